@@ -1,0 +1,94 @@
+#include "Platform/Base/Application.h"
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Thread.h"
+
+namespace Ks {
+
+/// Lives on the user-interface thread and turns wake-ups from any thread into turns of the queues. A timer does
+/// the turns, so that painting and input come in between tasks that queue further tasks.
+class Application::Pump : public QObject {
+public:
+    explicit Pump(Application& application) : application_(application) {
+        timer_.setSingleShot(true);
+        connect(&timer_, &QTimer::timeout, this, [this] { application_.turn(); });
+    }
+
+    void wake() {
+        if (!woken_.exchange(true))
+            QMetaObject::invokeMethod(this, [this] { schedule(0); }, Qt::QueuedConnection);
+    }
+
+    void schedule(int milliseconds) {
+        woken_ = false;
+        if (milliseconds >= 0 && (!timer_.isActive() || timer_.remainingTime() > milliseconds))
+            timer_.start(milliseconds);
+    }
+
+private:
+    Application& application_;
+    QTimer timer_;
+    std::atomic<bool> woken_{false};
+};
+
+Application* Application::get() {
+    static auto* instance = new Application;
+    return instance;
+}
+
+const std::string& Application::name() const {
+    static const std::string name = "Veltra";
+    return name;
+}
+
+Tasks* Application::tasks(int index) {
+    return index == 0 ? &quick_ : &main_;
+}
+
+void Application::start() {
+    {
+        std::lock_guard lock(pumpMutex_);
+        if (!pump_)
+            pump_ = new Pump(*this);
+    }
+    wake();
+}
+
+void Application::stop() {
+    for (Tasks* queue : {&main_, &quick_, &idle_})
+        queue->clear();
+    Pump* pump = nullptr;
+    {
+        std::lock_guard lock(pumpMutex_);
+        std::swap(pump, pump_);
+    }
+    delete pump;
+}
+
+void Application::wake() {
+    std::lock_guard lock(pumpMutex_);
+    if (pump_)
+        pump_->wake();
+}
+
+void Application::runPending() {
+    DelayedEventMgr::get()->fireEvents();
+    quick_.executeAll();
+    main_.executeAll();
+}
+
+void Application::turn() {
+    runPending();
+    if (quick_.nextDue() != 0 && main_.nextDue() != 0)
+        idle_.executeOne();
+    if (!pump_)
+        return;
+    int next = -1;
+    for (const Tasks* queue : {&main_, &quick_, &idle_}) {
+        if (const int due = queue->nextDue(); due >= 0)
+            next = next < 0 ? due : std::min(next, due);
+    }
+    pump_->schedule(next);
+}
+
+}  // namespace Ks

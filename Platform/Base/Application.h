@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Platform/Base/Task.h"
+
+namespace Ks {
+
+/// The running application, as far as the platform knows it: its task queues and the wish to leave.
+class Application {
+public:
+    static Application* get();
+
+    const std::string& name() const;
+
+    /// The queue for deferred requests: documents, dialogs, the session.
+    Tasks* tasks() { return &main_; }
+    /// The queue by index; 0 is the one for quick follow-ups such as events for pages.
+    Tasks* tasks(int index);
+    /// Work for moments in which nothing else waits.
+    Tasks* idleTasks() { return &idle_; }
+    void addIdleTask(Task* task) { idle_.add(task); }
+
+    /// Runs the queues from the event loop. Called once the QCoreApplication exists.
+    void start();
+    /// Ends running the queues and drops what waits.
+    void stop();
+    /// Tells the event loop that there is something to do. From any thread.
+    void wake();
+    /// Delivers delayed events and runs the tasks that wait now.
+    void runPending();
+
+private:
+    Application() = default;
+    void turn();
+
+    Tasks main_;
+    Tasks quick_;
+    Tasks idle_;
+    class Pump;
+    std::mutex pumpMutex_;
+    Pump* pump_ = nullptr;
+};
+
+}  // namespace Ks

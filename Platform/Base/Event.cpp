@@ -1,0 +1,106 @@
+#include "Platform/Base/Event.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Thread.h"
+
+namespace Ks {
+
+namespace {
+// One lock for the lists of all sources and sites: they are short, and held for a few instructions.
+std::recursive_mutex& subscriptions() {
+    static auto& mutex = *new std::recursive_mutex;
+    return mutex;
+}
+}  // namespace
+
+EventSite::~EventSite() {
+    std::lock_guard lock(subscriptions());
+    while (!sources_.empty())
+        sources_.back()->remove(this);
+}
+
+EventSourceBase::~EventSourceBase() {
+    std::lock_guard lock(subscriptions());
+    while (!sites_.empty())
+        remove(sites_.back());
+}
+
+void EventSourceBase::add(EventSite* site) {
+    std::lock_guard lock(subscriptions());
+    if (!site || has(site))
+        return;
+    sites_.push_back(site);
+    site->sources_.push_back(this);
+}
+
+void EventSourceBase::remove(EventSite* site) {
+    std::lock_guard lock(subscriptions());
+    if (!has(site))
+        return;
+    std::erase(sites_, site);
+    std::erase(site->sources_, this);
+}
+
+bool EventSourceBase::has(const EventSite* site) const {
+    std::lock_guard lock(subscriptions());
+    return std::find(sites_.begin(), sites_.end(), site) != sites_.end();
+}
+
+std::vector<EventSite*> EventSourceBase::subscribed() const {
+    std::lock_guard lock(subscriptions());
+    return sites_;
+}
+
+void EventSourceBase::deliver(const std::function<void(EventSite*)>& call) {
+    for (EventSite* site : subscribed()) {
+        if (has(site))
+            call(site);
+    }
+}
+
+bool EventSourceBase::deliversHere(const Event& event) const {
+    return isUIThread() || onAnyThread_ || event.immediateFiringOnNonUIThread();
+}
+
+void EventSourceBase::deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery) {
+    DelayedEventMgr::get()->add(std::move(event), std::move(delivery));
+}
+
+DelayedEventMgr* DelayedEventMgr::get() {
+    static auto* instance = new DelayedEventMgr;
+    return instance;
+}
+
+void DelayedEventMgr::add(std::shared_ptr<Event> event, std::function<void()> delivery) {
+    {
+        std::lock_guard lock(mutex_);
+        waiting_.push_back({std::move(event), std::move(delivery)});
+    }
+    Application::get()->wake();
+}
+
+void DelayedEventMgr::fireEvents() {
+    std::vector<Waiting> due;
+    {
+        std::lock_guard lock(mutex_);
+        due.swap(waiting_);
+    }
+    for (const Waiting& each : due)
+        each.delivery();
+}
+
+bool DelayedEventMgr::eventExists(const std::function<bool(const Event&)>& test) const {
+    std::lock_guard lock(mutex_);
+    return std::any_of(waiting_.begin(), waiting_.end(),
+                       [&](const Waiting& each) { return test(*each.event); });
+}
+
+void DelayedEventMgr::removeEventsInReverseOrder(const std::function<bool(const Event&)>& test) {
+    std::lock_guard lock(mutex_);
+    for (std::size_t i = waiting_.size(); i-- > 0;) {
+        if (test(*waiting_[i].event))
+            waiting_.erase(waiting_.begin() + std::ptrdiff_t(i));
+    }
+}
+
+}  // namespace Ks

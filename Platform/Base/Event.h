@@ -1,0 +1,118 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace Ks {
+
+/// Something that happened. Handlers may write results into it while it is delivered.
+class Event {
+public:
+    enum ETiming { plain = 0, before = 1, after = 2 };
+
+    explicit Event(int timing = plain, bool onAnyThread = false)
+        : timing_(timing), immediateFiringOnNonUIThread_(onAnyThread) {}
+    virtual ~Event() = default;
+
+    int timing() const { return timing_; }
+    bool immediateFiringOnNonUIThread() const { return immediateFiringOnNonUIThread_; }
+
+private:
+    int timing_;
+    bool immediateFiringOnNonUIThread_;
+};
+
+class EventSourceBase;
+
+/// Base of all observers. Its destructor ends every subscription of the site.
+class EventSite {
+public:
+    EventSite() = default;
+    EventSite(const EventSite&) {}
+    EventSite& operator=(const EventSite&) { return *this; }
+    virtual ~EventSite();
+
+private:
+    friend class EventSourceBase;
+    std::vector<EventSourceBase*> sources_;
+};
+
+/// The untyped core of an event source: who is subscribed, and delivery in the order of subscribing.
+class EventSourceBase {
+public:
+    EventSourceBase(const EventSourceBase&) = delete;
+    EventSourceBase& operator=(const EventSourceBase&) = delete;
+
+protected:
+    explicit EventSourceBase(bool onAnyThread) : onAnyThread_(onAnyThread) {}
+    ~EventSourceBase();
+
+    void add(EventSite* site);
+    void remove(EventSite* site);
+    bool has(const EventSite* site) const;
+    std::vector<EventSite*> subscribed() const;
+    void deliver(const std::function<void(EventSite*)>& call);
+    /// Whether the calling thread may deliver now; if not, the event has to wait for the user-interface thread.
+    bool deliversHere(const Event& event) const;
+    void deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery);
+
+private:
+    friend class EventSite;
+    const bool onAnyThread_;
+    std::vector<EventSite*> sites_;
+};
+
+/// An event source for sites of one class. Derive from it, add a static `get` and a fire operation for each
+/// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`.
+/// Events fired off the user-interface thread are copied and delivered there later.
+template <class Site>
+class EventSource : public EventSourceBase {
+public:
+    explicit EventSource(bool onAnyThread = false) : EventSourceBase(onAnyThread) {}
+
+    void subscribe(Site* site, bool = false) { add(site); }
+    void unsubscribe(Site* site) { remove(site); }
+    bool isSubscribed(const Site* site) const { return has(site); }
+    std::vector<Site*> sites() const {
+        std::vector<Site*> typed;
+        for (EventSite* site : subscribed())
+            typed.push_back(static_cast<Site*>(site));
+        return typed;
+    }
+
+protected:
+    template <class HandlerEvent, class FiredEvent>
+    void fire(void (Site::*handler)(HandlerEvent&), FiredEvent& event) {
+        if (deliversHere(event))
+            return deliver([&](EventSite* site) { (static_cast<Site*>(site)->*handler)(event); });
+        auto copy = std::make_shared<std::remove_const_t<FiredEvent>>(event);
+        deliverLater(copy, [this, handler, copy] {
+            deliver([&](EventSite* site) { (static_cast<Site*>(site)->*handler)(*copy); });
+        });
+    }
+};
+
+/// Events that were fired on other threads and wait for the user-interface thread.
+class DelayedEventMgr {
+public:
+    static DelayedEventMgr* get();
+
+    void add(std::shared_ptr<Event> event, std::function<void()> delivery);
+    /// Delivers what waits now. On the user-interface thread only.
+    void fireEvents();
+    bool eventExists(const std::function<bool(const Event&)>& test) const;
+    /// Drops waiting events, newest first.
+    void removeEventsInReverseOrder(const std::function<bool(const Event&)>& test);
+
+private:
+    struct Waiting {
+        std::shared_ptr<Event> event;
+        std::function<void()> delivery;
+    };
+    mutable std::mutex mutex_;
+    std::vector<Waiting> waiting_;
+};
+
+}  // namespace Ks

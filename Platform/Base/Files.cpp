@@ -1,0 +1,172 @@
+#include "Platform/Base/Files.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace FileUtil {
+
+std::optional<HString> readTextFile(const fs::path& file) {
+    std::error_code error;
+    if (!fs::is_regular_file(file, error))
+        return {};
+    std::ifstream stream(file, std::ios::binary);
+    if (!stream)
+        return {};
+    HString text((std::istreambuf_iterator<char>(stream)), std::istreambuf_iterator<char>());
+    return stream.bad() ? std::nullopt : std::optional(std::move(text));
+}
+
+IString systemError(int code) {
+    return ToIString(std::strerror(code));
+}
+
+namespace {
+
+Status failure(const fs::path& file, int code) {
+    Status status;
+    status.addError(ToIString(file.string()) + L": " + systemError(code), code == ENOSPC ? "DISK_FULL" : "FILE");
+    return status;
+}
+
+/// Makes what was written to a file or folder survive a power cut.
+int flush(const fs::path& path, int flags) {
+    const int handle = ::open(path.c_str(), flags | O_CLOEXEC);
+    if (handle < 0)
+        return errno;
+    const int result = ::fsync(handle) == 0 ? 0 : errno;
+    ::close(handle);
+    return result;
+}
+
+}  // namespace
+
+Status writeFile(const fs::path& file, const std::function<Status(const fs::path&)>& produce) {
+    static std::atomic<unsigned> counter{0};
+    std::error_code error;
+    fs::create_directories(file.parent_path(), error);
+    const fs::path beside =
+        file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
+
+    Status status = produce(beside);
+    if (status.isOk()) {
+        int code = flush(beside, O_RDONLY);
+        if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)
+            code = errno;
+        if (code == 0)
+            flush(file.parent_path(), O_RDONLY | O_DIRECTORY);
+        else
+            status += failure(file, code);
+    }
+    if (status.isError())
+        fs::remove(beside, error);
+    return status;
+}
+
+Status writeFile(const fs::path& file, std::string_view content) {
+    return writeFile(file, [&](const fs::path& beside) -> Status {
+        const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+        if (handle < 0)
+            return failure(file, errno);
+        std::string_view left = content;
+        int code = 0;
+        while (!left.empty() && code == 0) {
+            const ssize_t written = ::write(handle, left.data(), left.size());
+            if (written >= 0)
+                left.remove_prefix(std::size_t(written));
+            else if (errno != EINTR)
+                code = errno;
+        }
+        ::close(handle);
+        return code ? failure(file, code) : Status();
+    });
+}
+
+}  // namespace FileUtil
+
+TemporaryFile::~TemporaryFile() {
+    std::error_code ignored;
+    fs::remove(path_, ignored);
+}
+
+fs::path TemporaryFile::generate(std::string_view name, std::string_view extension) {
+    static std::atomic<unsigned> counter{0};
+    HString safe;
+    for (const char c : name) {
+        if (std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_' || c == ' ')
+            safe += c;
+    }
+    safe = safe.substr(0, 80) + "-" + std::to_string(::getpid()) + "-" + std::to_string(++counter) + "-" +
+           QUuid::createUuid().toString(QUuid::Id128).left(8).toStdString();
+    if (!extension.empty())
+        safe += (extension.front() == '.' ? "" : ".") + HString(extension);
+    return fs::temp_directory_path() / safe;
+}
+
+namespace {
+
+fs::path& dataFolder() {
+    static auto& folder = *new fs::path;
+    return folder;
+}
+
+fs::path standardFolder(QStandardPaths::StandardLocation location) {
+    return fs::path(QStandardPaths::writableLocation(location).toStdString()) / "veltra";
+}
+
+fs::path made(const fs::path& folder) {
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    return folder;
+}
+
+/// The folder `name` below the data folder, else below a standard one.
+fs::path below(QStandardPaths::StandardLocation location, const char* name) {
+    return made((dataFolder().empty() ? standardFolder(location) : dataFolder()) / name);
+}
+
+}  // namespace
+
+void PathInfo::dataDirectory(const fs::path& folder) {
+    dataFolder() = folder.empty() ? folder : fs::absolute(folder);
+}
+
+fs::path PathInfo::coreAddInDirectory(bool) {
+    if (const char* folder = std::getenv("VELTRA_ADDINS"))
+        return folder;
+    // The programs lie in bin/, what they load in addins/ beside it.
+    return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "addins";
+}
+
+fs::path PathInfo::optionsDirectory(bool) {
+    return below(QStandardPaths::GenericConfigLocation, "options");
+}
+fs::path PathInfo::scriptsDirectory(bool, bool) {
+    return below(QStandardPaths::GenericDataLocation, "scripts");
+}
+fs::path PathInfo::cloudCacheDirectory(bool) {
+    return below(QStandardPaths::GenericCacheLocation, "cloud");
+}
+fs::path PathInfo::userDataDirectory(bool) {
+    return below(QStandardPaths::GenericDataLocation, "data");
+}
+fs::path PathInfo::userDataDirectoryLocal(bool, bool) {
+    return below(QStandardPaths::GenericDataLocation, "local");
+}
+fs::path PathInfo::logDirectory() {
+    return below(QStandardPaths::GenericCacheLocation, "logs");
+}
+fs::path PathInfo::crashRecoveryDirectory() {
+    return below(QStandardPaths::GenericDataLocation, "recovery");
+}
+fs::path PathInfo::testSampleDirectory(bool) {
+    return coreAddInDirectory() / "Korvane" / "Samples";
+}
+
+}  // namespace Ks

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+
+namespace Ks {
+
+namespace FileUtil {
+
+/// The whole file, or nothing when it can't be read.
+std::optional<HString> readTextFile(const std::filesystem::path& file);
+
+/// Writes beside the target, flushes and renames into place: readers see the old file or the new one, and after a
+/// crash one of the two is there.
+Status writeFile(const std::filesystem::path& file, std::string_view content);
+/// The same for content that a function produces in a file whose name it is given.
+Status writeFile(const std::filesystem::path& file,
+                 const std::function<Status(const std::filesystem::path&)>& produce);
+
+/// What the system says about its last error, for people.
+IString systemError(int code);
+
+}  // namespace FileUtil
+
+/// A file in the temporary folder that goes away with this object.
+class TemporaryFile {
+public:
+    explicit TemporaryFile(std::string_view extension = {}) : path_(generate("veltra", extension)) {}
+    ~TemporaryFile();
+    TemporaryFile(const TemporaryFile&) = delete;
+    TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+    const std::filesystem::path& path() const { return path_; }
+
+    /// A new path in the temporary folder. Of `name` only what is harmless in a file name is kept.
+    static std::filesystem::path generate(std::string_view name, std::string_view extension);
+
+private:
+    std::filesystem::path path_;
+};
+
+/// The folders of the program.
+class PathInfo {
+public:
+    /// Everything the program keeps lies below this folder. Empty: the usual folders of the desktop.
+    static void dataDirectory(const std::filesystem::path& folder);
+
+    static std::filesystem::path coreAddInDirectory(bool = true);
+    static std::filesystem::path optionsDirectory(bool = true);
+    static std::filesystem::path scriptsDirectory(bool = true, bool = true);
+    static std::filesystem::path cloudCacheDirectory(bool = false);
+    static std::filesystem::path userDataDirectory(bool = false);
+    static std::filesystem::path userDataDirectoryLocal(bool = true, bool = true);
+    static std::filesystem::path logDirectory();
+    static std::filesystem::path crashRecoveryDirectory();
+    static std::filesystem::path testSampleDirectory(bool = false);
+};
+
+}  // namespace Ks

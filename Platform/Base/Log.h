@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+
+namespace Ks {
+
+enum class LogType { fatal = 0, error = 1, warning = 2, information = 3, detail = 4 };
+
+/// The application's log file. Usable from any thread and at any time; lines written before the file is known
+/// are kept and written then.
+class AppLogMgr {
+public:
+    static AppLogMgr* get();
+
+    void appLog(LogType type, std::wstring_view text);
+    void appLog(LogType type, std::string_view utf8);
+    void appLog(int type, std::wstring_view text) { appLog(LogType(type), text); }
+
+    /// Starts a new file in `folder`.
+    void open(const std::filesystem::path& folder);
+    /// Starts a new file in the same folder, as for another user.
+    void refresh();
+    std::filesystem::path file() const;
+    /// Texts that must never appear in a log: a password, a token, a signed address.
+    void hide(std::string_view secret);
+    void clearHidden();
+    /// Passes each line on too, for tests and the text-command window.
+    void listener(std::function<void(LogType, const HString&)> listener);
+
+private:
+    AppLogMgr() = default;
+    struct Data;
+    Data& data() const;
+};
+
+inline void appLog(LogType type, std::wstring_view text) { AppLogMgr::get()->appLog(type, text); }
+inline void appLog(LogType type, std::string_view utf8) { AppLogMgr::get()->appLog(type, utf8); }
+
+/// Reports a fault of the program itself and lets it go on.
+void bugAlertInternal(std::string_view message, const char* function, const char* file, int line);
+
+namespace AppLog {
+/// A line about how long something took.
+void appPerfLog(std::wstring_view text, bool always = false);
+}  // namespace AppLog
+
+/// Writes how long its scope took.
+class ClockPerfLog {
+public:
+    explicit ClockPerfLog(HString name) : name_(std::move(name)) {}
+    ~ClockPerfLog();
+    double elapsedMilliseconds() const;
+
+private:
+    HString name_;
+    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace Ks
+
+#define KS_BUG(message) ::Ks::bugAlertInternal(message, __func__, __FILE__, __LINE__)

@@ -1,0 +1,47 @@
+#include "Platform/Base/Status.h"
+
+namespace Ks {
+
+namespace {
+bool matches(const StatusCode& code, std::string_view wanted) {
+    if (code.code() == wanted)
+        return true;
+    return std::any_of(code.getChildStatusCodes().begin(), code.getChildStatusCodes().end(),
+                       [&](const StatusCode& child) { return matches(child, wanted); });
+}
+}  // namespace
+
+Status& Status::operator+=(const Status& other) {
+    // A status may be added to itself; the copy keeps the source valid.
+    const std::vector<StatusCode> added = other.codes_;
+    codes_.insert(codes_.end(), added.begin(), added.end());
+    return *this;
+}
+
+bool Status::has(StatusCode::StatusCodeType type) const {
+    return std::any_of(codes_.begin(), codes_.end(),
+                       [type](const StatusCode& code) { return code.statusCodeType() == type; });
+}
+
+bool Status::matchingError(std::string_view code) const {
+    return std::any_of(codes_.begin(), codes_.end(), [code](const StatusCode& each) {
+        return each.statusCodeType() == StatusCode::StatusCodeType::error && matches(each, code);
+    });
+}
+
+IString Status::toString() const {
+    IString text;
+    for (const auto type : {StatusCode::StatusCodeType::error, StatusCode::StatusCodeType::warning,
+                            StatusCode::StatusCodeType::note}) {
+        for (const StatusCode& code : codes_) {
+            if (code.statusCodeType() != type)
+                continue;
+            if (!text.empty())
+                text += L'\n';
+            text += code.message();
+        }
+    }
+    return text;
+}
+
+}  // namespace Ks

@@ -1,0 +1,46 @@
+#include "Platform/Base/Text.h"
+
+#include <cwctype>
+
+namespace Ks {
+
+IString ToIString(std::string_view utf8) {
+    return QString::fromUtf8(utf8.data(), qsizetype(utf8.size())).toStdWString();
+}
+
+HString ToHString(std::wstring_view wide) {
+    return QString::fromWCharArray(wide.data(), qsizetype(wide.size())).toUtf8().toStdString();
+}
+
+namespace Strings {
+
+IString sanitizeName(std::wstring_view text) {
+    return QString::fromWCharArray(text.data(), qsizetype(text.size())).toHtmlEscaped().toStdWString();
+}
+
+IString quote(std::wstring_view word) {
+    IString quoted = L"\"";
+    for (const wchar_t c : word) {
+        if (c == L'"' || c == L'\\')
+            quoted += L'\\';
+        quoted += c;
+    }
+    return quoted + L'"';
+}
+
+IString trimmed(std::wstring_view text) {
+    while (!text.empty() && std::iswspace(std::wint_t(text.front())))
+        text.remove_prefix(1);
+    while (!text.empty() && std::iswspace(std::wint_t(text.back())))
+        text.remove_suffix(1);
+    return IString(text);
+}
+
+bool equalIgnoringCase(std::wstring_view a, std::wstring_view b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](wchar_t x, wchar_t y) {
+        return std::towlower(std::wint_t(x)) == std::towlower(std::wint_t(y));
+    });
+}
+
+}  // namespace Strings
+}  // namespace Ks

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <functional>
+#include <vector>
+
+namespace Ks {
+
+/// The words of a text-command line: separated by blanks, kept together by quotes; inside quotes a backslash
+/// escapes a quote or a backslash. `Strings::quote` is the counterpart.
+struct Token {
+    IString text;
+    bool quoted = false;
+};
+using Tokens = std::vector<Token>;
+Tokens parseLine(std::wstring_view line);
+
+/// What a text command was given. Unquoted words `/name` are flags, all others count as parameters. A missing
+/// parameter reads as empty; a number that is none throws, and the manager answers code 1 with a message.
+class TextCommandParameters {
+public:
+    explicit TextCommandParameters(Tokens tokens = {}, bool viaUI = false);
+
+    int parameters() const { return int(positional_.size()); }
+    const IString& parameter(int index) const;
+    const IString& operator[](int index) const { return parameter(index); }
+    int parameterAsInt(int index) const;
+    double parameterAsDouble(int index) const;
+    /// Whether the flag was given; without its slash, in any case.
+    bool hasFlag(std::string_view name) const;
+    const std::vector<IString>& flags() const { return flags_; }
+    /// All words in order, for commands that read them in their own way.
+    const Tokens& tokens() const { return tokens_; }
+    /// Whether a person typed the line.
+    bool viaUI() const { return viaUI_; }
+
+private:
+    Tokens tokens_;
+    std::vector<IString> positional_;
+    std::vector<IString> flags_;
+    bool viaUI_;
+};
+
+struct TextCommandResult {
+    TextCommandResult(int code = 0, IString message = {}) : code(code), message(std::move(message)) {}
+    explicit TextCommandResult(const Status& status)
+        : code(status.exitCode()), message(status.toString()), status(status) {}
+
+    int code;
+    IString message;
+    void* pointer = nullptr;
+    Status status;
+};
+
+/// What the assistant may do with a text command.
+enum class MCPCmdType { none = 0 };
+
+/// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects of derived
+/// classes register themselves while their library loads, and leave when it is unloaded.
+class TextCommand {
+public:
+    TextCommand(HString area, HString name, HString help, HString format = {}, bool = false, bool = false,
+                MCPCmdType = MCPCmdType::none);
+    virtual ~TextCommand();
+    TextCommand(const TextCommand&) = delete;
+    TextCommand& operator=(const TextCommand&) = delete;
+
+    virtual TextCommandResult execute(const TextCommandParameters& parameters) const = 0;
+
+    const HString& area() const { return area_; }
+    const HString& name() const { return name_; }
+    const HString& help() const { return help_; }
+    const HString& format() const { return format_; }
+
+    /// The command "Area.Name", whatever its case, or null.
+    static const TextCommand* find(std::string_view fullName, bool = true);
+
+private:
+    const HString area_, name_, help_, format_;
+};
+
+/// A text command made of a function, for those that need no class.
+class TextCommandFunction : public TextCommand {
+public:
+    using Body = std::function<TextCommandResult(const TextCommandParameters&)>;
+    TextCommandFunction(HString area, HString name, HString help, HString format, Body body)
+        : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
+          body_(std::move(body)) {}
+    TextCommandResult execute(const TextCommandParameters& parameters) const override { return body_(parameters); }
+
+private:
+    Body body_;
+};
+
+/// The description of an area, for the help.
+class TextCommandSubjectArea {
+public:
+    TextCommandSubjectArea(const HString& name, const HString& description, bool = true);
+};
+
+class TextCommandMgr {
+public:
+    static TextCommandMgr* get();
+
+    /// Runs a line to its end and answers its result. Never throws.
+    TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true);
+    /// Whether a text command runs at the moment.
+    bool runningTextCmds() const { return running_ > 0; }
+    std::vector<const TextCommand*> commands() const;
+    HString areaDescription(std::string_view area) const;
+    /// Receives the lines and results that are shown in the text-command window.
+    void output(std::function<void(const IString&)> output) { output_ = std::move(output); }
+
+private:
+    TextCommandMgr() = default;
+    std::atomic<int> running_{0};
+    std::function<void(const IString&)> output_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,27 @@
+# What every target shares: warnings, sanitizers, the linker, precompiled headers, and the rule that a
+# target consists of all sources below its folder.
+
+add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -fno-gnu-unique -fvisibility=default)
+add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
+include_directories(${CMAKE_SOURCE_DIR})
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+if(VELTRA_SANITIZE)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    # What the compiler only suspects once it has added the checks is no fault of the code.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-null-dereference)
+    add_link_options(-fsanitize=address,undefined)
+endif()
+
+set(VELTRA_PRECOMPILED ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
+
+function(veltra_library name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
+    add_library(${name} SHARED ${sources})
+    target_precompile_headers(${name} PRIVATE ${VELTRA_PRECOMPILED})
+    set_target_properties(${name} PROPERTIES BUILD_RPATH_USE_ORIGIN ON)
+endfunction()
