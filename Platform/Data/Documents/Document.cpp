@@ -1,0 +1,1 @@
+#include "Platform/Data/Documents/Document.h"

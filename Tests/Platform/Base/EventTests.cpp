@@ -1,0 +1,68 @@
+#include "Platform/Base/Event.h"
+
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+class Ring : public Ks::Event {
+public:
+    std::vector<int> heard;
+};
+
+class Listener : public Ks::EventSite {
+public:
+    virtual void ring(Ring&) {}
+};
+
+class Bell : public Ks::EventSource<Listener> {
+public:
+    void fireRing(Ring& event) { fire(&Listener::ring, event); }
+};
+
+class Ear : public Listener {
+public:
+    Ear(Bell& bell, int number) : bell(bell), number(number) { bell.subscribe(this); }
+    void ring(Ring& event) override {
+        event.heard.push_back(number);
+        if (onRing)
+            onRing();
+    }
+    Bell& bell;
+    int number;
+    std::function<void()> onRing;
+};
+
+TEST(Events, ReachTheSitesInTheOrderOfSubscribing) {
+    Bell bell;
+    Ear first(bell, 1), second(bell, 2);
+    bell.subscribe(&first);
+    Ring event;
+    bell.fireRing(event);
+    EXPECT_EQ(event.heard, (std::vector{1, 2}));
+}
+
+TEST(Events, NeverReachASiteThatLeftMeanwhile) {
+    Bell bell;
+    Ear first(bell, 1);
+    auto second = std::make_unique<Ear>(bell, 2);
+    Ear third(bell, 3);
+    first.onRing = [&] { second.reset(); };
+    third.onRing = [&] { bell.unsubscribe(&third); };
+    Ring event;
+    bell.fireRing(event);
+    bell.fireRing(event);
+    EXPECT_EQ(event.heard, (std::vector{1, 3, 1}));
+}
+
+TEST(Events, FromOtherThreadsAreDeliveredAsACopyOnTheUserInterfaceThread) {
+    Bell bell;
+    Ear ear(bell, 1);
+    bool onUIThread = false;
+    ear.onRing = [&] { onUIThread = Ks::isUIThread(); };
+    Ring event;
+    std::thread([&] { bell.fireRing(event); }).join();
+    Tests::waitUntil([&] { return onUIThread; });
+    EXPECT_TRUE(event.heard.empty());
+}
+
+}  // namespace

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace Tests {
+
+/// The data folder of this test run. Empty at the start, gone at the end.
+std::filesystem::path dataFolder();
+
+/// A folder below it that no other test uses.
+std::filesystem::path newFolder();
+
+/// Runs the event loop until `done` is true. Fails the test after the time.
+inline void waitUntil(const std::function<bool()>& done, int milliseconds = 10000) {
+    EXPECT_TRUE(Ks::waitFor(done, milliseconds)) << "still waiting after " << milliseconds << " ms";
+}
+
+/// Runs a text command that has to succeed, and answers its message.
+inline std::string run(const std::wstring& line) {
+    const auto result = Ks::TextCommandMgr::get()->executeCommand(line);
+    EXPECT_EQ(result.code, 0) << Ks::ToHString(line) << ": " << Ks::ToHString(result.message);
+    return Ks::ToHString(result.message);
+}
+
+/// Collects what is logged while it lives.
+class LoggedLines {
+public:
+    LoggedLines() {
+        Ks::AppLogMgr::get()->listener([this](Ks::LogType, const std::string& line) { lines += line + "\n"; });
+    }
+    ~LoggedLines() { Ks::AppLogMgr::get()->listener({}); }
+    std::string lines;
+};
+
+}  // namespace Tests

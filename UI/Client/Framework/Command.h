@@ -1,0 +1,84 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandDefinition.h"
+
+namespace Ku {
+
+class CommandMgr;
+
+/// One run of a command. The command manager owns it. It may end itself at any time, also inside one of its own
+/// handlers: it is then deactivated at once and deleted when the handlers have returned.
+class CommandBase : public Ks::Object, public Ks::RefCounted {
+    KS_INTERFACE("Ku::CommandBase", CommandBase)
+public:
+    enum ETerminationReason { completed = 0, cancelled = 1, otherwiseEnded = 2 };
+    /// Commands that don't disturb others leave a running interactive command alone.
+    enum ECommandType { ordinary = 0, undisturbing = 1 };
+    /// What happens to the interactive command that runs when this one starts.
+    enum EStackingBehavior { pausesOthers = 0, endsOthers = 1 };
+
+    CommandBase(CommandDefinition* definition, const CommandContext& context)
+        : definition_(definition), context_(context) {}
+
+    CommandDefinition* commandDefinition() const { return definition_; }
+    const CommandContext& commandContext() const { return context_; }
+    CommandContext& commandContext() { return context_; }
+    AssetSession* assetSession() const { return context_.assetSession(); }
+    Ks::Asset* asset() const { return context_.asset(); }
+    bool hasValidAsset() const { return asset() != nullptr; }
+    CommandMgr* commandManager() const { return manager_; }
+
+    ECommandType commandType() const { return onCommandType(); }
+    /// Whether the command lives on after it has been started, until it is ended.
+    virtual bool isInteractive() const { return false; }
+    bool isEnded() const { return ended_; }
+    void endCommand(ETerminationReason reason);
+    void destroy(ETerminationReason reason) { endCommand(reason); }
+    void cancelAndEndCommand() { endCommand(cancelled); }
+
+    void repeatable(bool value) { repeatable_ = value; }
+    bool repeatable() const { return repeatable_; }
+    void reportable(bool value) { reportable_ = value; }
+    bool reportable() const { return reportable_; }
+    void isReportV2(bool value) { reportV2_ = value; }
+    bool isReportV2() const { return reportV2_; }
+    void domainIntent(const Ks::IString& value) { domainIntent_ = value; }
+    const Ks::IString& domainIntent() const { return domainIntent_; }
+
+protected:
+    friend class CommandMgr;
+    virtual void onBegin() {}
+    virtual void onActivate() {}
+    virtual void onDeactivate() {}
+    virtual void onExecute(Ks::Status&) {}
+    virtual void onPostExecute() {}
+    virtual void onEnd(ETerminationReason) {}
+    virtual ECommandType onCommandType() const { return ordinary; }
+    virtual EStackingBehavior onStackingBehavior() const { return endsOthers; }
+
+private:
+    CommandDefinition* const definition_;
+    CommandContext context_;
+    CommandMgr* manager_ = nullptr;
+    bool active_ = false;
+    bool ended_ = false;
+    bool repeatable_ = true;
+    bool reportable_ = true;
+    bool reportV2_ = false;
+    Ks::IString domainIntent_;
+};
+
+/// A command that does its work in `onExecute` and is then over.
+class Command : public CommandBase {
+public:
+    using CommandBase::CommandBase;
+};
+
+/// A command without a dialog that stays until it is ended.
+class StackingCommand : public CommandBase {
+public:
+    using CommandBase::CommandBase;
+    bool isInteractive() const override { return true; }
+};
+
+}  // namespace Ku

@@ -1,0 +1,136 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Object.h"
+#include "Platform/Base/Ref.h"
+#include "Platform/Base/Status.h"
+
+#include <map>
+#include <variant>
+
+namespace Ks {
+class Asset;
+}
+
+namespace Ku {
+
+class AssetSession;
+
+/// What a command is run with: where it was started, in which design, and its arguments by name.
+class CommandContext {
+public:
+    /// Where a command was started. Numbers are compared and passed on by many callers.
+    enum ECommandAccessPoint {
+        noAccessPoint = 0,
+        contextMenu = 2,
+        menu = 3,
+        click = 5,
+        shortcut = 6,
+        commit = 7,
+        page = 8,
+        newFile = 9,
+        programCode = 10,
+        repeat = 11,
+        debugDisplay = 13
+    };
+    enum EArgType { anyType = 0, intType = 1, doubleType = 2, textType = 3, objectType = 4, pointerType = 5 };
+    enum EAlternateSelectionSetBehavior { ownSelection = 0, keepSelection = 5 };
+
+    using Argument = std::variant<std::monostate, std::int64_t, double, Ks::IString, Ks::Object*, void*>;
+    struct ByName {
+        bool operator()(const Ks::UniqueString* a, const Ks::UniqueString* b) const { return a->name() < b->name(); }
+    };
+    using ArgumentMap = std::map<const Ks::UniqueString*, Argument, ByName>;
+
+    explicit CommandContext(int accessPoint = noAccessPoint, AssetSession* session = nullptr);
+
+    /// For the design that is active now.
+    static CommandContext activeContext(int accessPoint);
+    static const CommandContext& emptyContext();
+
+    int commandAccessPoint() const { return accessPoint_; }
+    void accessPoint(int accessPoint) { accessPoint_ = accessPoint; }
+    AssetSession* assetSession() const { return session_.get(); }
+    void assetSession(AssetSession* session);
+    Ks::Asset* asset() const;
+    /// Whether the design can be modelled, unlike a drawing.
+    bool isModelingAsset() const;
+
+    // Arguments. A null name stands for an unknown one: it is never there, and adding to it is an error.
+    void addArgument(const Ks::UniqueString* name, const Ks::IString& value, Ks::Status* status = nullptr);
+    void addArgument(const Ks::UniqueString* name, const wchar_t* value, Ks::Status* status = nullptr) {
+        addArgument(name, Ks::IString(value), status);
+    }
+    void addArgument(const Ks::UniqueString* name, std::int64_t value, Ks::Status* status = nullptr);
+    void addArgument(const Ks::UniqueString* name, int value, Ks::Status* status = nullptr) {
+        addArgument(name, std::int64_t(value), status);
+    }
+    void addArgument(const Ks::UniqueString* name, double value, Ks::Status* status = nullptr);
+    void addArgument(const Ks::UniqueString* name, Ks::Object* value, Ks::Status* status = nullptr);
+    /// Only ever compared with live objects of the expected kind, never cast.
+    void addVoidPointerArgument(const Ks::UniqueString* name, void* value);
+    void removeArgument(const Ks::UniqueString* name);
+    /// Adds the members of a JSON object: texts, numbers and booleans.
+    void argumentsFromJSON(const Ks::JSONRef& object);
+
+    bool hasArgument(const Ks::UniqueString* name) const;
+    /// Typed reads convert between numbers and their texts; false and an untouched `value` when that can't be done.
+    bool argument(const Ks::UniqueString* name, EArgType type, std::int64_t& value) const;
+    bool argument(const Ks::UniqueString* name, EArgType type, int& value) const;
+    bool argument(const Ks::UniqueString* name, EArgType type, double& value) const;
+    bool argument(const Ks::UniqueString* name, EArgType type, Ks::IString& value) const;
+    /// The object given under this name, or null.
+    Ks::Object* argument(const Ks::UniqueString* name) const;
+    void* voidPointerArgument(const Ks::UniqueString* name) const;
+    /// Numbers as decimal text, absent arguments as an empty one.
+    Ks::IString argumentAsString(const Ks::UniqueString* name) const;
+    const ArgumentMap& argumentMap() const { return arguments_; }
+    /// Whether the argument is written into transcripts.
+    void argumentTranscriptSupport(const Ks::UniqueString* name, bool supported);
+    bool argumentTranscriptSupport(const Ks::UniqueString* name) const;
+
+    bool executeImmediately() const { return executeImmediately_; }
+    void executeImmediately(bool value) { executeImmediately_ = value; }
+    /// Runs after the current command or request has ended.
+    bool postponeToDeferQueue() const { return postponeToDeferQueue_; }
+    void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
+    int executionBehavior() const { return executionBehavior_; }
+    void executionBehavior(int value) { executionBehavior_ = value; }
+    /// The caller reads the cached status and result of the definition; nothing is shown.
+    bool runAPIMode() const { return runAPIMode_; }
+    void runAPIMode(bool value) { runAPIMode_ = value; }
+    bool runBatchMode() const { return runBatchMode_; }
+    void runBatchMode(bool value) { runBatchMode_ = value; }
+    int alternateSelectionSetBehavior() const { return selectionSetBehavior_; }
+    void alternateSelectionSetBehavior(int value) { selectionSetBehavior_ = value; }
+
+    // Names that many commands share.
+    static const Ks::UniqueString* pathArgumentName();
+    static const Ks::UniqueString* lineageArgumentName();
+    static const Ks::UniqueString* assetSessionArgumentName();
+    static const Ks::UniqueString* documentSessionArgumentName();
+    static const Ks::UniqueString* documentSessionArgumentClosing();
+    static const Ks::UniqueString* waitContentArgumentName();
+    static const Ks::UniqueString* assetTypeArgumentName();
+    static const Ks::UniqueString* activateAssetNameArgumentName();
+    static const Ks::UniqueString* activateAssetTypeArgumentName();
+    static const Ks::UniqueString* activateAssetSubTypeArgumentName();
+    static const Ks::UniqueString* trackAnalyticsOnlyName();
+
+private:
+    const Argument* find(const Ks::UniqueString* name) const;
+    void add(const Ks::UniqueString* name, Argument value, Ks::Status* status);
+
+    int accessPoint_;
+    Ks::PassiveRef<AssetSession> session_;
+    ArgumentMap arguments_;
+    std::vector<const Ks::UniqueString*> unrecorded_;
+    bool executeImmediately_ = true;
+    bool postponeToDeferQueue_ = false;
+    bool runAPIMode_ = false;
+    bool runBatchMode_ = false;
+    int executionBehavior_ = 0;
+    int selectionSetBehavior_ = 0;
+};
+
+}  // namespace Ku

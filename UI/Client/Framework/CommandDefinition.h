@@ -1,0 +1,154 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "UI/Client/Framework/CommandContext.h"
+#include "UI/Client/Framework/Info.h"
+
+#include <set>
+
+namespace Ku {
+
+class CommandBase;
+
+enum class CommandGroup {
+    BaseGroup,
+    DocumentGroup,
+    DebugGroup,
+    ShellGroup,
+    WorkspaceGroup,
+    CameraGroup,
+    ModifyGroup,
+    VisualizationGroup
+};
+
+/// A command that the application knows: one instance for as long as its module is loaded. It says when the command
+/// can be used, and makes a command object for each run. Constructing registers it under its info's key.
+class CommandDefinition : public Ks::Object {
+    KS_INTERFACE("Ku::CommandDefinition", CommandDefinition)
+public:
+    /// With `plainControl`, toolbars and menus show an ordinary button; else a companion makes the control.
+    CommandDefinition(Info* info, bool plainControl);
+    ~CommandDefinition() override;
+    CommandDefinition(const CommandDefinition&) = delete;
+    CommandDefinition& operator=(const CommandDefinition&) = delete;
+
+    Info* info() const { return info_; }
+    const Ks::IString& id() const { return info_->key(); }
+    bool hasPlainControl() const { return plainControl_; }
+
+    // What menus, toolbars and shortcuts ask. Running by id does not ask.
+    bool isApplicable(const CommandContext* context = nullptr) const;
+    bool isVisible(const CommandContext* context = nullptr) const;
+    bool isAvailable(const CommandContext& context) const { return isVisible(&context) && isApplicable(&context); }
+
+    Ks::Status executeCommand(const CommandContext& context);
+    /// What a click on the command's control does.
+    virtual void onClicked();
+
+    // What a run leaves for the caller. Cleared when the next run starts.
+    void cacheCommandStatus(const Ks::Status& status) { cachedStatus_ = status; }
+    void cacheCommandResult(Ks::RefCounted* result) { cachedResult_ = result; }
+    const Ks::Status& cachedCommandStatus() const { return cachedStatus_; }
+    Ks::Status extractAndClearCachedCommandStatus() { return std::exchange(cachedStatus_, {}); }
+    Ks::StrongRef<Ks::RefCounted> extractAndClearCachedCommandResult() { return std::exchange(cachedResult_, {}); }
+    void clearCachedInfo();
+
+    void joinCommandGroup(CommandGroup group) { groups_.insert(group); }
+    bool isInCommandGroup(CommandGroup group) const { return groups_.contains(group); }
+    /// Does not change the design.
+    void readonly(bool value) { readonly_ = value; }
+    bool readonly() const { return readonly_; }
+    void scriptable(bool value) { scriptable_ = value; }
+    bool scriptable() const { return scriptable_; }
+    void requiresConnection(bool value) { requiresConnection_ = value; }
+    bool requiresConnection() const { return requiresConnection_; }
+    void setCmdInternal(bool value) { internal_ = value; }
+    bool isCmdInternal() const { return internal_; }
+    void block() { ++blocked_; }
+    void unblock() { blocked_ = std::max(0, blocked_ - 1); }
+    bool isBlocked() const { return blocked_ > 0; }
+
+    void changeAppearance(const Ks::IString& name, Ks::ImageSetResource* icon = nullptr,
+                          const Ks::IString& tooltip = {});
+    void setTooltip(ToolTipInfo tooltip);
+    void setTooltipDescription(const Ks::IString& description);
+    void setHotkey(const Ks::HString& shortcut);
+    /// Has the state of the command's controls asked again.
+    void invalidate();
+    void updateInputControl(const CommandContext& context);
+
+protected:
+    friend class CommandMgr;
+    virtual bool onIsApplicable(const CommandContext*) const { return true; }
+    virtual bool onIsVisible(const CommandContext*) const { return true; }
+    virtual bool onIsEIPSupported() const { return true; }
+    virtual bool onAddToContextMenu(const CommandContext*) const { return false; }
+    /// The command object for one run. None: nothing runs, and that is no error.
+    virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
+    virtual void onUpdateInputControl(const CommandContext&) {}
+
+private:
+    Info* const info_;
+    const bool plainControl_;
+    std::set<CommandGroup> groups_;
+    bool readonly_ = false;
+    bool scriptable_ = true;
+    bool requiresConnection_ = false;
+    bool internal_ = false;
+    int blocked_ = 0;
+    Ks::Status cachedStatus_;
+    Ks::StrongRef<Ks::RefCounted> cachedResult_;
+};
+
+/// The state or look of a command changed; null stands for all commands.
+class CommandDefinitionEvent : public Ks::Event {
+public:
+    explicit CommandDefinitionEvent(CommandDefinition* definition) : definition_(definition) {}
+    CommandDefinition* definition() const { return definition_; }
+
+private:
+    CommandDefinition* definition_;
+};
+
+class CommandDefinitionEventSite : public Ks::EventSite {
+public:
+    virtual void commandDefinitionInvalidated(CommandDefinitionEvent&) {}
+    virtual void commandDefinitionRemoved(CommandDefinitionEvent&) {}
+};
+
+class CommandDefinitionEventSource : public Ks::EventSource<CommandDefinitionEventSite> {
+public:
+    static CommandDefinitionEventSource* get();
+    void fireInvalidated(CommandDefinitionEvent& event) {
+        fire(&CommandDefinitionEventSite::commandDefinitionInvalidated, event);
+    }
+    void fireRemoved(CommandDefinitionEvent& event) {
+        fire(&CommandDefinitionEventSite::commandDefinitionRemoved, event);
+    }
+};
+
+/// All command definitions, by id.
+class CommandDefinitionMgr {
+public:
+    static CommandDefinitionMgr* get();
+
+    CommandDefinition* findCommandDefinitionById(std::wstring_view id) const;
+    std::vector<CommandDefinition*> commandDefinitions(bool withInternal = true) const;
+    Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
+
+    void invalidate(std::string_view reason = {});
+    void invalidateOld(std::string_view reason = {}) { invalidate(reason); }
+    void invalidateById(std::wstring_view id, std::string_view reason = {});
+    void updateInputControlById(std::wstring_view id, std::string_view reason = {});
+    void updateInputControlsByIds(const std::vector<Ks::IString>& ids, std::string_view reason = {});
+
+    /// Ends the running interactive command, accepting or dropping its work.
+    void executeCommitCommand(int accessPoint, bool = false);
+    void executeCancelCommand(int accessPoint, bool = false);
+
+private:
+    friend class CommandDefinition;
+    std::map<Ks::IString, CommandDefinition*, std::less<>> definitions_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+
+namespace Ku {
+
+class AssetSession;
+class CommandBase;
+class CommandDefinition;
+class CommandMgr;
+
+class CommandManagerEvent : public Ks::Event {
+public:
+    explicit CommandManagerEvent(CommandMgr* manager) : manager_(manager) {}
+    CommandMgr* commandManager() const { return manager_; }
+    /// Commands that subscribers nominate as the next ones.
+    CommandDefinition* nextCommand = nullptr;
+    CommandDefinition* defaultCommand = nullptr;
+
+private:
+    CommandMgr* manager_;
+};
+
+class CommandEvent : public Ks::Event {
+public:
+    CommandEvent(CommandDefinition* definition, CommandBase* command, int reason = 0)
+        : definition_(definition), command_(command), reason_(reason) {}
+    CommandDefinition* commandDefinition() const { return definition_; }
+    CommandBase* command() const { return command_; }
+    /// Why the command ended.
+    int reason() const { return reason_; }
+
+private:
+    CommandDefinition* definition_;
+    CommandBase* command_;
+    int reason_;
+};
+
+/// A new document was asked for, is about to be made, or was made.
+class NewDocumentCommandEvent;
+
+class CommandEventSite : public Ks::EventSite {
+public:
+    virtual void commandManagerActivated(CommandManagerEvent&) {}
+    virtual void commandManagerNextCommand(CommandManagerEvent&) {}
+    virtual void commandManagerDefaultCommand(CommandManagerEvent&) {}
+    virtual void commandCreated(CommandEvent&) {}
+    virtual void commandDefinitionPreExecute(CommandEvent&) {}
+    virtual void newDocumentCommandSelected(NewDocumentCommandEvent&) {}
+    virtual void newDocumentCommandPreCreate(NewDocumentCommandEvent&) {}
+    virtual void newDocumentCommandPostCreate(NewDocumentCommandEvent&) {}
+    virtual void commandPreBegin(CommandEvent&) {}
+    virtual void commandBegin(CommandEvent&) {}
+    virtual void commandPostEnd(CommandEvent&) {}
+    virtual void commandEnd(CommandEvent&) {}
+    virtual void commandResetToDefaultLayout(CommandManagerEvent&) {}
+    virtual void commandSuspend(CommandEvent&) {}
+    virtual void commandResume(CommandEvent&) {}
+};
+
+class CommandEventSource : public Ks::EventSource<CommandEventSite> {
+public:
+    static CommandEventSource* get();
+    void fireCommandManagerActivated(CommandManagerEvent& event) {
+        fire(&CommandEventSite::commandManagerActivated, event);
+    }
+    void fireNextCommand(CommandManagerEvent& event) { fire(&CommandEventSite::commandManagerNextCommand, event); }
+    void fireCommandCreated(CommandEvent& event) { fire(&CommandEventSite::commandCreated, event); }
+    void firePreExecute(CommandEvent& event) { fire(&CommandEventSite::commandDefinitionPreExecute, event); }
+    void firePreBegin(CommandEvent& event) { fire(&CommandEventSite::commandPreBegin, event); }
+    void fireBegin(CommandEvent& event) { fire(&CommandEventSite::commandBegin, event); }
+    void firePostEnd(CommandEvent& event) { fire(&CommandEventSite::commandPostEnd, event); }
+    void fireEnd(CommandEvent& event) { fire(&CommandEventSite::commandEnd, event); }
+    void fireSuspend(CommandEvent& event) { fire(&CommandEventSite::commandSuspend, event); }
+    void fireResume(CommandEvent& event) { fire(&CommandEventSite::commandResume, event); }
+    void fireResetToDefaultLayout(CommandManagerEvent& event) {
+        fire(&CommandEventSite::commandResetToDefaultLayout, event);
+    }
+};
+
+}  // namespace Ku

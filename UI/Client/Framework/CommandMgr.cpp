@@ -1,0 +1,162 @@
+#include "UI/Client/Framework/CommandMgr.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku {
+
+CommandEventSource* CommandEventSource::get() {
+    static auto* instance = new CommandEventSource;
+    return instance;
+}
+
+CommandMgr::CommandMgr(AssetSession* session) : session_(session) {}
+
+CommandMgr::~CommandMgr() {
+    cancelAll();
+}
+
+CommandMgr* CommandMgr::get() {
+    static auto* instance = new CommandMgr(nullptr);
+    return instance;
+}
+
+CommandMgr* CommandMgr::find(AssetSession* session) {
+    return session ? session->commandManager() : nullptr;
+}
+
+CommandMgr* CommandMgr::getActiveCommandManager(int window) {
+    const SessionMgr* sessions = SessionMgr::get(window, false);
+    CommandMgr* manager = sessions ? find(sessions->activeAssetSession()) : nullptr;
+    return manager ? manager : get();
+}
+
+Ks::Status CommandMgr::executeCommand(std::wstring_view id, const CommandContext& context, bool) {
+    if (CommandDefinition* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
+        return executeCommand(definition, context);
+    return Ks::StatusCode::makeError(L"There is no command \"" + Ks::IString(id) + L"\".", "NO_COMMAND");
+}
+
+Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const CommandContext& context, bool) {
+    if (context.postponeToDeferQueue()) {
+        // By id, since the definition's module may be unloaded before the queue comes to it.
+        CommandContext later = context;
+        later.postponeToDeferQueue(false);
+        Ks::Application::get()->tasks()->add(
+            [id = definition->id(), later] { CommandDefinitionMgr::get()->executeCommand(id, later); });
+        return {};
+    }
+    Ks::Status status = run(definition, context);
+    if (status.isError() && !status.reported() && !context.runAPIMode()) {
+        MessageBox::error(status.toString());
+        status.reported(true);
+    }
+    return status;
+}
+
+bool CommandMgr::canExecuteCommand(std::wstring_view id, const CommandContext& context) const {
+    const CommandDefinition* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+    return definition && definition->isAvailable(context);
+}
+
+Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& context) {
+    Ks::Status status;
+    definition->clearCachedInfo();
+    CommandEvent created(definition, nullptr);
+    CommandEventSource::get()->firePreExecute(created);
+
+    const Ks::StrongRef<CommandBase> command(definition->onCreateCommand(context).release());
+    if (!command)
+        return definition->cachedCommandStatus();
+
+    ++running_;
+    command->manager_ = this;
+    makeRoom(*command);
+    if (command->isInteractive())
+        stack_.push_back(command);
+    begin(*command);
+    if (!command->isEnded()) {
+        command->onExecute(status);
+        command->onPostExecute();
+    }
+    if (!command->isInteractive())
+        command->endCommand(status.isOk() ? CommandBase::completed : CommandBase::otherwiseEnded);
+    --running_;
+    if (status.isError())
+        appLog(Ks::LogType::error, definition->id() + L": " + status.toString());
+    return status;
+}
+
+void CommandMgr::makeRoom(const CommandBase& command) {
+    CommandBase* active = activeCommand();
+    if (!active || command.commandType() == CommandBase::undisturbing)
+        return;
+    if (command.onStackingBehavior() == CommandBase::pausesOthers)
+        activate(*active, false);
+    else if (command.isInteractive() || !command.commandDefinition()->readonly())
+        active->endCommand(CommandBase::cancelled);
+}
+
+void CommandMgr::begin(CommandBase& command) {
+    CommandEvent event(command.commandDefinition(), &command);
+    auto* source = CommandEventSource::get();
+    source->fireCommandCreated(event);
+    source->firePreBegin(event);
+    command.onBegin();
+    if (command.isEnded())
+        return;
+    source->fireBegin(event);
+    activate(command, true);
+}
+
+void CommandMgr::activate(CommandBase& command, bool active) {
+    if (command.active_ == active)
+        return;
+    command.active_ = active;
+    if (active)
+        command.onActivate();
+    else
+        command.onDeactivate();
+}
+
+void CommandBase::endCommand(ETerminationReason reason) {
+    if (manager_)
+        manager_->end(*this, reason);
+}
+
+void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reason) {
+    if (std::exchange(command.ended_, true))
+        return;
+    const Ks::StrongRef<CommandBase> alive(&command);
+    activate(command, false);
+    command.onEnd(reason);
+    std::erase(stack_, alive);
+    if (command.repeatable())
+        lastCommand_ = command.commandDefinition()->id();
+
+    CommandEvent event(command.commandDefinition(), &command, reason);
+    CommandEventSource::get()->firePostEnd(event);
+    CommandEventSource::get()->fireEnd(event);
+    // A handler of the command may be running: the object goes when the event loop has come round.
+    Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
+    if (CommandBase* next = activeCommand())
+        activate(*next, true);
+}
+
+CommandBase* CommandMgr::activeCommand() const {
+    return stack_.empty() ? nullptr : stack_.back().get();
+}
+
+CommandDefinition* CommandMgr::lastCommandDef() const {
+    return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
+}
+
+void CommandMgr::cancelAll() {
+    while (CommandBase* command = activeCommand())
+        command->endCommand(CommandBase::cancelled);
+}
+
+}  // namespace Ku

@@ -1,0 +1,69 @@
+#include "UI/Client/Framework/CommandTextCommand.h"
+
+#include "UI/Client/Framework/CommandMgr.h"
+
+namespace Ku {
+
+Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandContext& context) {
+    for (std::size_t i = 0; i < words.size(); i += 2) {
+        const auto* name = Ks::UniqueString::find(Ks::ToHString(words[i]), true);
+        const Ks::IString typed = i + 1 < words.size() ? words[i + 1] : L"";
+        const auto split = typed.find(L"::");
+        const Ks::IString type = typed.substr(0, split);
+        const Ks::IString value = split == Ks::IString::npos ? L"" : typed.substr(split + 2);
+        bool ok = split != Ks::IString::npos;
+        if (type == L"string")
+            context.addArgument(name, value);
+        else if (type == L"int")
+            context.addArgument(name, std::int64_t(QString::fromStdWString(value).toLongLong(&ok)));
+        else if (type == L"double")
+            context.addArgument(name, QString::fromStdWString(value).toDouble(&ok));
+        else
+            ok = false;
+        if (!ok)
+            return Ks::StatusCode::makeError(L"\"" + words[i] + L" " + typed +
+                                             L"\" is no argument. Write: name string::value, or int::, double::");
+    }
+    return {};
+}
+
+Ks::TextCommandResult TranscriptedCommandTextCommand::execute(const Ks::TextCommandParameters& parameters) const {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(!parameters.viaUI());
+    Ks::Status status;
+    if (parameters.hasFlag("o")) {
+        std::vector<Ks::IString> words;
+        for (int i = 0; i < parameters.parameters(); ++i)
+            words.push_back(parameters[i]);
+        status = argumentsFromWords(words, context);
+    }
+    if (status.isOk())
+        status += addCommandArguments(parameters, context);
+    if (status.isError())
+        return Ks::TextCommandResult(status);
+
+    const Ks::TextCommandResult result =
+        makeResult(CommandMgr::getActiveCommandManager(-1)->executeCommand(commandId_, context));
+    if (result.code != 0 || followUp_.empty())
+        return result;
+    const Ks::TextCommandResult after = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(followUp_);
+    return after.code != 0 ? after : result;
+}
+
+namespace {
+
+const Ks::TextCommandFunction startCommand{
+    "Commands", "Start", "Run a command: ID [name type::value ...].", "%s",
+    [](const Ks::TextCommandParameters& parameters) {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        std::vector<Ks::IString> words;
+        for (int i = 1; i < parameters.parameters(); ++i)
+            words.push_back(parameters[i]);
+        if (const Ks::Status status = argumentsFromWords(words, context); status.isError())
+            return Ks::TextCommandResult(status);
+        return Ks::TextCommandResult(
+            CommandMgr::getActiveCommandManager(-1)->executeCommand(parameters[0], context));
+    }};
+
+}  // namespace
+}  // namespace Ku

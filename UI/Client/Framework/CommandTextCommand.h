@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+namespace Ku {
+
+/// A text command that runs a command by its id. `/o name type::value …` fills any arguments (types string, int,
+/// double); derived classes may fill theirs from the parameters, and make the answer.
+class TranscriptedCommandTextCommand : public Ks::TextCommand {
+public:
+    TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format, bool,
+                                   bool, Ks::IString commandId)
+        : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
+          commandId_(std::move(commandId)) {}
+
+    Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override;
+    /// A line that runs after the command, such as a wait for its page.
+    void postTextCommand(const Ks::IString& line) { followUp_ = line; }
+
+protected:
+    virtual Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const { return {}; }
+    virtual Ks::TextCommandResult makeResult(const Ks::Status& status) const {
+        return Ks::TextCommandResult(status);
+    }
+
+private:
+    const Ks::IString commandId_;
+    Ks::IString followUp_;
+};
+
+/// Fills a context from words of the form `name type::value`.
+Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandContext& context);
+
+}  // namespace Ku
