@@ -1,0 +1,25 @@
+# Sourced by ./run and ./test: installs what is missing, and sets up the compiler cache.
+
+packages=(
+    g++ cmake ninja-build mold ccache pkg-config
+    qt6-base-dev qt6-webengine-dev qt6-webengine-dev-tools qt6-webchannel-dev libqt6svg6-dev qt6-declarative-dev
+    libboost-filesystem-dev libboost-system-dev libboost-thread-dev libboost-regex-dev libboost-date-time-dev
+    libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev
+    libembree-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev breeze-icon-theme fonts-noto-core
+)
+
+missing=()
+for package in "${packages[@]}"; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+if ((${#missing[@]})); then
+    echo "Installing: ${missing[*]}"
+    as_root=()
+    [ "$(id -u)" = 0 ] || as_root=(sudo)
+    "${as_root[@]}" apt-get update -q
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
+fi
+
+# The cache serves every checkout, wherever it lies.
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=true
+export CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime,locale
