@@ -49,7 +49,8 @@ int Program::run() {
 }
 
 void Program::prepareEnvironment() const {
-    const bool hasDisplay = qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
+    const bool hasDisplay =
+        qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
     if (automated_ && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     // The web engine refuses to start its sandbox for root.
@@ -69,11 +70,11 @@ void Program::executeLines() {
         if (mayFail)
             line.erase(0, 1);
         const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line);
-        if (!result.message.empty())
-            std::cout << Ks::ToHString(result.message) << std::endl;
         if (result.code != 0 && !mayFail) {
             std::cerr << Ks::ToHString(line) << ": " << Ks::ToHString(result.message) << std::endl;
             exitStatus_ = 1;
+        } else if (!result.message.empty()) {
+            std::cout << Ks::ToHString(result.message) << std::endl;
         }
     }
     QApplication::quit();

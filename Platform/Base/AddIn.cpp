@@ -21,7 +21,8 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
     if (addInLoaded(name))
         return true;
 
-    // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's work.
+    // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's
+    // work.
     void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
@@ -67,7 +68,8 @@ void AddInMgr::unloadAddIns() {
 }
 
 IAddIn* AddInMgr::addIn(std::string_view name) const {
-    const auto found = std::find_if(modules_.begin(), modules_.end(), [&](const Module& m) { return m.name == name; });
+    const auto found =
+        std::find_if(modules_.begin(), modules_.end(), [&](const Module& m) { return m.name == name; });
     return found != modules_.end() ? found->addIn : nullptr;
 }
 

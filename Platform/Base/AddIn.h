@@ -31,7 +31,8 @@ public:
 
     /// The name of a module is its file name without "lib" and extension.
     bool loadAddIn(const std::filesystem::path& library, Status& status, bool = true);
-    /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are loaded.
+    /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are
+    /// loaded.
     Status loadAddIns(const std::filesystem::path& folder);
     /// Says good-bye to all modules and unloads them, the last one first.
     void unloadAddIns();

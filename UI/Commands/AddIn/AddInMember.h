@@ -6,8 +6,8 @@
 
 namespace Ku::Commands {
 
-/// An object that lives from the loading of this module to its unloading: a command definition, a shell factory.
-/// Such an object enters itself in its own source file:
+/// An object that lives from the loading of this module to its unloading: a command definition, a shell
+/// factory. Such an object enters itself in its own source file:
 ///     KU_ADDIN_MEMBER(MinimizeCmdDef);
 /// Its place among the others is given by the list in CommandsAddIn.cpp.
 class AddInMember {
@@ -18,7 +18,7 @@ public:
 
 }  // namespace Ku::Commands
 
-#define KU_ADDIN_MEMBER(Class)                                        \
-    static const ::Ku::Commands::AddInMember addInMember##Class {     \
-        #Class, []() -> std::shared_ptr<void> { return std::make_shared<Class>(); } \
+#define KU_ADDIN_MEMBER(Class)                                                        \
+    static const ::Ku::Commands::AddInMember addInMember##Class {                     \
+#Class, []() -> std::shared_ptr < void> { return std::make_shared<Class>(); } \
     }
