@@ -5,7 +5,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Service/LocalService.h"
 
-#include <future>
+#include <set>
 
 namespace fs = std::filesystem;
 

@@ -192,8 +192,8 @@ FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const
     return folder() / item / safeFileName(name, extension);
 }
 
-Status copyFile(const Path& from, const Path& to) {
-    return FileUtil::writeFile(to, [&](const Path& beside) -> Status {
+Status copyFile(const fs::path& from, const fs::path& to) {
+    return FileUtil::writeFile(to, [&](const fs::path& beside) -> Status {
         std::error_code error;
         fs::copy_file(from, beside, fs::copy_options::overwrite_existing, error);
         if (!error)
@@ -204,10 +204,10 @@ Status copyFile(const Path& from, const Path& to) {
     });
 }
 
-Status shareFile(const Path& from, const Path& to) {
+Status shareFile(const fs::path& from, const fs::path& to) {
     std::error_code error;
     fs::create_directories(to.parent_path(), error);
-    const Path beside = to.parent_path() / ("." + to.filename().string() + ".new");
+    const fs::path beside = to.parent_path() / ("." + to.filename().string() + ".new");
     fs::remove(beside, error);
     fs::create_hard_link(from, beside, error);
     if (!error)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 
