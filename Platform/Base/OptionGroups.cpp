@@ -4,6 +4,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
 
 namespace Ks {
 
@@ -61,33 +62,28 @@ void GeneralOptionGroup::addTriggeredWorkspace(const IString& workspace) {
         triggeredWorkspaceList(triggeredWorkspaceList() + workspace + L",");
 }
 
-BootstrapOptionGroup::BootstrapOptionGroup() : OptionGroup("Bootstrap") {
-    if (userLanguage().empty())
-        userLanguage(QLocale().bcp47Name().toStdWString());
-}
-
 BootstrapOptionGroup* BootstrapOptionGroup::get() {
     static auto* instance = new BootstrapOptionGroup;
     return instance;
 }
 
-IString BootstrapOptionGroup::userLanguageToServiceLocale(std::string_view) const {
-    const QLocale locale(QString::fromStdWString(userLanguage()));
-    return (locale.language() == QLocale::C ? QLocale(QLocale::English) : locale)
-        .name()
-        .replace(u'_', u'-')
-        .toStdWString();
+IString BootstrapOptionGroup::desktopLanguage() {
+    const QLocale locale = QLocale::system();
+    return locale.language() == QLocale::C ? L"en-US" : locale.name().replace(u'_', u'-').toStdWString();
+}
+
+IString BootstrapOptionGroup::userLanguageToServiceLocale(std::string_view service) const {
+    return Utility::korvaneLocaleToServiceLocale(userLanguage(), service);
 }
 
 namespace ThemeUtility {
 
 IString getThemeName(const IString& theme) {
-    return isDark(theme) ? (theme.find(L"blue") != IString::npos ? L"loomis-dark-blue" : L"loomis-dark-gray")
-                         : L"loomis-light-gray";
+    return isDark(theme) ? theme : L"loomis-light-gray";
 }
 
 bool isDark(const IString& theme) {
-    return theme.find(L"dark") != IString::npos;
+    return theme == L"loomis-dark-gray" || theme == L"loomis-dark-blue";
 }
 
 }  // namespace ThemeUtility

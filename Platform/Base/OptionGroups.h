@@ -101,7 +101,9 @@ class BootstrapOptionGroup : public OptionGroup {
 public:
     static BootstrapOptionGroup* get();
 
-    Option<IString> userLanguage{"UserLanguage", L"", this};
+    /// As in "de-DE"; the desktop's language until the user chooses another.
+    Option<IString> userLanguage{"UserLanguage", desktopLanguage(), this};
+    /// The name of the look: "loomis-light-gray", "loomis-dark-gray" or "loomis-dark-blue".
     Option<IString> theme{"Theme", L"loomis-light-gray", this};
     Option<bool> enableDebugAnalytics{"EnableDebugAnalytics", false, this};
 
@@ -110,7 +112,8 @@ public:
     IString userLanguageToServiceLocale(std::string_view service) const;
 
 private:
-    BootstrapOptionGroup();
+    BootstrapOptionGroup() : OptionGroup("Bootstrap") {}
+    static IString desktopLanguage();
 };
 
 namespace ThemeUtility {
