@@ -39,7 +39,7 @@ int flush(const fs::path& path) {
     return file && ::fsync(file.handle) == 0 ? 0 : errno;
 }
 
-Status copy(const fs::path& source, const fs::path& target) {
+Status copyFile(const fs::path& source, const fs::path& target) {
     const OpenFile from(source, O_RDONLY);
     if (!from)
         return failure(source, errno);
@@ -115,7 +115,7 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
         if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
             return failure(target, errno);
     }
-    const Status status = copy(source, target);
+    const Status status = copyFile(source, target);
     if (status.isError()) {
         std::error_code ignored;
         fs::remove(target, ignored);

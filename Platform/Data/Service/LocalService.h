@@ -132,6 +132,8 @@ public:
 
     /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
     HString tree() const;
+    /// Reads everything that is stored and reports what is damaged or missing.
+    Status check() const;
 
     /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a
     /// request over the network calls it first, off the user-interface thread.

@@ -152,7 +152,8 @@ Status LocalService::release(const HString& itemId) {
 std::vector<Invitation> LocalService::invitations() const {
     return data_->read([&](Database& db) {
         return db.all<Invitation>(
-            "WHERE email = (SELECT email FROM users WHERE id = ?) AND status = 'PENDING' ORDER BY created",
+            "WHERE email = (SELECT email FROM users WHERE id = ?) COLLATE NOCASE AND status = 'PENDING' "
+            "ORDER BY created",
             data_->actor());
     });
 }

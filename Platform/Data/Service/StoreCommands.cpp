@@ -62,6 +62,31 @@ HString LocalService::tree() const {
     return tree.stringify(true);
 }
 
+Status LocalService::check() const {
+    Status status;
+    const auto report = [&](const HString& what, const HString& where) {
+        status.addError(ToIString(what + ": " + where), "DAMAGED");
+    };
+    const HString database = data_->read(
+        [](Database& db) { return db.value<HString>("PRAGMA integrity_check").value_or("unreadable"); });
+    if (database != "ok")
+        report("database", database);
+    for (const HString& item : data_->read([](Database& db) {
+             return db.values<HString>(
+                 "SELECT id FROM items WHERE folder NOT IN (SELECT id FROM folders) OR "
+                 "(SELECT max(number) FROM versions WHERE item = items.id) IS NOT tipVersion");
+         }))
+        report("item without its place or version", item);
+    for (const Version& version : data_->read([](Database& db) { return db.all<Version>(""); })) {
+        for (const HString& name : {version.content, version.thumbnail}) {
+            HString hash;
+            if (!name.empty() && (hashFile(data_->contents->path(name), hash).isError() || hash != name))
+                report("content", version.id);
+        }
+    }
+    return status;
+}
+
 namespace {
 
 const TextCommandSubjectArea area("Store", "The local service");
@@ -71,6 +96,12 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                       "Store.Tree", [](const TextCommandParameters&) {
                                           return TextCommandResult(0, ToIString(LocalService::get()->tree()));
                                       });
+
+const TextCommandFunction checkCommand("Store", "Check",
+                                       "Reads everything that is stored and reports damage.", "Store.Check",
+                                       [](const TextCommandParameters&) {
+                                           return TextCommandResult(LocalService::get()->check());
+                                       });
 
 }  // namespace
 }  // namespace Ks
