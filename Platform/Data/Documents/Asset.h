@@ -43,6 +43,7 @@ public:
 
     int segments() const { return int(segments_.size()); }
     Segment* segment(int index) const;
+    Segment* segmentOf(const Entity* entity) const;
 
     /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false, its
     /// document's own state stays as it is.
@@ -51,7 +52,7 @@ public:
     /// Changed only by the program itself, as after an update of references. No reason to ask the user.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
-    void clearChange() { dirty_ = smudge_ = false; }
+    void clearChange();
     /// Grows with each change of the design's data.
     std::uint64_t changeCount() const { return changes_; }
 
@@ -70,13 +71,14 @@ private:
     friend class TransactionMgr;
     friend class DesignFile;
 
+    void assign(Entity* entity, const HString& key, Property value);
+    void place(Entity* entity, const HString& key, Property value);
     void insert(Entity* entity);
     void extract(Entity* entity);
     void index(Entity* entity, bool add);
-    void changed() {
-        ++changes_;
-        dirty_ = true;
-    }
+    std::int64_t nextPosition() { return ++lastPosition_; }
+    void changed();
+    std::vector<Asset*> references() const;
 
     Document* const document_;
     AssetType* const type_;
@@ -91,6 +93,7 @@ private:
     StrongRef<AssetAdapter> adapter_;
     bool dirty_ = false;
     bool smudge_ = false;
+    bool initialized_ = false;
     std::uint64_t changes_ = 0;
 };
 

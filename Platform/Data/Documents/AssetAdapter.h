@@ -45,6 +45,7 @@ public:
     void* queryInterface(const UniqueString* id) override;
 
 protected:
+    std::vector<AssetExtension*> extensions();
     Asset* const asset_;
 
 private:

@@ -149,8 +149,11 @@ private:
     friend class Asset;
     friend class DocumentMgr;
     friend class DesignFile;
+    friend class TransactionMgr;
     explicit Document(const DocumentType* type);
+    void renewIdentity();
     bool write(const IString& path, Status& status);
+    void tellDirty(bool wasDirty);
 
     const DocumentType* const type_;
     const std::uint32_t sessionWideId_;
@@ -159,6 +162,8 @@ private:
     bool onDisk_ = false;
     bool dirty_ = false;
     bool closing_ = false;
+    /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
+    bool open_ = false;
     std::uint64_t ownChanges_ = 0;
     std::uint64_t backedUpChange_ = ~0ull;
     std::set<int> readOnly_;

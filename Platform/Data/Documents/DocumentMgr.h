@@ -75,6 +75,7 @@ private:
     DocumentMgr() = default;
     Document* add(StrongRef<Document> document);
     void remove(Document* document);
+    void closeUnusedReferences();
 
     std::vector<StrongRef<Document>> documents_;
     PassiveRef<Document> current_;

@@ -66,7 +66,10 @@ public:
 
 private:
     friend class Asset;
+    friend class DesignFile;
+    friend class Document;
     friend class TransactionMgr;
+    void store(std::string_view key, Property value);
 
     EntityId id_ = 0;
     Asset* asset_ = nullptr;

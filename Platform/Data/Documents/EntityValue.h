@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Geometry.h"
 #include "Platform/Data/Documents/Entity.h"
 
 namespace Ks {
@@ -38,6 +39,31 @@ struct PropertyConversion<std::vector<IString>> {
             texts.push_back(ToHString(text));
         return texts;
     }
+};
+
+template <class Triple>
+struct TripleConversion {
+    using Stored = std::vector<double>;
+    static Triple read(const Stored& stored) {
+        return stored.size() == 3 ? Triple{stored[0], stored[1], stored[2]} : Triple{};
+    }
+    static Stored write(const Triple& value) { return {value.x, value.y, value.z}; }
+};
+template <>
+struct PropertyConversion<DrGePoint3d> : TripleConversion<DrGePoint3d> {};
+template <>
+struct PropertyConversion<DrGeVector3d> : TripleConversion<DrGeVector3d> {};
+/// The three upper rows, one after the other.
+template <>
+struct PropertyConversion<DrGeMatrix3d> {
+    using Stored = std::vector<double>;
+    static DrGeMatrix3d read(const Stored& stored) {
+        DrGeMatrix3d matrix;
+        if (stored.size() == 12)
+            std::copy(stored.begin(), stored.end(), &matrix.entry[0][0]);
+        return matrix;
+    }
+    static Stored write(const DrGeMatrix3d& matrix) { return {&matrix.entry[0][0], &matrix.entry[0][0] + 12}; }
 };
 
 /// A property of an entity as a typed member, with getter and setter: `settings.syncWindow()`,

@@ -4,6 +4,7 @@
 #include "Platform/Base/Ref.h"
 #include "Platform/Data/Documents/Entity.h"
 
+#include <set>
 #include <vector>
 
 namespace Ks {
@@ -54,6 +55,8 @@ private:
         Property after;
         Asset* addedTo = nullptr;
         Asset* removedFrom = nullptr;
+
+        Asset* asset() const { return addedTo ? addedTo : removedFrom ? removedFrom : entity->asset(); }
     };
 
     const int id_;
@@ -97,12 +100,12 @@ private:
     void record(Transaction::Edit edit);
     void apply(const Transaction& transaction, bool forward);
     void announce(const std::vector<Transaction::Edit>& edits);
+    static std::set<Asset*> assetsOf(const std::vector<Transaction::Edit>& edits);
 
     Document* const document_;
     StrongRef<Transaction> session_;
     std::vector<StrongRef<Transaction>> open_;
     int lastId_ = 0;
-    bool replaying_ = false;
 };
 
 /// A transaction for a scope: taken back unless it was committed.
