@@ -67,6 +67,7 @@ public:
     bool isAssetRefd(const Asset* other, bool = false) const;
 
 private:
+    friend class Document;
     friend class Entity;
     friend class TransactionMgr;
     friend class DesignFile;

@@ -40,7 +40,8 @@ private:
 
 class AutoSaveEvent : public Event {
 public:
-    AutoSaveEvent(IString file, Document* document, int timing) : Event(timing), file(std::move(file)), document(document) {}
+    AutoSaveEvent(IString file, Document* document, int timing)
+        : Event(timing), file(std::move(file)), document(document) {}
     AutoSaveEvent(IString file, Document* document, bool, int timing, bool, IString, bool)
         : AutoSaveEvent(std::move(file), document, timing) {}
     IString file;

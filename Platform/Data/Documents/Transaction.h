@@ -50,9 +50,9 @@ private:
     struct Edit {
         StrongRef<Entity> entity;
         /// Empty when the entity itself was added to the design or taken out of it.
-        HString key;
-        Property before;
-        Property after;
+        HString key{};
+        Property before{};
+        Property after{};
         Asset* addedTo = nullptr;
         Asset* removedFrom = nullptr;
 
