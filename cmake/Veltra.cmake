@@ -30,6 +30,11 @@ function(veltra_library name)
     add_library(${name} SHARED ${sources})
     target_precompile_headers(${name} REUSE_FROM Precompiled)
     set_target_properties(${name} PROPERTIES BUILD_RPATH_USE_ORIGIN ON)
+    # CMake overlooks new headers with meta-objects: a changed list of sources starts that search again.
+    if(NOT "${sources}" STREQUAL "${${name}_SOURCES}")
+        file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${name}_autogen/timestamp)
+        set(${name}_SOURCES "${sources}" CACHE INTERNAL "The sources of ${name}")
+    endif()
 endfunction()
 
 # The files that a module loads at run time, brought to `folder` below the add-ins.
