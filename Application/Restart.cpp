@@ -8,7 +8,8 @@
 namespace Veltra {
 
 namespace {
-const Ks::CommandLineOption afterOption("after", "The process that has to end before this one starts its work", true);
+const Ks::CommandLineOption afterOption("after",
+                                        "The process that has to end before this one starts its work", true);
 }
 
 void startSuccessor(const std::vector<std::string>& arguments) {

@@ -19,10 +19,12 @@ BENCHMARK(loadingTheAddIn)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 /// Promise: under 20 µs from the line to the result.
 void textCommandThatDoesNothing(benchmark::State& state) {
-    const Ks::TextCommandFunction nothing{"Benchmark", "Nothing", "", "",
-                                          [](const Ks::TextCommandParameters&) { return Ks::TextCommandResult(); }};
+    const Ks::TextCommandFunction nothing{
+        "Benchmark", "Nothing", "", "",
+        [](const Ks::TextCommandParameters&) { return Ks::TextCommandResult(); }};
     for (auto _ : state)
-        benchmark::DoNotOptimize(Ks::TextCommandMgr::get()->executeCommand(L"Benchmark.Nothing one \"two three\" /flag"));
+        benchmark::DoNotOptimize(
+            Ks::TextCommandMgr::get()->executeCommand(L"Benchmark.Nothing one \"two three\" /flag"));
 }
 BENCHMARK(textCommandThatDoesNothing)->Unit(benchmark::kMicrosecond);
 

@@ -11,7 +11,8 @@ struct Outcome {
     std::string errors;
 };
 
-/// Runs the program with these text commands, as a script would. Runs with one data folder see each other's work.
+/// Runs the program with these text commands, as a script would. Runs with one data folder see each other's
+/// work.
 inline Outcome execute(const QStringList& lines, const std::filesystem::path& data = newFolder()) {
     QProcess program;
     program.start(QCoreApplication::applicationDirPath() + "/veltra",

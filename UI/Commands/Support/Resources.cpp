@@ -19,14 +19,22 @@ Resources* Resources::get() {
     return &instance;
 }
 
-#define IMAGE_SET(name, path) \
-    Ks::ImageSetResource* Resources::name() { return get()->imageSet(L##path); }
-#define IMAGE(name, path) \
-    Ks::ImageResource* Resources::name() { return get()->image(L##path); }
-#define CURSOR(name, path, x, y) \
-    Ks::CursorResource* Resources::name() { return get()->cursor(L##path, x, y); }
-#define RESOURCE_FILE(name, path) \
-    Ks::Resource* Resources::name() { return get()->resource(L##path, true); }
+#define IMAGE_SET(name, path)                 \
+    Ks::ImageSetResource* Resources::name() { \
+        return get()->imageSet(L##path);      \
+    }
+#define IMAGE(name, path)                  \
+    Ks::ImageResource* Resources::name() { \
+        return get()->image(L##path);      \
+    }
+#define CURSOR(name, path, x, y)             \
+    Ks::CursorResource* Resources::name() {  \
+        return get()->cursor(L##path, x, y); \
+    }
+#define RESOURCE_FILE(name, path)              \
+    Ks::Resource* Resources::name() {          \
+        return get()->resource(L##path, true); \
+    }
 #include "UI/Commands/Support/ResourceCatalogue.inc"
 
 Ks::ImageSetResource* Resources::MilestoneFlag() {
@@ -39,9 +47,9 @@ Ks::ImageSetResource* Resources::RevisionMilestoneFlag() {
 }
 
 Ks::ImageSetResource* Resources::CAMDemo(int index) {
-    static constexpr const wchar_t* names[] = {L"tool",   L"geometry", L"heights", L"passes", L"linking",
-                                               L"simulation", L"Record",   L"Previous", L"Next",  L"Close",
-                                               L"Record", L"Stop",     L"select"};
+    static constexpr const wchar_t* names[] = {L"tool",       L"geometry", L"heights",  L"passes", L"linking",
+                                               L"simulation", L"Record",   L"Previous", L"Next",   L"Close",
+                                               L"Record",     L"Stop",     L"select"};
     if (index < 1 || index > int(std::size(names)))
         return Unknown();
     return get()->imageSet(Ks::IString(L"Testing/CAMDemo/") + names[index - 1]);
@@ -49,7 +57,8 @@ Ks::ImageSetResource* Resources::CAMDemo(int index) {
 
 Ks::Resource* Resources::AssetShellLayout() {
     const bool canvasOnly = Ks::CommandLineMgr::get()->optionInCommandLine("canvasOnly");
-    return get()->resource(canvasOnly ? L"Layouts/AssetShellLayoutCanvasOnly.xml" : L"Layouts/AssetShellLayout.xml");
+    return get()->resource(canvasOnly ? L"Layouts/AssetShellLayoutCanvasOnly.xml"
+                                      : L"Layouts/AssetShellLayout.xml");
 }
 
 Ks::Resource* Resources::UDAWebShellLayout() {

@@ -4,8 +4,8 @@
 
 namespace Ku::Commands {
 
-/// The pictures, style sheets, pages, layouts and other files of this module, by name. A new one gets a line in
-/// ResourceCatalogue.inc; a picture also one in Resources/icons.json.
+/// The pictures, style sheets, pages, layouts and other files of this module, by name. A new one gets a line
+/// in ResourceCatalogue.inc; a picture also one in Resources/icons.json.
 class Resources : private Ks::ResourceMgr {
 public:
 #define IMAGE_SET(name, path) static Ks::ImageSetResource* name();
@@ -19,7 +19,9 @@ public:
     static Ks::ImageSetResource* RevisionMilestoneFlag();
     static Ks::ImageSetResource* CAMDemo(int index);
     /// The switcher shows the pictures of the workspaces themselves.
-    static Ks::ImageSetResource* ActivateEnvironment() { return nullptr; }
+    static Ks::ImageSetResource* ActivateEnvironment() {
+        return nullptr;
+    }
 
     static Ks::Resource* AssetShellLayout();
     static Ks::Resource* UDAWebShellLayout();

@@ -12,7 +12,7 @@ TEST(Resources, show_a_picture_for_every_name) {
         if (image->image().isNull())
             missing.emplace_back(name);
     };
-#define IMAGE_SET(name, path) \
+#define IMAGE_SET(name, path)       \
     for (const int size : {16, 24}) \
         check(#name, Resources::name()->image(size));
 #define IMAGE(name, path) check(#name, Resources::name());
