@@ -55,7 +55,7 @@ protected:
     }
     void fileUploaded(Ks::CloudFileStoreEvent& event) override {
         EXPECT_TRUE(Ks::isUIThread());
-        EXPECT_FALSE(store->isLineageUploading(Ks::ToHString(event.getLineageUri())));
+        stillUploading = store->isLineageUploading(Ks::ToHString(event.getLineageUri()));
         uploaded.push_back(Ks::ToHString(event.versionUri));
     }
 
@@ -64,6 +64,7 @@ protected:
     Ks::OfflineFileCache* cache = Ks::OfflineFileCache::get();
     HString folder;
     std::vector<HString> uploaded;
+    bool stillUploading = false;
 };
 
 TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
@@ -78,6 +79,7 @@ TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     Tests::waitUntil([&] { return !uploaded.empty(); });
     const auto after = store->fileByPath(path);
     EXPECT_EQ(uploaded, std::vector{after->versionUrn});
+    EXPECT_FALSE(stillUploading) << "whoever waits for the upload hears of it when it is over";
     EXPECT_EQ(after->displayName(), L"Bracket v1");
     EXPECT_EQ(stored(after->lineageUrn), std::vector<HString>{"first"});
     const auto jobs = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave);
