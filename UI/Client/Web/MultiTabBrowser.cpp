@@ -72,7 +72,7 @@ std::uint64_t MultiTabBrowser::createTab(const Ks::IString& url, const WebBrowse
     if (!id)
         return 0;
     stack_->addWidget(browser->getQWidget());
-    tabs_[id] = {std::move(browser), std::move(relay)};
+    tabs_[id] = {std::move(relay), std::move(browser)};
     if (activate || !current_)
         activateTab(id);
     return id;

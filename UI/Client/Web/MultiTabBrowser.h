@@ -30,8 +30,8 @@ private:
     /// Passes on what the page in front tells.
     class Relay;
     struct Tab {
-        std::unique_ptr<SingleTabBrowser> browser;
         std::unique_ptr<Relay> relay;
+        std::unique_ptr<SingleTabBrowser> browser;
     };
     QPointer<QStackedWidget> stack_;
     std::map<std::uint64_t, Tab> tabs_;

@@ -151,7 +151,11 @@ TEST(WebBrowser, LinksAreOfferedToTheObserverAndNothingElseOpens) {
         Ks::IString link;
     } observer;
     Listener listener;
-    Ks::OS::recordOpening(true);
+    std::vector<std::string> opened;
+    Ks::OS::opener([&](const std::string& address) {
+        opened.push_back(address);
+        return true;
+    });
     Browser browser(page("on('click', () => document.getElementById('link').click());"));
     browser.browser->subscribe(&observer);
     browser->sendJavascriptEvent("click", "");
@@ -161,7 +165,8 @@ TEST(WebBrowser, LinksAreOfferedToTheObserverAndNothingElseOpens) {
     EXPECT_TRUE(Ks::OS::platformShellOpen(L"mailto:a@example.com"));
     EXPECT_FALSE(Ks::OS::platformShellOpen(L"file:///etc/passwd"));
     EXPECT_FALSE(Ks::OS::platformShellOpen(L"--help"));
-    EXPECT_THAT(Ks::OS::opened(), testing::ElementsAre(L"mailto:a@example.com"));
+    EXPECT_THAT(opened, testing::ElementsAre("mailto:a@example.com"));
+    Ks::OS::opener({});
 }
 
 TEST(WebBrowser, TabsAnswerByTheirId) {
