@@ -1,7 +1,5 @@
 #include "Platform/Data/Session/PushNotifications.h"
 
-#include "Platform/Base/Json.h"
-
 namespace Ks {
 
 PushSubscriberEventSource* PushSubscriberEventSource::get() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <map>
