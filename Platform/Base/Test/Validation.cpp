@@ -60,11 +60,12 @@ void ValidationDef::validate(const TextCommandParameters& parameters, Status& st
 
 ValidationDef::Check ValidationDef::defaultValidationFunc() {
     return [](const ValidationDef& definition, const TextCommandParameters& given) -> std::pair<bool, IString> {
-        int index = 0;
-        for (const ParamDef& parameter : definition.parameters()) {
-            if (!parameter.isOptional() && parameter.defaultValue().empty() && given[index].empty() && index > 0)
+        const auto& parameters = definition.parameters();
+        // The first one only names the result, and there is always a name.
+        for (std::size_t i = 1; i < parameters.size(); ++i) {
+            const ParamDef& parameter = parameters[i];
+            if (!parameter.isOptional() && parameter.defaultValue().empty() && given[int(i)].empty())
                 return {false, L"\"" + ToIString(parameter.displayName()) + L"\" is missing: " + ToIString(parameter.hint())};
-            ++index;
         }
         for (const IString& flag : given.flags()) {
             const bool known = std::any_of(definition.flags().begin(), definition.flags().end(), [&](const FlagDef& own) {
