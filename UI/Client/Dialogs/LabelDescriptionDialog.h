@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Text.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
 #include <map>
