@@ -45,11 +45,14 @@ private:
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
         const Status queued = store->queueUpload(document->path(), document->description(), event.requestInfo, more);
-        if (queued.isOk())
-            return document->milestone({});
-        // Nobody but this computer has the changes: they still have to be saved.
-        document->markDirty(false);
-        event.addStatus(queued);
+        if (queued.isError()) {
+            // Nobody but this computer has the changes: they still have to be saved.
+            document->markDirty(false);
+            return event.addStatus(queued);
+        }
+        // They belong to this version.
+        document->description({});
+        document->milestone({});
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {

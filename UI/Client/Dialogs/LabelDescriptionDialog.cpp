@@ -150,11 +150,16 @@ bool LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
 }
 
 bool LabelDescriptionDialog::showSaveDialogCCY(Ks::Document* document, const Ks::IString& message, bool asLatest) {
-    LabelDescriptionDialog dialog(saveTitle(document, asLatest), document->description(),
-                                  Ks::Document::defaultDescription(), message);
-    if (dialog.doModal() == Rejected)
+    Ks::IString description, milestone;
+    bool isMilestone = false, isDefaultName = false;
+    std::map<Ks::IString, bool> marked;
+    if (!getDescriptionAndMilestoneForLabel(document, description, milestone, isMilestone, isDefaultName, marked,
+                                            Ks::Document::defaultDescription(), message, asLatest))
         return false;
-    document->description(dialog.description());
+    for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document, asLatest)) {
+        saved->description(description);
+        saved->milestone(marked[saved->lineageId()] ? milestone : L"");
+    }
     return true;
 }
 

@@ -32,7 +32,7 @@ public:
                                                    std::map<Ks::IString, bool>& milestoneDocuments,
                                                    const Ks::IString& defaultDescription,
                                                    const Ks::IString& message, bool asLatest);
-    /// Without milestones. What was typed becomes the document's description.
+    /// The same. The answers become description and milestone of the designs that are saved.
     static bool showSaveDialogCCY(Ks::Document* document, const Ks::IString& message, bool asLatest);
 
 private:
