@@ -98,9 +98,11 @@ private:
 template <class Records, class Write>
 void list(const JSONRef& place, const Records& records, Write&& write) {
     place.makeEmptyArray();
-    std::size_t index = 0;
-    for (const auto& record : records)
-        write(place[index++], record);
+    for (const auto& record : records) {
+        JSONNode row;
+        write(row, record);
+        place.push_back(row);
+    }
 }
 
 /// The id that a request names, under one of the names that pages use.

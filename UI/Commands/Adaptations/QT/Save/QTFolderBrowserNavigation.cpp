@@ -122,7 +122,7 @@ void QTFolderBrowser::setupFolderTable() {
 
     m_breadcrumbBar = new QTPathControl(this);
     m_breadcrumbBar->setObjectName("breadcrumbBar");
-    m_breadcrumbBar->setAppearance(Utility::queryComponentColor(0, 0, backgroundRole, 0, Qt::white),
+    m_breadcrumbBar->setAppearance(Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
                                    Utility::queryColor(35, 2, textRole, 0, "#666666"),
                                    Utility::queryColor(35, 2, borderRole, 0, "#D2D2D2"), 0, 33, -1);
     connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
