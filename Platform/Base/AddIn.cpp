@@ -1,0 +1,76 @@
+#include "Platform/Base/AddIn.h"
+
+#include "Platform/Base/Log.h"
+
+#include <dlfcn.h>
+
+namespace Ks {
+
+namespace fs = std::filesystem;
+
+AddInMgr* AddInMgr::get() {
+    static auto* instance = new AddInMgr;
+    return instance;
+}
+
+bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
+    const ClockPerfLog clock("Loading " + library.filename().string());
+    std::string name = library.stem().string();
+    if (name.starts_with("lib"))
+        name.erase(0, 3);
+    if (addInLoaded(name))
+        return true;
+
+    // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's
+    // work.
+    void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+    auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
+    IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
+    if (!addIn) {
+        const char* const reason = ::dlerror();
+        status.addError(L"The module " + library.filename().wstring() + L" can't be loaded: " +
+                        ToIString(reason ? reason : "it is no add-in."));
+        if (handle)
+            ::dlclose(handle);
+        return false;
+    }
+    modules_.push_back({name, handle, addIn});
+    addIn->onPostLoad();
+    return true;
+}
+
+Status AddInMgr::loadAddIns(const fs::path& folder) {
+    std::vector<fs::path> libraries;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(folder, error)) {
+        if (entry.path().extension() == ".so")
+            libraries.push_back(entry.path());
+    }
+    Status status;
+    if (libraries.empty())
+        status.addError(L"There are no modules in " + folder.wstring() + L".");
+    std::sort(libraries.begin(), libraries.end());
+    for (const fs::path& library : libraries)
+        loadAddIn(library, status);
+    return status;
+}
+
+void AddInMgr::unloadAddIns() {
+    for (const bool final : {false, true}) {
+        for (auto module = modules_.rbegin(); module != modules_.rend(); ++module)
+            module->addIn->onUnload(final);
+    }
+    while (!modules_.empty()) {
+        void* const library = modules_.back().library;
+        modules_.pop_back();
+        ::dlclose(library);
+    }
+}
+
+IAddIn* AddInMgr::addIn(std::string_view name) const {
+    const auto found =
+        std::find_if(modules_.begin(), modules_.end(), [&](const Module& m) { return m.name == name; });
+    return found != modules_.end() ? found->addIn : nullptr;
+}
+
+}  // namespace Ks

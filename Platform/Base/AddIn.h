@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Platform/Base/Object.h"
+#include "Platform/Base/Status.h"
+
+#include <filesystem>
+#include <memory>
+
+namespace Ks {
+
+/// What a module hands to the application that loads it.
+class IAddIn : public Object {
+    KS_INTERFACE("Ks::IAddIn", IAddIn)
+public:
+    virtual std::string toString() const { return getInterfaceId()->name(); }
+    /// Once, after the module was loaded: everything that needs the rest of the application.
+    virtual void onPostLoad() = 0;
+    /// Twice before the module is unloaded. With `final` false the other modules are still at work.
+    virtual void onUnload(bool final) = 0;
+};
+
+/// A module with a user interface.
+class IUIAddIn : public IAddIn {
+    KS_INTERFACE("Ks::IUIAddIn", IUIAddIn, IAddIn)
+};
+
+/// Loads modules: shared libraries that export `extern "C" Ks::IAddIn* GetIAddIn()`.
+class AddInMgr {
+public:
+    static AddInMgr* get();
+
+    /// The name of a module is its file name without "lib" and extension.
+    bool loadAddIn(const std::filesystem::path& library, Status& status, bool = true);
+    /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are
+    /// loaded.
+    Status loadAddIns(const std::filesystem::path& folder);
+    /// Says good-bye to all modules and unloads them, the last one first.
+    void unloadAddIns();
+
+    bool addInLoaded(std::string_view name) const { return addIn(name) != nullptr; }
+    IAddIn* addIn(std::string_view name) const;
+
+    bool isInternalBuild() const { return internalBuild_; }
+    void isInternalBuild(bool value) { internalBuild_ = value; }
+
+private:
+    struct Module {
+        std::string name;
+        void* library;
+        IAddIn* addIn;
+    };
+    std::vector<Module> modules_;
+    bool internalBuild_ = false;
+};
+
+}  // namespace Ks

@@ -1,0 +1,183 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Singleton.h"
+#include "Platform/Data/Cloud/Objects.h"
+
+namespace Ks::CloudBrowser {
+
+/// Hubs, projects, folders and files of the signed-in user. See Objects.h for how requests answer.
+/// `get` always answers an object; without a sign-in there is no current hub.
+class Browser : public MockableSingleton<Browser> {
+public:
+    /// What an upload-progress event says about its item.
+    static constexpr const char* kCreated = "kCreated";
+    static constexpr const char* kFailed = "kFailed";
+    static constexpr const char* kComplete = "kComplete";
+    static constexpr const char* kThumbnail = "kThumbnail";
+    static constexpr const char* kIsConfigured = "kIsConfigured";
+
+    Browser();
+    virtual ~Browser();
+
+    // The session. `switchHub` also follows a sign-in or sign-out.
+    virtual bool isOnline() const;
+    virtual bool sessionStartupInProgress(bool = false) const { return startingUp_; }
+    void sessionStartupInProgress(bool starting, bool) { startingUp_ = starting; }
+    virtual void forceLoadCache(const IString& path = {});
+    virtual void joinThread();
+
+    // Hubs.
+    virtual std::shared_ptr<Tenant> currentTenant() const;
+    virtual HString currentHubId() const;
+    virtual HString currentRegionId() const;
+    virtual Status switchHub(const std::shared_ptr<Tenant>& hub, const HString& reason = {});
+    virtual Status getTenants(Collection<Tenant>& hubs, bool = true);
+    Collection<Tenant> getTenants(bool = true);
+    using TenantsCompletion = std::function<void(const Status&, const Collection<Tenant>&)>;
+    virtual Collection<Tenant> getTenantsAsync(const TenantsCompletion& completion = {});
+    virtual std::shared_ptr<Tenant> getTenantByHubId(std::string_view id);
+    virtual std::shared_ptr<Tenant> getTenantByHubUrl(std::string_view url);
+    virtual std::shared_ptr<Tenant> getPersonalHub();
+    virtual std::shared_ptr<Tenant> getFallbackTenant();
+    std::shared_ptr<Tenant> getFirstCompatibleTenant() { return getFallbackTenant(); }
+    bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
+    /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
+    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr, bool = true, bool = false);
+    /// The hub document as it was last fetched.
+    virtual HString hubsDataJson() const;
+    virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
+    HString startDateEstimate() const;
+    void startDateEstimate(const HString& milliseconds);
+
+    // People.
+    virtual Status getCurrentUser(std::shared_ptr<User>& user);
+    virtual std::shared_ptr<User> getCurrentUserAsync(const Completion<User>& completion = {});
+    virtual Status getUser(std::shared_ptr<User>& user, const HString& hubId, const HString& userId);
+    virtual std::shared_ptr<User> getUserAsync(const Completion<User>& completion, const HString& hubId,
+                                               const HString& userId);
+
+    // Projects.
+    virtual Status areProjectsAvailable();
+    virtual Status getGroupById(std::string_view id, std::shared_ptr<Group>& group);
+    virtual std::shared_ptr<Group> getGroupByIdAsync(const HString& id, const Completion<Group>& completion = {});
+    Status getGroupByWipId(std::string_view id, std::shared_ptr<Group>& group) { return getGroupById(id, group); }
+    Collection<Group> getGroupsFromTenant(const std::shared_ptr<Tenant>& hub);
+    virtual std::shared_ptr<Group> getDemoProject();
+    virtual HString getLastUsedProjectId(bool = false);
+    virtual void setLastUsedProjectId(const HString& id);
+    /// Forgets the object held for a project that has moved on. The project itself stays.
+    virtual void deleteGroupById(std::string_view id);
+
+    // Folders and files. The lookups without "cached" may fetch.
+    virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder, bool = false);
+    virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
+    /// By lineage or version URN.
+    virtual std::shared_ptr<File> getCachedFileById(std::string_view id);
+    virtual std::shared_ptr<File> getFileById(std::string_view id, bool refresh = false);
+    virtual std::shared_ptr<File> getFileByIdAsync(const HString& id, const Completion<File>& completion);
+    virtual bool setFileStatus(std::string_view id, int status);
+    virtual void addRecentItemToTop(const HString& id);
+
+    /// The ids of the folder that the data panel shows, root first. False when it shows none, or one of a project
+    /// that the filter refuses.
+    using GroupFilter = std::function<bool(const std::shared_ptr<Group>&)>;
+    virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
+    virtual void setCurrentFolderPath(const std::vector<HString>& ids);
+
+    // Work that takes longer.
+    /// Copies or moves items: [{"id", "isFolder", "includes"}] to a folder's merged project JSON.
+    virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
+    /// Status, "IN_PROGRESS", "FINISHED" or "FAILED", progress from 0 to 100, and the id of what came out.
+    using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
+    virtual void getJobStatus(const HString& jobId, bool, const JobCompletion& completion);
+
+    /// A picture as a data address; empty without one.
+    virtual HString getCachedThumbnail(std::string_view id);
+    using ThumbnailCompletion = std::function<void(const Status&, const HString&)>;
+    virtual HString getThumbnailAsync(const HString& id, const ThumbnailCompletion& completion);
+
+    /// Base64; with `forAddresses` in the form that needs no escaping.
+    static HString toBase64(std::string_view text, bool forAddresses);
+
+    // What this service can do.
+    virtual bool supportCrossProjectReference() const { return true; }
+    virtual bool enableCrossProjectReference_Move_Copy() const { return true; }
+    virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }
+    virtual bool enablePunchOutRequestAccess() const { return false; }
+    virtual bool supportsTeamHubOnboarding() const { return false; }
+    virtual bool supportManyform() const { return false; }
+
+    /// Asks the service for something and calls `done` later, on the user-interface thread: with an error when the
+    /// service does not answer, else with what `work` returns on the browser's own thread.
+    void later(const HString& operation, std::function<Status()> work, std::function<void(const Status&)> done);
+
+private:
+    struct Data;
+    std::unique_ptr<Data> data_;
+    std::atomic<bool> startingUp_{false};
+};
+
+class BrowserNotificationEvent : public Event {
+public:
+    explicit BrowserNotificationEvent(IString json = {}, HString regionId = {})
+        : Event(after), jsonArgs_(std::move(json)), regionId_(std::move(regionId)) {}
+
+    const IString& jsonArgs() const { return jsonArgs_; }
+    const HString& regionId() const { return regionId_; }
+    bool regionIdIsCurrent() const { return regionId_.empty() || regionId_ == Browser::get()->currentRegionId(); }
+
+private:
+    IString jsonArgs_;
+    HString regionId_;
+};
+
+class BrowserFileEvent : public Event {
+public:
+    explicit BrowserFileEvent(HString lineageUrn) : Event(after), lineageUrn_(std::move(lineageUrn)) {}
+    const HString& lineageUrn() const { return lineageUrn_; }
+
+private:
+    HString lineageUrn_;
+};
+
+class BrowserEventSite : public EventSite {
+public:
+    virtual void onActiveDocumentsActivation(BrowserNotificationEvent&) {}
+    virtual void onActiveDocumentsDeactivation(BrowserNotificationEvent&) {}
+    virtual void onActiveDocumentsInactive(BrowserNotificationEvent&) {}
+    virtual void onActiveDocumentsRefreshed(BrowserNotificationEvent&) {}
+    virtual void onFileAllowedActionsUpdated(BrowserFileEvent&) {}
+    virtual void onNeedBrowserRefresh(BrowserNotificationEvent&) {}
+    virtual void onUsersUpdated(BrowserNotificationEvent&) {}
+    virtual void onInvitationsUpdated(BrowserNotificationEvent&) {}
+    virtual void onHubCreateFinished(BrowserNotificationEvent&) {}
+};
+
+class BrowserEventSource : public EventSource<BrowserEventSite> {
+public:
+    static BrowserEventSource* get();
+    using Notification = BrowserNotificationEvent;
+    void fireActiveDocumentsActivation(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsActivation, e); }
+    void fireActiveDocumentsDeactivation(Notification& e) {
+        fire(&BrowserEventSite::onActiveDocumentsDeactivation, e);
+    }
+    void fireActiveDocumentsInactive(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsInactive, e); }
+    void fireActiveDocumentsRefreshed(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsRefreshed, e); }
+    void fireFileAllowedActionsUpdated(BrowserFileEvent& e) {
+        fire(&BrowserEventSite::onFileAllowedActionsUpdated, e);
+    }
+    void fireNeedBrowserRefresh(Notification& e) { fire(&BrowserEventSite::onNeedBrowserRefresh, e); }
+    void fireUsersUpdated(Notification& e) { fire(&BrowserEventSite::onUsersUpdated, e); }
+    void fireInvitationsUpdated(Notification& e) { fire(&BrowserEventSite::onInvitationsUpdated, e); }
+    void fireHubCreateFinished(Notification& e) { fire(&BrowserEventSite::onHubCreateFinished, e); }
+};
+
+/// Characters that names cannot hold.
+class SystemForbiddenChars {
+public:
+    /// True when there is one.
+    static bool check(std::wstring_view text);
+};
+
+}  // namespace Ks::CloudBrowser

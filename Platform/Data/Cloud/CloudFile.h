@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+
+#include <filesystem>
+
+namespace Ks {
+
+/// One entry of the upload queue, for lists that people see.
+struct UploadQueuedFileInfo {
+    IString fileName;
+    std::filesystem::path filePath;
+    /// The cached file that was saved.
+    std::filesystem::path oriDocFilePath;
+    /// When it was queued: "yyyyMMddThhmmss".
+    IString queuedTime;
+    HString lineageUrn;
+};
+
+namespace CloudService {
+
+/// What the local cache knows of a design from a project, or of one that is on its way there.
+struct CloudFile {
+    /// The item's id in its project: its lineage. Empty while the first version has not arrived there.
+    HString id;
+    HString lineageUrn;
+    /// Empty while the first version has not arrived.
+    HString versionUrn;
+    int versionNumber = 0;
+    /// With and without the version: "Bracket", "Bracket v3".
+    IString name;
+    IString displayName() const;
+    /// With its extension.
+    IString fileName() const;
+    /// Without the dot.
+    HString extension;
+    HString documentType;
+    HString assetType;
+    HString projectId;
+    HString parentFolderUrn;
+    HString hubId;
+    HString hubUrl;
+    HString regionId;
+    HString description;
+    bool isTeamHub = true;
+    bool isConfiguredDesign = false;
+    bool isConfigurationFactory = false;
+    /// Of what the design was a member when it was cached, as text; empty for most.
+    HString manyformKey;
+    std::filesystem::path localPath;
+    /// What the open command was given for it.
+    JSONNode openArguments;
+
+    /// The version as text; empty while there is none.
+    IString versionText() const { return versionNumber > 0 ? std::to_wstring(versionNumber) : IString(); }
+    /// Whether a version waits for its upload or is on its way.
+    bool isUploading() const;
+    /// Whether it is a usable design of a project.
+    bool isReady() const { return !versionUrn.empty(); }
+};
+
+/// A saved file that waits for its upload.
+struct QueueItem {
+    enum class Target { newItem = 0, newVersion = 1 };
+
+    HString id;
+    HString lineageUrn;
+    IString name;
+    /// The cached file, and the copy of it that is uploaded.
+    std::filesystem::path localPath;
+    std::filesystem::path uploadPath;
+    HString projectId;
+    HString parentFolderUrn;
+    Target target = Target::newVersion;
+    bool isImportWithPIMData = false;
+    int attempts = 0;
+    JSONNode arguments;
+
+    bool hasTarget(int value) const { return int(target) == value; }
+};
+
+}  // namespace CloudService
+}  // namespace Ks

@@ -1,0 +1,143 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/CloudFile.h"
+
+#include <functional>
+#include <memory>
+
+namespace Ks {
+
+class NWReqInfo;
+class UploadJob;
+
+namespace CloudService {
+
+/// A referenced design can't be had.
+class MissingReferencesException : public std::runtime_error {
+public:
+    using std::runtime_error::runtime_error;
+};
+
+/// The service asks to come back later.
+class RateLimitedException : public std::runtime_error {
+public:
+    using std::runtime_error::runtime_error;
+};
+
+/// The designs on this computer: cached copies of what lies in the projects, new ones, and the queue of saved
+/// files that wait for their upload. A cached file is `<cache folder>/<item folder>/<file>`. All calls work
+/// on any thread.
+class CloudFileStore {
+public:
+    enum eDownloadContentStatus {
+        contentReady = 0,
+        latestNotYetAvailable = 1,
+        noContent = 2,
+        missingReferences = 3,
+        rateLimited = 4,
+        badVersion = 5,
+        cloudError = 7
+    };
+    using RequestInfo = std::shared_ptr<NWReqInfo>;
+    using Path = std::filesystem::path;
+
+    /// Null when there is no cloud at all.
+    static CloudFileStore* get();
+
+    // The session. Both queries are cheap; commands ask them all the time.
+    /// While true, no cloud command can be used.
+    bool isBlocking() const;
+    bool isSignedIn() const;
+    bool isOffline() const;
+    /// Takes up the signed-in user's cache and queue; waiting uploads go on.
+    bool authenticate();
+    /// Lays the user's cache and queue aside. Nothing queued is lost.
+    bool logOut();
+
+    // The cache.
+    Path cacheDirectory() const;
+    /// Whether the file belongs to the cache.
+    bool isCloudFile(const Path& file) const;
+    std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
+    /// By lineage or version; the newest cached version of a lineage.
+    std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
+    std::unique_ptr<CloudFile> fileByVersion(std::string_view lineageUrn, int versionNumber) const;
+    /// Remembers changes of a record: name, description, arguments.
+    Status update(const CloudFile& file);
+    std::vector<CloudFile> files() const;
+    /// Removes cached copies. What waits for its upload stays.
+    Status removeFromCache(std::string_view lineageUrn);
+    Status clearCache();
+    /// The picture of a design, as a PNG file; empty when there is none.
+    Path thumbnail(std::string_view urn) const;
+
+    // New designs and saved ones.
+    /// Reserves an item in a folder and answers where its first version has to be written. Nobody else sees
+    /// the item before that version arrives. Empty with an error in `status` when that can't be done.
+    Path createItem(std::string_view documentType, const IString& name, std::string_view folderUrn,
+                    std::string_view projectId, const JSONNode& arguments, RequestInfo info, Status& status);
+    /// Puts the file's content as it is now into the upload queue. What is reported as queued survives
+    /// anything.
+    Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {});
+    /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
+    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
+    /// and returns when the file is queued.
+    bool importDocument(const Path& file, std::shared_ptr<JSONNode> request,
+                        std::function<bool(const std::string&)> prepare, Status& status,
+                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {},
+                        bool suppressUI = false);
+
+    // The upload queue.
+    bool isUploading() const;
+    /// By the file's path, or by its lineage.
+    bool isDocumentUploading(const Path& fileOrLineage) const;
+    bool isLineageUploading(std::string_view lineageUrn) const;
+    std::map<HString, UploadQueuedFileInfo> getQueuedFileList(bool = false, bool = true) const;
+    /// Ids and local files.
+    std::vector<std::pair<HString, Path>> getAllQueuedFileList() const;
+    std::vector<QueueItem> getAllQueuedFiles() const;
+    bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
+    int numQueuedFiles(bool = false) const;
+    std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
+    /// Takes waiting files out of the queue, with `all` also those on their way, and answers them.
+    std::vector<QueueItem> cancelUploads(bool all);
+    bool cancelUpload(std::string_view id);
+    /// Stops after what runs now; the rest goes on at the next sign-in, or with startUploadThreads.
+    void stopUploadThreads();
+    void startUploadThreads();
+    /// Downloads and look-ups end; uploads go on.
+    void stopNonUploadingThreads();
+
+    // Downloads. They keep the window alive, can be interrupted, and throw the exceptions above.
+    Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    /// Keeps a design and its references on this computer for work without a connection.
+    Status makeAvailableOffline(std::string_view lineageUrn);
+
+    /// Tells the user. Notices and pages listen.
+    static void fireErrorMessage(const IString& message, bool = false,
+                                 const IString& title = defaultErrorTitle());
+    static const IString& defaultErrorTitle();
+    static const IString& notificationErrorClientID();
+    static const IString& notificationWarningClientID();
+
+    /// Tells the store that files are being opened, so that their cached copies stay.
+    class FilesOpening {
+    public:
+        FilesOpening();
+        ~FilesOpening();
+        FilesOpening(const FilesOpening&) = delete;
+        FilesOpening& operator=(const FilesOpening&) = delete;
+    };
+
+private:
+    CloudFileStore();
+    ~CloudFileStore() = delete;
+    struct Data;
+    Data* const data_;
+};
+
+}  // namespace CloudService
+}  // namespace Ks

@@ -1,0 +1,252 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+/// Hubs, projects, folders and files as the program sees them: held in memory, one object for each thing, kept up to
+/// date while others change it. Usable from any thread.
+///
+/// A request answers at once with what is held. Given a completion it also asks the service, and calls the completion
+/// later on the user-interface thread, never inside the request. Completions may be empty.
+namespace Ks::CloudBrowser {
+
+class Tenant;
+class Group;
+class Folder;
+class File;
+class User;
+
+/// A list that never changes: copies are cheap, and iterating needs no lock.
+template <class T>
+class Collection {
+public:
+    using Pointer = std::shared_ptr<T>;
+
+    Collection() : entries_(std::make_shared<const std::vector<Pointer>>()) {}
+    Collection(std::vector<Pointer> entries)
+        : entries_(std::make_shared<const std::vector<Pointer>>(std::move(entries))) {}
+
+    std::size_t count() const { return entries_->size(); }
+    bool empty() const { return entries_->empty(); }
+    /// The entry at an index; null past the end.
+    Pointer operator[](std::size_t index) const { return index < count() ? (*entries_)[index] : nullptr; }
+    Pointer find(std::string_view id) const {
+        for (const Pointer& entry : *entries_)
+            if (entry->id() == id)
+                return entry;
+        return nullptr;
+    }
+    auto begin() const { return entries_->begin(); }
+    auto end() const { return entries_->end(); }
+
+private:
+    std::shared_ptr<const std::vector<Pointer>> entries_;
+};
+
+template <class T>
+using Completion = std::function<void(const Status&, std::shared_ptr<T>)>;
+using GroupsCompletion = std::function<void(const Status&, const Collection<Group>&)>;
+/// Status, files, folders, and whether the list is complete.
+using ContentCompletion =
+    std::function<void(const Status&, const Collection<File>&, const Collection<Folder>&, bool)>;
+
+/// What can be allowed at a place.
+namespace Actions {
+inline const HString READ_ACTION = "READ";
+inline const HString VIEW_ACTION = "VIEW";
+inline const HString WRITE_ACTION = "WRITE";
+inline const HString SHARE_ACTION = "SHARE";
+inline const HString PROJECT_ADMIN_ACTION = "PROJECT_ADMIN";
+}  // namespace Actions
+
+/// Whether a role allows an action.
+bool allows(Store::Role role, std::string_view action);
+
+/// The record behind an object. The browser replaces it when the service reports a change.
+template <class Record>
+class Held {
+public:
+    explicit Held(Record record) { renew(std::move(record)); }
+    Held(const Held&) = delete;
+    Held& operator=(const Held&) = delete;
+
+    std::shared_ptr<const Record> record() const { return record_.load(); }
+    HString id() const { return record()->id; }
+    void renew(Record record) { record_.store(std::make_shared<const Record>(std::move(record))); }
+
+private:
+    std::atomic<std::shared_ptr<const Record>> record_;
+};
+
+class User : public Held<Store::User> {
+public:
+    using Held::Held;
+
+    IString displayName() const { return ToIString(record()->name()); }
+    HString firstName() const { return record()->firstName; }
+    HString lastName() const { return record()->lastName; }
+    HString email() const { return record()->email; }
+    /// Up to two letters that stand for a person without a picture.
+    static IString calc_initials(const IString& name);
+};
+
+/// A hub, also called team.
+class Tenant : public Held<Store::Hub>, public std::enable_shared_from_this<Tenant> {
+public:
+    enum Type { personal = 1, team = 2 };
+    using Held::Held;
+
+    HString name() const { return record()->name; }
+    HString hubId() const { return id(); }
+    HString tenantId() const { return id(); }
+    HString hubUrl() const { return record()->url(); }
+    HString region() const { return record()->region; }
+    HString status() const { return record()->status; }
+    HString product() const { return record()->product; }
+    HString edition() const { return record()->edition; }
+    HString ownerId() const { return record()->ownerId; }
+    HString urn() const { return "urn:varn.local:hub:" + id(); }
+    int type() const { return record()->isPersonal() ? personal : team; }
+    bool isReadOnly() const { return record()->status == "READ_ONLY"; }
+    bool isMigrated() const { return record()->migrated; }
+    /// The signed-in user's part in it: "ADMIN", "EDITOR", "VIEWER", "READER" or empty.
+    HString role() const;
+    bool isAdmin() const;
+    /// Whether the user may create projects here.
+    bool canCreateProjects() const;
+
+    /// Projects that take part in lists, archived ones left out.
+    Collection<Group> groups(const GroupsCompletion& completion = {});
+    /// Asks for permissions and projects again.
+    Status update(bool force = false);
+    /// Answers true when the request is under way.
+    bool createGroup(const HString& name, const Completion<Group>& completion);
+};
+
+/// A project.
+class Group : public Held<Store::Project>, public std::enable_shared_from_this<Group> {
+public:
+    using Held::Held;
+
+    HString name() const { return record()->name; }
+    HString urn() const { return "urn:varn.local:project:" + id(); }
+    HString ownerId() const { return record()->ownerId; }
+    HString hubId() const { return record()->hubId; }
+    HString type() const { return record()->kind; }
+    bool isSample() const { return record()->isSample(); }
+    bool isDemo() const { return record()->isSample(); }
+    bool isArchived() const { return record()->archived; }
+    bool isLegacy() const { return record()->kind == "legacy"; }
+    /// Libraries and archived projects are not offered as a place to save.
+    bool isExcluded() const { return record()->archived || record()->kind == "library"; }
+
+    std::shared_ptr<Tenant> tenant() const;
+    std::shared_ptr<Folder> rootFolder() const;
+    HString role() const;
+    bool hasAccess() const { return permission(Actions::READ_ACTION); }
+    bool permission(std::string_view action) const;
+    std::vector<Store::Member> members() const;
+
+    /// Asks again, then tells.
+    void update(const Completion<Group>& completion);
+    /// Ends the user's membership.
+    void leave(const std::function<void(const Status&)>& completion);
+    /// Moves the project into another hub: a job that `Browser::getJobStatus` follows.
+    void move(const std::shared_ptr<Tenant>& hub, bool,
+              const std::function<void(const Status&, const HString& jobId)>& completion);
+};
+
+class Folder : public Held<Store::Folder>, public std::enable_shared_from_this<Folder> {
+public:
+    using Held::Held;
+
+    HString urn() const { return id(); }
+    /// A project's root folder has the project's name.
+    HString name() const;
+    HString displayName() const { return name(); }
+    Store::Time lastModified() const { return record()->modified; }
+    bool isRoot() const { return record()->parentId.empty(); }
+    std::shared_ptr<Folder> parent(Status* status = nullptr) const;
+    std::shared_ptr<Group> group() const;
+    HString projectId() const { return record()->projectId; }
+    /// Where its content is; empty when the folder is no longer a valid place.
+    HString contentLink() const;
+    bool permission(std::string_view action) const;
+
+    Collection<File> files();
+    Collection<Folder> folders();
+    /// Starts fetching the content. What is held already is in `files` and `folders`.
+    void content(const ContentCompletion& completion);
+    bool createFolder(const HString& name, const Completion<Folder>& completion);
+    /// {"id", "name", "loquoServer", "rootFolder": {"fd", "parentVd", "name", "contentLink"}}
+    JSONNode mergedProjectJson(Status* status = nullptr) const;
+
+private:
+    friend class Browser;
+    std::atomic<std::shared_ptr<const std::pair<Collection<File>, Collection<Folder>>>> content_;
+};
+
+class FileVersion : public Held<Store::Version> {
+public:
+    using Held::Held;
+
+    HString urn() const { return id(); }
+    HString name() const { return record()->name; }
+    int number() const { return record()->number; }
+    Store::Time creationTime() const { return record()->created; }
+    HString createdBy() const { return record()->createdBy; }
+    HString description() const { return record()->description; }
+    HString milestone() const { return record()->milestone; }
+};
+
+class File : public Held<Store::Item>, public std::enable_shared_from_this<File> {
+public:
+    enum FileStatus {
+        complete = 1,
+        temporary = 2,
+        saving = 3,
+        deleting = 4,
+        opening = 5,
+        caching = 6,
+        savedOffline = 7
+    };
+    using Held::Held;
+
+    HString name() const { return record()->name; }
+    HString lineageUrn() const { return id(); }
+    HString tipVersionUrn() const { return record()->tipVersionId(); }
+    int tipVersion() const { return record()->tipVersion; }
+    HString extension() const { return record()->extension; }
+    HString mimeType() const { return record()->mimeType; }
+    HString subType() const { return record()->subType; }
+    std::int64_t size() const { return record()->size; }
+    Store::Time lastModified() const { return record()->modified; }
+    HString lastModifiedBy() const { return record()->modifiedBy; }
+    HString projectId() const { return record()->projectId; }
+    HString parentFolderUrn() const { return record()->folderId; }
+    std::shared_ptr<Folder> parent() const;
+    std::shared_ptr<Group> group() const;
+    bool isSample() const;
+    bool isReadOnly() const { return !permission(Actions::WRITE_ACTION); }
+    bool permission(std::string_view action) const;
+    /// The address of its page on the hub.
+    HString webUrl() const;
+
+    int status() const { return status_; }
+    /// Newest first.
+    Collection<FileVersion> versions(Status* status = nullptr) const;
+    std::shared_ptr<FileVersion> latestVersion() const;
+    std::vector<Store::Reference> relationships(const HString& versionUrn = {}) const;
+    std::vector<Store::Reference> usedBy() const;
+
+private:
+    friend class Browser;
+    std::atomic<int> status_{complete};
+};
+
+}  // namespace Ks::CloudBrowser

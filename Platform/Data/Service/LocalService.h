@@ -1,0 +1,207 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
+
+#include <memory>
+#include <optional>
+
+namespace Ks {
+
+/// The embedded service: hubs, projects and designs, kept on this machine and there again after every crash.
+///
+/// Each call is synchronous, may come from any thread and never needs the user-interface thread. Calls act for the
+/// signed-in user, or for the one of a `LocalServiceActor`. When a call fails, nothing has changed. Errors carry
+/// codes that callers may compare: "NotFound", "NoPermission", "NameTaken", "InvalidName", "DiskFull", "ReadOnly",
+/// "AlreadyRunning", and "CB_RTO" when the service does not answer.
+class LocalService {
+public:
+    /// The service. It opens its data in the user's data folder with the first call, if nobody has opened it.
+    static LocalService* get();
+
+    /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a predecessor
+    /// that is about to end, then answers "AlreadyRunning".
+    Status open(const std::filesystem::path& folder = {}, int wait = 0);
+    /// Ends all work and releases the folder.
+    void close();
+    bool isOpen() const;
+
+    // Who is there.
+    void signIn(const HString& userId);
+    void signOut() { signIn({}); }
+    /// The user for whom calls of this thread act.
+    HString currentUserId() const;
+    /// The person at this machine, whose account exists from the first start.
+    HString localUserId() const;
+    std::optional<Store::User> user(const HString& id) const;
+    std::optional<Store::User> userByEmail(const HString& email) const;
+    std::vector<Store::User> users() const;
+    Status saveUser(const Store::User& user);
+
+    // Hubs and members. A place is a hub or a project.
+    std::vector<Store::Hub> hubs() const;
+    std::optional<Store::Hub> hub(const HString& id) const;
+    Status createHub(const HString& name, const HString& edition, Store::Hub& created);
+    Status saveHub(const Store::Hub& hub);
+    std::vector<Store::Member> members(const HString& placeId) const;
+    Status setMember(const HString& placeId, const Store::Member& member);
+    Status removeMember(const HString& placeId, const HString& userId);
+
+    // Projects.
+    std::vector<Store::Project> projects(const HString& hubId) const;
+    std::optional<Store::Project> project(const HString& id) const;
+    Status createProject(const HString& hubId, const HString& name, Store::Project& created,
+                         const HString& kind = "controlled");
+    Status renameProject(const HString& id, const HString& name);
+    Status archiveProject(const HString& id, bool archived = true);
+    Status moveProject(const HString& id, const HString& hubId);
+
+    // Folders. Their permissions hold for everything below, unless a deeper folder has its own.
+    std::optional<Store::Folder> folder(const HString& id) const;
+    std::vector<Store::Folder> folders(const HString& parentId) const;
+    Status createFolder(const HString& parentId, const HString& name, Store::Folder& created);
+    Status renameFolder(const HString& id, const HString& name);
+    Status moveFolder(const HString& id, const HString& parentId);
+    /// Into the trash and back, with everything inside.
+    Status trashFolder(const HString& id, bool trashed = true);
+    /// What the user may do in a folder or project.
+    Store::Role role(const HString& placeId) const;
+    Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
+
+    // Items.
+    std::optional<Store::Item> item(const HString& id) const;
+    std::vector<Store::Item> items(const HString& folderId) const;
+    /// The item with exactly this name and extension.
+    std::optional<Store::Item> itemByName(const HString& folderId, const HString& name,
+                                          const HString& extension) const;
+    std::vector<Store::Item> search(const HString& hubId, const HString& text, int limit = 100) const;
+    Status renameItem(const HString& id, const HString& name);
+    Status moveItem(const HString& id, const HString& folderId);
+    /// Copies the newest version. An empty name keeps the item's.
+    Status copyItem(const HString& id, const HString& folderId, const HString& name, Store::Item& created);
+    Status trashItem(const HString& id, bool trashed = true);
+    std::vector<Store::Item> trashedItems(const HString& projectId) const;
+
+    // Versions.
+    Status addVersion(const Store::NewVersion& version, Store::Version& created);
+    std::optional<Store::Version> version(const HString& versionId) const;
+    /// Newest first.
+    std::vector<Store::Version> versions(const HString& itemId) const;
+    /// The file of a version, to be read or linked, never to be changed. Empty when there is none.
+    std::filesystem::path content(const HString& versionId) const;
+    /// Puts a version's file at `target`, sharing the bytes where the file system allows it.
+    Status fetch(const HString& versionId, const std::filesystem::path& target) const;
+    std::filesystem::path thumbnail(const HString& versionId) const;
+    Status setThumbnail(const HString& versionId, const std::filesystem::path& picture);
+    Status describeVersion(const HString& versionId, const HString& description);
+    /// An empty name makes the milestone an ordinary version again.
+    Status setMilestone(const HString& versionId, const HString& name, const HString& description);
+    /// What a version refers to, and which newest versions refer to an item.
+    std::vector<Store::Reference> references(const HString& versionId) const;
+    std::vector<Store::Reference> usedBy(const HString& itemId) const;
+
+    // What belongs to the user.
+    std::vector<Store::Item> recents(int limit = 1000) const;
+    Status addRecent(const HString& itemId);
+    Status removeRecent(const HString& itemId);
+
+    // Working together.
+    std::vector<Store::Comment> comments(const HString& itemId) const;
+    /// Adds a comment, or changes the one with this id.
+    Status saveComment(Store::Comment& comment);
+    Status removeComment(const HString& id);
+    std::optional<Store::PublicLink> publicLink(const HString& versionId) const;
+    /// An empty password leaves a protected link's password as it is.
+    Status savePublicLink(Store::PublicLink& link, const HString& password = {});
+    Status removePublicLink(const HString& versionId);
+    std::optional<Store::Reservation> reservation(const HString& itemId) const;
+    Status reserve(const HString& itemId, const HString& note);
+    Status release(const HString& itemId);
+    std::vector<Store::Invitation> invitations() const;
+    Status invite(Store::Invitation& invitation);
+    Status answerInvitation(const HString& id, bool accept);
+
+    std::vector<Store::Job> jobs() const;
+    std::optional<Store::Job> job(const HString& id) const;
+    Status saveJob(Store::Job& job);
+    Status removeJob(const HString& id);
+
+    /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
+    HString tree() const;
+
+    /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a request
+    /// over the network calls it first, off the user-interface thread.
+    Status answer(std::string_view operation) const;
+
+private:
+    LocalService();
+    ~LocalService();
+    struct Data;
+    std::unique_ptr<Data> data_;
+};
+
+/// While it lives, this thread's calls of the service act for another user.
+class LocalServiceActor {
+public:
+    explicit LocalServiceActor(const HString& userId);
+    ~LocalServiceActor();
+    LocalServiceActor(const LocalServiceActor&) = delete;
+    LocalServiceActor& operator=(const LocalServiceActor&) = delete;
+
+private:
+    HString former_;
+};
+
+/// Something in the service changed, whoever did it.
+class LocalServiceEvent : public Event {
+public:
+    enum Kind {
+        user,
+        hub,
+        member,
+        project,
+        folder,
+        item,
+        version,
+        recent,
+        comment,
+        publicLink,
+        reservation,
+        invitation,
+        job
+    };
+    enum Action { added, changed, removed };
+
+    LocalServiceEvent(Kind kind, Action action, HString id, HString placeId, HString userId, bool onAnyThread = false)
+        : Event(after, onAnyThread),
+          kind(kind),
+          action(action),
+          id(std::move(id)),
+          placeId(std::move(placeId)),
+          userId(std::move(userId)) {}
+
+    Kind kind;
+    Action action;
+    HString id;
+    /// Where it is now: the hub of a project, the folder of a folder or item, the item of a version or comment.
+    HString placeId;
+    /// Who did it.
+    HString userId;
+};
+
+class LocalServiceEventSite : public EventSite {
+public:
+    /// On the user-interface thread.
+    virtual void serviceChanged(LocalServiceEvent&) {}
+    /// At once, on the thread that made the change and before its call returns.
+    virtual void serviceChangedOnAnyThread(LocalServiceEvent&) {}
+};
+
+class LocalServiceEventSource : public EventSource<LocalServiceEventSite> {
+public:
+    static LocalServiceEventSource* get();
+    void fireChanged(const LocalServiceEvent& event);
+};
+
+}  // namespace Ks

@@ -1,0 +1,205 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+#include <chrono>
+#include <functional>
+#include <optional>
+
+namespace Ks {
+
+/// A notice for the user, of whatever kind. All centres show and change the same list.
+struct NotificationInfo {
+    enum Type { primary = 0, warning = 1, error = 2, success = 3 };
+    enum Presentation { flyout = 0, stickyToast = 1, unstickyToast = 2 };
+    using Time = std::chrono::system_clock::time_point;
+
+    int type = primary;
+    int presentation = flyout;
+    /// A notice replaces the one with the same id. Empty: a new id is made.
+    IString id;
+    IString heading;
+    /// Rich text: names and other people's texts go through Strings::sanitizeName first.
+    IString message;
+    IString category;
+    IString linkText;
+    /// A web address, or "executeCommand/" and the id of a command.
+    IString linkUrl;
+    IString secondaryLinkText;
+    IString secondaryLinkUrl;
+    IString hubId;
+    /// What a click on the link does, in place of the address.
+    std::function<void()> linkAction;
+    /// Whether it is also listed after it was shown, and whether it can be closed.
+    bool keepInList = true;
+    bool closable = true;
+    std::optional<Time> time;
+    std::optional<Time> expires;
+};
+
+/// The kind of an older notice.
+class OldNotificationType {
+public:
+    enum Kind {
+        unknown = 0,
+        started = 1,
+        progressing = 2,
+        finished = 3,
+        finishedWithWarningOrError = 4,
+        failed = 5
+    };
+    static OldNotificationType makeByType(int kind) { return OldNotificationType(kind); }
+    int kind() const { return kind_; }
+
+private:
+    explicit OldNotificationType(int kind) : kind_(kind) {}
+    int kind_;
+};
+
+/// What an older notice carries for its sender.
+struct NotificationContextInfo {
+    const IString& clientID() const { return clientId; }
+    const IString& userData() const { return data; }
+    IString clientId;
+    IString data;
+};
+
+/// A notice of the older kind: clicking it tells its sender.
+class Notification {
+public:
+    Notification(OldNotificationType type, IString title, IString subTitle, IString text,
+                 NotificationContextInfo context)
+        : type_(type),
+          title_(std::move(title)),
+          subTitle_(std::move(subTitle)),
+          text_(std::move(text)),
+          context_(std::move(context)) {}
+    const OldNotificationType& type() const { return type_; }
+    const IString& title() const { return title_; }
+    const IString& subTitle() const { return subTitle_; }
+    const IString& informativeText() const { return text_; }
+    const NotificationContextInfo& contextInfo() const { return context_; }
+
+private:
+    OldNotificationType type_;
+    IString title_;
+    IString subTitle_;
+    IString text_;
+    NotificationContextInfo context_;
+};
+
+class ActivateNotificationEvent : public Event {
+public:
+    explicit ActivateNotificationEvent(std::shared_ptr<Notification> notification)
+        : notification_(std::move(notification)) {}
+    Notification* notification() const { return notification_.get(); }
+    bool handled() const { return handled_; }
+    void handled(bool value) { handled_ = value; }
+
+private:
+    std::shared_ptr<Notification> notification_;
+    bool handled_ = false;
+};
+
+/// A notice came, changed or went.
+class NotificationEvent : public Event {
+public:
+    explicit NotificationEvent(NotificationInfo info) : info(std::move(info)) {}
+    NotificationInfo info;
+};
+
+class NotificationsEventSite : public EventSite {
+public:
+    virtual void onCreateNotification(NotificationEvent&) {}
+    virtual void onEditNotification(NotificationEvent&) {}
+    virtual void onDeleteFlyoutNotification(NotificationEvent&) {}
+    virtual void onActivateNotification(ActivateNotificationEvent&) {}
+};
+
+class NotificationsEventSource : public EventSource<NotificationsEventSite> {
+public:
+    static NotificationsEventSource* get();
+    using Site = NotificationsEventSite;
+    void fireCreateNotification(NotificationEvent& event) { fire(&Site::onCreateNotification, event); }
+    void fireEditNotification(NotificationEvent& event) { fire(&Site::onEditNotification, event); }
+    void fireDeleteFlyoutNotification(NotificationEvent& event) {
+        fire(&Site::onDeleteFlyoutNotification, event);
+    }
+    void fireActivateNotification(ActivateNotificationEvent& event) {
+        fire(&Site::onActivateNotification, event);
+    }
+};
+
+/// The one list of notices. From any thread. Whoever shows notices listens to the event source above.
+class NotificationStore {
+public:
+    static NotificationStore* get();
+
+    /// Adds a notice, or replaces the one with its id. False for one that says nothing.
+    bool createNotification(NotificationInfo info);
+    bool deleteNotification(const IString& id);
+    std::vector<NotificationInfo> getNotifications() const;
+    void clearNotifications();
+    /// Does what a click on a notice's link does. False when nobody could.
+    bool activate(const IString& id, bool secondary = false);
+    /// Opens the web addresses and runs the commands that links name.
+    void linkOpener(std::function<bool(const IString&)> opener);
+
+private:
+    friend class OldNotificationCenter;
+    NotificationStore() = default;
+    struct Entry {
+        NotificationInfo info;
+        std::shared_ptr<Notification> old;
+    };
+    bool add(Entry entry);
+    mutable std::mutex mutex_;
+    std::vector<Entry> entries_;
+    std::function<bool(const IString&)> opener_;
+};
+
+/// The way in for notices that come from services.
+using NotificationCenterServerController = NotificationStore;
+
+/// Notices whose senders find them again by a client id, and hear when one is clicked.
+class OldNotificationCenter {
+public:
+    static OldNotificationCenter* get();
+
+    void sendNotification(const IString& title, const IString& subTitle, const IString& text,
+                          const IString& userData, const IString& clientId, const OldNotificationType& type,
+                          bool = true);
+    bool exists(const Notification* notification) const;
+    void notificationsByClientID(const IString& clientId, std::vector<Notification*>& found) const;
+    void notifications(std::vector<Notification*>& found) const;
+    void remove(const Notification* notification);
+    bool isEmpty() const;
+    void removeAll();
+};
+
+/// News from the service, as JSON, for pages.
+class BrowserNotificationEvent : public Event {
+public:
+    explicit BrowserNotificationEvent(IString jsonArgs, int timing = plain)
+        : Event(timing), jsonArgs_(std::move(jsonArgs)) {}
+    const IString& jsonArgs() const { return jsonArgs_; }
+
+private:
+    IString jsonArgs_;
+};
+
+class BrowserNotificationEventSite : public EventSite {
+public:
+    virtual void browserNotificationReceived(BrowserNotificationEvent&) {}
+};
+
+class BrowserNotificationEventSource : public EventSource<BrowserNotificationEventSite> {
+public:
+    static BrowserNotificationEventSource* get();
+    void fireBrowserNotificationReceived(BrowserNotificationEvent& event) {
+        fire(&BrowserNotificationEventSite::browserNotificationReceived, event);
+    }
+};
+
+}  // namespace Ks

@@ -1,0 +1,160 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Ref.h"
+#include "Platform/Base/Text.h"
+#include "Platform/Scene/Mesh.h"
+
+namespace Lumo::Graphics {
+
+class GroupNode;
+
+/// A part of a scene. On the user-interface thread only.
+class ARenderNode : public Ks::RefCounted {
+public:
+    GroupNode* parent() const { return parent_; }
+    const Ks::HString& name() const { return name_; }
+    void name(const Ks::HString& name) { name_ = name; }
+    bool visible() const { return visible_; }
+    void visible(bool value);
+    /// The kind of object, by which whole kinds are hidden: "Bodies", "Sketches", "WorkPlanes" …
+    const Ks::HString& category() const { return category_; }
+    void category(const Ks::HString& category) { category_ = category; }
+    /// What of the design is shown here; a hit leads back to it.
+    Ks::RefCounted* source() const { return source_.get(); }
+    void source(Ks::RefCounted* source) { source_ = source; }
+    bool selectable() const { return selectable_; }
+    void selectable(bool value) { selectable_ = value; }
+
+    /// The node with all below it, in its parent's frame.
+    virtual Ks::BBox bounds() const = 0;
+
+protected:
+    /// Every change ends here: it reaches the views that show the scene.
+    void changed();
+
+private:
+    friend class GroupNode;
+    GroupNode* parent_ = nullptr;
+    Ks::HString name_;
+    Ks::HString category_;
+    Ks::StrongRef<Ks::RefCounted> source_;
+    bool visible_ = true;
+    bool selectable_ = true;
+};
+
+/// Nodes that move together.
+class GroupNode : public ARenderNode {
+public:
+    ~GroupNode() override;
+
+    const std::vector<Ks::StrongRef<ARenderNode>>& children() const { return children_; }
+    /// A node has one parent: adding it elsewhere takes it away there.
+    void addChild(ARenderNode* node);
+    void removeChild(ARenderNode* node);
+    void clear();
+    const DrGeMatrix3d& transform() const { return transform_; }
+    void transform(const DrGeMatrix3d& matrix);
+    Ks::BBox bounds() const override;
+
+    /// Grows with every change at or below this node.
+    std::uint64_t revision() const { return revision_; }
+
+private:
+    friend class ARenderNode;
+    std::vector<Ks::StrongRef<ARenderNode>> children_;
+    DrGeMatrix3d transform_;
+    std::uint64_t revision_ = 1;
+};
+
+}  // namespace Lumo::Graphics
+
+namespace Ks::Scene {
+
+using Lumo::Graphics::ARenderNode;
+using Lumo::Graphics::GroupNode;
+
+enum class Emphasis { none, highlighted, selected };
+
+/// A solid.
+class MeshNode : public ARenderNode {
+public:
+    static constexpr std::uint32_t allFaces = 0xFFFFFFFF;
+
+    explicit MeshNode(std::shared_ptr<const Mesh> mesh, Color color = {0.72f, 0.75f, 0.79f})
+        : mesh_(std::move(mesh)), color_(color), bounds_(mesh_->bounds()) {}
+
+    const std::shared_ptr<const Mesh>& mesh() const { return mesh_; }
+    const Color& color() const { return color_; }
+    void color(const Color& color);
+    /// Marks a face, or the whole solid.
+    void emphasize(Emphasis emphasis, std::uint32_t face = allFaces);
+    Emphasis emphasis(std::uint32_t face) const;
+    const std::map<std::uint32_t, Emphasis>& emphases() const { return emphases_; }
+    BBox bounds() const override { return bounds_; }
+
+private:
+    std::shared_ptr<const Mesh> mesh_;
+    Color color_;
+    BBox bounds_;
+    std::map<std::uint32_t, Emphasis> emphases_;
+};
+
+struct ShapeStyle {
+    Color color{0.04f, 0.40f, 0.72f};
+    float width = 1.5f;
+    bool dashed = false;
+    /// Shown through solids too: faintly, or as if nothing were in front.
+    enum Hidden { hide, faint, show } hidden = hide;
+};
+
+/// What is painted as lines, areas and points: sketches, work planes, markers. Widths are in pixels.
+class ShapeNode : public ARenderNode {
+public:
+    using Points = std::vector<DrGePoint3d>;
+    using Style = ShapeStyle;
+
+    static StrongRef<ShapeNode> polyline(Points points, Style style = {});
+    static StrongRef<ShapeNode> arc(const DrGeCircArc3d& arc, Style style = {});
+    /// A flat area with an outline; the fill takes the colour with this opacity.
+    static StrongRef<ShapeNode> area(Points outline, float fill = 0.15f, Style style = {});
+    /// A dot of the style's width.
+    static StrongRef<ShapeNode> point(const DrGePoint3d& at, Style style = {});
+
+    const Points& points() const { return points_; }
+    const Style& style() const { return style_; }
+    void style(const Style& style);
+    float fill() const { return fill_; }
+    bool isPoint() const { return points_.size() == 1; }
+    Emphasis emphasis() const { return emphasis_; }
+    void emphasize(Emphasis emphasis);
+    /// Above 0: the shape keeps its size on the screen, one unit being this many pixels, about its first point.
+    float pixelScale() const { return pixelScale_; }
+    void pixelScale(float pixels);
+    BBox bounds() const override;
+
+private:
+    Points points_;
+    Style style_;
+    float fill_ = 0;
+    float pixelScale_ = 0;
+    Emphasis emphasis_ = Emphasis::none;
+};
+
+/// Something in a scene, or how it is looked at, changed. Canvases compare the revision of their view.
+class SceneEventSite : public EventSite {
+public:
+    virtual void sceneChanged(Event&) {}
+};
+
+class SceneEventSource : public EventSource<SceneEventSite> {
+public:
+    static SceneEventSource* get();
+    void fireSceneChanged(Event& event) { fire(&SceneEventSite::sceneChanged, event); }
+    void fireSceneChanged() {
+        Event event;
+        fireSceneChanged(event);
+    }
+};
+
+}  // namespace Ks::Scene

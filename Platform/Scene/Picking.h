@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Platform/Scene/ViewFragment.h"
+
+namespace Ks::Scene {
+
+/// Nodes from the root of a scene down to one of them.
+class NodePath {
+public:
+    std::size_t size() const { return nodes_.size(); }
+    ARenderNode* leaf() const { return nodes_.empty() ? nullptr : nodes_.back().get(); }
+    ARenderNode* operator[](std::size_t index) const { return nodes_[index].get(); }
+    void push(ARenderNode* node) { nodes_.emplace_back(node); }
+    void pop() {
+        if (!nodes_.empty())
+            nodes_.pop_back();
+    }
+    /// From the leaf's own frame to the world.
+    DrGeMatrix3d netTransform() const;
+    friend bool operator==(const NodePath&, const NodePath&) = default;
+
+private:
+    std::vector<StrongRef<ARenderNode>> nodes_;
+};
+
+/// Where a line of sight met the scene. Beside everything the point lies at the depth of the camera's target.
+struct RawHitInfo {
+    StrongRef<ViewFragmentNode> viewFragmentNode;
+    StrongRef<GroupNode> viewNode;
+    /// The point on the line of sight, and the one on the object: a line that is only near has its own.
+    DrGePoint3d localRayPoint;
+    DrGePoint3d localHitPoint;
+    DrGeVector3d localNormal;
+    DrGeMatrix3d localToWorldTransform;
+    ViewFragmentTransformer viewFragmentTransformer;
+
+    DrGePoint3d worldPoint() const { return localToWorldTransform * localRayPoint; }
+};
+
+/// What lies under a point of the screen.
+struct SceneSelection {
+    /// Empty for the background.
+    NodePath scenePath;
+    /// The face of a solid that was hit.
+    std::uint32_t face = 0;
+    RawHitInfo hitInfo;
+
+    bool isBackground() const { return scenePath.size() == 0; }
+};
+
+/// Looks through a point of a view; x and y in pixels from its upper left corner. Lines and points are found within
+/// `tolerance` pixels. None only outside the view, or without any fragment that takes clicks.
+std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5);
+
+/// Everything that shows inside a rectangle, or lies wholly in it.
+std::vector<SceneSelection> pickWindow(ViewNode& view, Size2 size, const Rect2& window, bool wholly);
+
+}  // namespace Ks::Scene

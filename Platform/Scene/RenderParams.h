@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Platform/Scene/Node.h"
+
+namespace Lumo::Scene {
+
+enum EVisualStyle {
+    shaded = 0,
+    shadedWithHiddenEdges = 1,
+    shadedWithVisibleEdges = 2,
+    wireframe = 3,
+    wireframeWithHiddenEdges = 4,
+    wireframeWithVisibleEdges = 5
+};
+
+}  // namespace Lumo::Scene
+
+namespace Ks::Scene {
+
+/// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)` changes it.
+class IRenderParams : public RefCounted {
+public:
+    template <class T>
+    class Setting {
+    public:
+        explicit Setting(IRenderParams* params, T value = {}) : params_(params), value_(value) {}
+        const T& operator()() const { return value_; }
+        void operator()(const T& value) {
+            if (value == value_)
+                return;
+            value_ = value;
+            params_->changed();
+        }
+
+    private:
+        IRenderParams* params_;
+        T value_;
+    };
+
+    /// The settings of the fragment that a node belongs to; null for other nodes.
+    static IRenderParams* of(GroupNode* fragmentNode);
+
+    Setting<int> visualStyle{this, Lumo::Scene::shadedWithVisibleEdges};
+    /// 0 off, 1 pastel, 3 graphite.
+    Setting<int> nprEffect{this, 0};
+    Setting<bool> groundPlaneEnabled{this, true};
+    Setting<bool> groundShadowEnabled{this, true};
+    Setting<bool> groundReflectionEnabled{this, false};
+    Setting<bool> objectShadowEnabled{this, false};
+    Setting<bool> ambientOcclusionEnabled{this, true};
+    Setting<bool> antiAliasing{this, true};
+    Setting<bool> layoutGrid{this, true};
+    Setting<float> groundPlaneOffset{this, 0.0f};
+    Setting<bool> groundPlaneLocked{this, false};
+    /// The direction of the world that points up.
+    Setting<DrGeVector3d> sceneUp{this, DrGeVector3d::kYAxis};
+    /// Kinds of objects that are not shown.
+    Setting<std::vector<HString>> hiddenCategories{this};
+
+    /// The ground plane lies below the box, or through the origin if the scene is around it.
+    DrGePlane calculateGroundPlane(const BBox& worldBox) const;
+
+    std::uint64_t revision() const { return revision_; }
+
+private:
+    void changed();
+    std::uint64_t revision_ = 1;
+};
+
+}  // namespace Ks::Scene

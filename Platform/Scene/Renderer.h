@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Scene/ViewFragment.h"
+
+#include <QtGui/QImage>
+
+namespace Ks::Scene {
+
+/// Draws views. A canvas keeps one: it calls `draw` whenever the view has changed, and while nothing changes it calls
+/// `refine` from the event loop until that answers false. After that there is nothing to do.
+class Renderer {
+public:
+    Renderer();
+    ~Renderer();
+
+    /// The picture at once, for a view that moves. The size is in pixels of the screen.
+    QImage draw(ViewNode& view, QSize size);
+    /// Makes the last picture smoother. False, and the picture stays, when it is as good as it gets.
+    bool refine(QImage& picture);
+
+    /// A finished picture, for files.
+    struct Picture {
+        bool transparentBackground = false;
+        bool antiAliasing = true;
+    };
+    static QImage picture(ViewNode& view, QSize size, const Picture& options);
+    static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace Ks::Scene

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "Platform/Scene/Camera.h"
+#include "Platform/Scene/Projection.h"
+#include "Platform/Scene/RenderParams.h"
+#include "Platform/Scene/Viewport.h"
+
+namespace Ks::Scene {
+
+class SceneAssetAdapter;
+
+/// The node of a view fragment: what shows which scene through which camera.
+class ViewFragmentNode : public GroupNode {
+public:
+    StrongRef<Camera> camera = Camera::make();
+    StrongRef<Viewport> viewport = Viewport::make();
+    StrongRef<IRenderParams> renderParams = makeRef<IRenderParams>();
+    /// The scene that is looked at; belongs to the design and may be shown by many views.
+    StrongRef<GroupNode> scene;
+    SceneAssetAdapter* sceneAssetAdapter = nullptr;
+    /// Whether a click beside everything still gives a place in this fragment.
+    bool supportSelectBackground = true;
+};
+
+/// A view fragment's node, seen through any node that may be one.
+class IViewFragmentNode {
+public:
+    explicit IViewFragmentNode(GroupNode* node) : node_(dynamic_cast<ViewFragmentNode*>(node)) {}
+    explicit operator bool() const { return bool(node_); }
+    /// False for other nodes, which have nothing to read.
+    bool fetchViewFragmentNodeData() const { return bool(node_); }
+
+    Camera* camera() const { return node_ ? node_->camera.get() : nullptr; }
+    Viewport* viewport() const { return node_ ? node_->viewport.get() : nullptr; }
+    GroupNode* target() const { return node_ ? node_->scene.get() : nullptr; }
+    IRenderParams* renderParams() const { return node_ ? node_->renderParams.get() : nullptr; }
+    SceneAssetAdapter* sceneAssetAdapter() const { return node_ ? node_->sceneAssetAdapter : nullptr; }
+    BBox getWorldBox() const { return node_ && node_->scene ? node_->scene->bounds() : BBox(); }
+
+private:
+    StrongRef<ViewFragmentNode> node_;
+};
+
+/// One layer of a view: the model, the orientation cube, the orbit reticle. The first is the one named "Model".
+class ViewFragment : public RefCounted {
+public:
+    static StrongRef<ViewFragment> make(Segment* = nullptr, const HString& name = "Model");
+
+    const HString& name() const { return node_->name(); }
+    void name(const HString& name) { node_->name(name); }
+    ViewFragmentNode* viewFragmentNode() const { return node_.get(); }
+    Camera* camera() const { return node_->camera.get(); }
+    void camera(Camera* camera);
+    Viewport* viewport() const { return node_->viewport.get(); }
+    IRenderParams* renderParams() const { return node_->renderParams.get(); }
+    GroupNode* scene() const { return node_->scene.get(); }
+    void scene(GroupNode* scene);
+    /// The box around what is shown; with `visibleOnly` around what is not hidden.
+    BBox bounds(bool visibleOnly = false) const;
+
+    std::uint64_t revision() const;
+
+private:
+    StrongRef<ViewFragmentNode> node_ = makeRef<ViewFragmentNode>();
+};
+
+/// The colours behind a view, from top to bottom, and of what is painted into it.
+struct ViewColors {
+    Color top{0.867f, 0.894f, 0.925f};
+    Color bottom{0.969f, 0.976f, 0.984f};
+    Color grid{0.45f, 0.50f, 0.56f};
+    Color edge{0.11f, 0.13f, 0.15f};
+    Color highlight{0.35f, 0.66f, 0.92f};
+    Color selection{0.04f, 0.40f, 0.72f};
+    friend bool operator==(const ViewColors&, const ViewColors&) = default;
+};
+
+/// Everything that a canvas shows: its fragments, the first at the bottom.
+class ViewNode : public GroupNode {
+public:
+    const std::vector<StrongRef<ViewFragment>>& viewFragments() const { return fragments_; }
+    void addFragment(ViewFragment* fragment);
+    void removeFragment(ViewFragment* fragment);
+    const ViewColors& colors() const { return colors_; }
+    void colors(const ViewColors& colors);
+    /// Changes whenever the picture would.
+    std::uint64_t pictureRevision() const;
+
+private:
+    std::vector<StrongRef<ViewFragment>> fragments_;
+    ViewColors colors_;
+};
+
+inline StrongRef<ViewNode> makeViewNode() { return makeRef<ViewNode>(); }
+
+}  // namespace Ks::Scene

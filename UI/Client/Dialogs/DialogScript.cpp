@@ -1,0 +1,148 @@
+#include "UI/Client/Dialogs/DialogScript.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QAbstractItemView>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPlainTextEdit>
+
+namespace Ku {
+
+namespace {
+
+constexpr int patience = 10000;  // milliseconds, for a widget to become usable
+
+void press(QWidget& widget, const QPoint& at, bool twice) {
+    const auto send = [&](QEvent::Type type, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, at, widget.mapToGlobal(at), Qt::LeftButton, buttons, Qt::NoModifier);
+        QApplication::sendEvent(&widget, &event);
+    };
+    const QPointer<QWidget> alive(&widget);
+    send(QEvent::MouseButtonPress, Qt::LeftButton);
+    if (alive)
+        send(QEvent::MouseButtonRelease, Qt::NoButton);
+    if (alive && twice)
+        send(QEvent::MouseButtonDblClick, Qt::LeftButton);
+    if (alive && twice)
+        send(QEvent::MouseButtonRelease, Qt::NoButton);
+}
+
+/// Selects the first entry with this text, as a person would. False while there is none.
+bool select(QAbstractItemView& view, const QString& text, bool twice) {
+    const auto* model = view.model();
+    for (int column = 0; model && column < model->columnCount(view.rootIndex()); ++column) {
+        const auto found = model->match(model->index(0, column, view.rootIndex()), Qt::DisplayRole, text, 1,
+                                        Qt::MatchExactly | Qt::MatchRecursive);
+        if (found.isEmpty())
+            continue;
+        view.scrollTo(found.first());
+        press(*view.viewport(), view.visualRect(found.first()).center(), twice);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+DialogScript* DialogScript::get() {
+    static auto* instance = new DialogScript;
+    return instance;
+}
+
+bool DialogScript::perform(QWidget& window, const Step& step) {
+    auto* widget = window.objectName() == step.widget ? &window : window.findChild<QWidget*>(step.widget);
+    if (!widget || !widget->isVisible() || !widget->isEnabled())
+        return false;
+    if (auto* view = qobject_cast<QAbstractItemView*>(widget))
+        return select(*view, step.value, step.twice);
+    if (auto* box = qobject_cast<QComboBox*>(widget)) {
+        const int index = box->findText(step.value);
+        if (index < 0 && !box->isEditable())
+            return false;
+        index < 0 ? box->setEditText(step.value) : box->setCurrentIndex(index);
+        if (index >= 0)
+            Q_EMIT box->activated(index);
+    } else if (auto* button = qobject_cast<QAbstractButton*>(widget)) {
+        button->click();
+    } else if (auto* edit = qobject_cast<QLineEdit*>(widget)) {
+        edit->setText(step.value);
+        Q_EMIT edit->textEdited(step.value);
+    } else if (auto* text = qobject_cast<QPlainTextEdit*>(widget)) {
+        text->setPlainText(step.value);
+    } else if (step.value == "close") {
+        widget->close();
+    } else {
+        press(*widget, widget->rect().center(), step.twice);
+    }
+    return true;
+}
+
+void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, bool twice) {
+    const Step step{QString::fromStdWString(objectName), QString::fromStdWString(value), twice};
+    if (steps_.empty()) {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (qobject_cast<QDialog*>(window) && window->isVisible() && perform(*window, step))
+                return;
+        }
+    }
+    steps_.push_back(step);
+}
+
+int DialogScript::run(QDialog& dialog) {
+    if (!ScriptedAnswers::get()->automated())
+        return dialog.exec();
+
+    const QPointer<QDialog> alive(&dialog);
+    const auto closed = [&] { return !alive || !alive->isVisible(); };
+    dialog.setModal(true);
+    dialog.show();
+    while (!closed() && !steps_.empty()) {
+        const Step step = steps_.front();
+        bool done = false;
+        Ks::waitFor(
+            [&] {
+                if (closed() || done)
+                    return true;
+                // A click may open another dialog, which goes on with the next steps.
+                steps_.pop_front();
+                done = perform(*alive, step);
+                if (!done)
+                    steps_.push_front(step);
+                return done;
+            },
+            patience);
+        if (!done && !closed()) {
+            steps_.pop_front();
+            Ks::appLog(Ks::LogType::warning, "The dialog " + alive->objectName().toStdString() + " has no usable " +
+                                                 step.widget.toStdString());
+            break;
+        }
+    }
+    // The last click may start work that closes the dialog only when it is done.
+    if (!closed() && !Ks::waitFor(closed, 500)) {
+        Ks::appLog(Ks::LogType::warning, "Nobody is there to answer the dialog " +
+                                             alive->objectName().toStdString() + " \"" +
+                                             alive->windowTitle().toStdString() + "\"");
+        dialog.reject();
+    }
+    return alive ? dialog.result() : int(QDialog::Rejected);
+}
+
+namespace {
+const Ks::TextCommandFunction dialogStep{
+    "Test", "Dialog",
+    "Click, fill or choose in the widget of this name in the open or next dialog; with /double, open an entry.",
+    "%s %s", [](const Ks::TextCommandParameters& parameters) {
+        DialogScript::get()->add(parameters[0], parameters[1], parameters.hasFlag("double"));
+        return Ks::TextCommandResult();
+    }};
+}
+
+}  // namespace Ku

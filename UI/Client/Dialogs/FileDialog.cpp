@@ -1,0 +1,147 @@
+#include "UI/Client/Dialogs/FileDialog.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Option.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QFileDialog>
+
+namespace Ku {
+
+namespace {
+
+class FileDialogOptionGroup : public Ks::OptionGroup {
+public:
+    static FileDialogOptionGroup* get() {
+        static auto* instance = new FileDialogOptionGroup;
+        return instance;
+    }
+    Ks::Option<Ks::IString> lastDirectory{"LastDirectory", {}, this};
+
+private:
+    FileDialogOptionGroup() : OptionGroup("FileDialogs") {}
+};
+
+struct Question {
+    QFileDialog::FileMode mode = QFileDialog::ExistingFile;
+    Ks::IString filter, folder, title, name;
+};
+
+/// The ending that the filter "Designs (*.v3d *.zip)" gives to a name without one: "v3d".
+QString suffixOf(const QString& filter) {
+    static const QRegularExpression first(R"(\*\.(\w+))");
+    return first.match(filter).captured(1);
+}
+
+FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter) {
+    if (ScriptedAnswers::get()->automated()) {
+        Ks::IString answer;
+        if (!ScriptedAnswers::get()->take(answer))
+            Ks::appLog(Ks::LogType::warning, L"Nobody is there to choose a file: " + question.title);
+        return answer.empty() ? FileDialog::Filenames() : FileDialog::Filenames{answer};
+    }
+
+    const bool saving = question.mode == QFileDialog::AnyFile;
+    const auto text = [](const Ks::IString& wide) { return QString::fromStdWString(wide); };
+    const auto folder = question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
+    QFileDialog dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter));
+    dialog.setFileMode(question.mode);
+    dialog.setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    if (saving) {
+        const auto follow = [&](const QString& filter) { dialog.setDefaultSuffix(suffixOf(filter)); };
+        QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, follow);
+        follow(dialog.selectedNameFilter());
+        dialog.selectFile(text(question.name));
+    }
+    if (dialog.exec() != QDialog::Accepted)
+        return {};
+    if (selectedFilter)
+        *selectedFilter = dialog.selectedNameFilter().toStdWString();
+    FileDialogUI::get()->lastDirectory(dialog.directory().absolutePath().toStdWString());
+    FileDialog::Filenames paths;
+    for (const QString& path : dialog.selectedFiles())
+        paths.push_back(path.toStdWString());
+    return paths;
+}
+
+bool askForOne(const Question& question, Ks::IString& path, Ks::IString* selectedFilter) {
+    const auto paths = ask(question, selectedFilter);
+    if (paths.empty())
+        return false;
+    path = paths.front();
+    return true;
+}
+
+bool givenPath(const CommandContext& context, Ks::IString& path) {
+    const auto given = context.argumentAsString(CommandContext::pathArgumentName());
+    if (given.empty())
+        return false;
+    path = given;
+    return true;
+}
+
+}  // namespace
+
+bool FileDialog::getFilenameForOpen(const Ks::IString& filter, Ks::IString& path, const Ks::IString& folder,
+                                    const Ks::IString& title, Ks::IString* selectedFilter) {
+    return askForOne({QFileDialog::ExistingFile, filter, folder, title, {}}, path, selectedFilter);
+}
+
+bool FileDialog::getFilenamesForOpen(const Ks::IString& filter, Filenames& paths, const Ks::IString& folder,
+                                     const Ks::IString& title, Ks::IString* selectedFilter) {
+    auto chosen = ask({QFileDialog::ExistingFiles, filter, folder, title, {}}, selectedFilter);
+    if (chosen.empty())
+        return false;
+    paths = std::move(chosen);
+    return true;
+}
+
+bool FileDialog::getFilenameForSave(const Ks::IString& filter, Ks::IString& path, const Ks::IString& folder,
+                                    const Ks::IString& title, Ks::IString* selectedFilter) {
+    return askForOne({QFileDialog::AnyFile, filter, folder, title, path}, path, selectedFilter);
+}
+
+bool FileDialog::getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
+                                           const CommandContext& context, bool, const Ks::IString& title) {
+    return givenPath(context, path) || getFilenameForOpen(filter, path, {}, title);
+}
+
+bool FileDialog::getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
+                                                    Ks::IString& path, const CommandContext& context,
+                                                    Ks::IString* selectedFilter, const Ks::IString& folder, int) {
+    return givenPath(context, path) || getFilenameForSave(filter, path, folder, title, selectedFilter);
+}
+
+bool FileDialog::getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,
+                                           const CommandContext& context, const Ks::IString& folder,
+                                           const Ks::HString& key, const Ks::IString& title) {
+    if (givenPath(context, path))
+        return true;
+    auto& last = FileDialogOptionGroup::get()->option<Ks::IString>("LastDirectory." + key, folder);
+    if (!getFilenameForOpen(filter, path, last(), title))
+        return false;
+    last(QFileInfo(QString::fromStdWString(path)).absolutePath().toStdWString());
+    return true;
+}
+
+FileDialogUI* FileDialogUI::get() {
+    static auto* instance = new FileDialogUI;
+    return instance;
+}
+
+Ks::IString FileDialogUI::getLastDirectoryOrDefault(bool closed) const {
+    QString folder = QString::fromStdWString(FileDialogOptionGroup::get()->lastDirectory());
+    if (folder.isEmpty() || !QDir(folder).exists())
+        folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    if (closed && !folder.endsWith('/'))
+        folder += '/';
+    return folder.toStdWString();
+}
+
+void FileDialogUI::lastDirectory(const Ks::IString& folder) {
+    FileDialogOptionGroup::get()->lastDirectory(folder);
+}
+
+}  // namespace Ku

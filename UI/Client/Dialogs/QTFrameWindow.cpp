@@ -1,0 +1,117 @@
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Styles/Theme.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtGui/QPainter>
+#include <QtGui/QScreen>
+#include <QtGui/QWindow>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+QTFrameWindow::QTFrameWindow(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::FramelessWindowHint) {
+    setMouseTracking(true);
+}
+
+void QTFrameWindow::setupUI() {
+    if (std::exchange(ready_, true))
+        return;
+    if (!layout() && findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly).isEmpty()) {
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(1, 1, 1, 1);
+        setupControls(column, {width(), height()});
+    }
+    QMetaObject::connectSlotsByName(this);
+}
+
+void QTFrameWindow::setupControls(QLayout*, const Ks::Size2& size) {
+    changeControlsSize(size);
+}
+
+int QTFrameWindow::doModal(bool, bool, bool) {
+    return DialogScript::get()->run(*this);
+}
+
+void QTFrameWindow::setPosition(const Ks::Point2& position) {
+    placed_ = true;
+    move(position.x, position.y);
+}
+
+void QTFrameWindow::keepHeight(bool value) {
+    keepHeight_ = value;
+}
+
+void QTFrameWindow::changeSize(const Ks::Size2& size) {
+    resize(size.width, size.height);
+}
+
+void QTFrameWindow::place() {
+    if (std::exchange(placed_, true) || aligment_ == free)
+        return;
+    const QWidget* over = parentWidget() ? parentWidget()->window() : QApplication::activeWindow();
+    const QScreen* screen = over ? over->screen() : this->screen();
+    const QRect room = screen->availableGeometry();
+    QRect frame = rect();
+    frame.moveCenter(aligment_ == overPointer ? QCursor::pos()
+                     : over && over != this   ? over->frameGeometry().center()
+                                              : room.center());
+    frame.moveRight(std::min(frame.right(), room.right()));
+    frame.moveBottom(std::min(frame.bottom(), room.bottom()));
+    move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
+}
+
+void QTFrameWindow::showEvent(QShowEvent* event) {
+    place();
+    QDialog::showEvent(event);
+    if (QWidget* first = getQWidget())
+        first->setFocus();
+}
+
+void QTFrameWindow::resizeEvent(QResizeEvent* event) {
+    QDialog::resizeEvent(event);
+    changeControlsSize({width(), height()});
+}
+
+void QTFrameWindow::paintEvent(QPaintEvent* event) {
+    QDialog::paintEvent(event);
+    QPainter painter(this);
+    painter.setPen(Theme::get()->color("edge"));
+    painter.drawRect(rect().adjusted(0, 0, -1, -1));
+}
+
+Qt::Edges QTFrameWindow::edgesAt(const QPoint& position) const {
+    constexpr int reach = 5;
+    Qt::Edges edges;
+    if (minimumWidth() != maximumWidth()) {
+        edges.setFlag(Qt::LeftEdge, position.x() < reach);
+        edges.setFlag(Qt::RightEdge, position.x() >= width() - reach);
+    }
+    if (minimumHeight() != maximumHeight() && !keepHeight_) {
+        edges.setFlag(Qt::TopEdge, position.y() < reach);
+        edges.setFlag(Qt::BottomEdge, position.y() >= height() - reach);
+    }
+    return edges;
+}
+
+void QTFrameWindow::mousePressEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton || !windowHandle())
+        return QDialog::mousePressEvent(event);
+    const Qt::Edges edges = edgesAt(event->position().toPoint());
+    edges ? windowHandle()->startSystemResize(edges) : windowHandle()->startSystemMove();
+}
+
+void QTFrameWindow::mouseMoveEvent(QMouseEvent* event) {
+    const Qt::Edges edges = edgesAt(event->position().toPoint());
+    const bool across = edges & (Qt::LeftEdge | Qt::RightEdge), along = edges & (Qt::TopEdge | Qt::BottomEdge);
+    const bool falling = edges == (Qt::LeftEdge | Qt::TopEdge) || edges == (Qt::RightEdge | Qt::BottomEdge);
+    setCursor(across && along ? (falling ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor)
+              : across        ? Qt::SizeHorCursor
+              : along         ? Qt::SizeVerCursor
+                              : Qt::ArrowCursor);
+    QDialog::mouseMoveEvent(event);
+}
+
+}  // namespace Ku

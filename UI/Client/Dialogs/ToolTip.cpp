@@ -1,0 +1,85 @@
+#include "UI/Client/Dialogs/ToolTip.h"
+
+#include <QtGui/QGuiApplication>
+#include <QtGui/QScreen>
+#include <QtWidgets/QLabel>
+
+namespace Ku {
+
+namespace {
+
+QPointer<QLabel> shown;
+
+QLabel* label() {
+    if (!shown) {
+        shown = new QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint);
+        shown->setObjectName("toolTip");
+        shown->setWordWrap(false);
+        shown->setAttribute(Qt::WA_ShowWithoutActivating);
+        // Widgets must not outlive the application.
+        qAddPostRoutine([] { delete shown; });
+    }
+    return shown;
+}
+
+QPoint corner(const Ks::Rect2& place, const QSize& size, int side) {
+    constexpr int gap = 4;
+    const QPoint middle((place.topLeft().x + place.bottomRight().x - size.width()) / 2,
+                        (place.topLeft().y + place.bottomRight().y - size.height()) / 2);
+    switch (side) {
+        case ToolTip::above: return {middle.x(), place.topLeft().y - size.height() - gap};
+        case ToolTip::left: return {place.topLeft().x - size.width() - gap, middle.y()};
+        case ToolTip::right: return {place.bottomRight().x + gap, middle.y()};
+        default: return {middle.x(), place.bottomRight().y + gap};
+    }
+}
+
+}  // namespace
+
+ToolTip* ToolTip::get() {
+    static auto* instance = new ToolTip;
+    return instance;
+}
+
+ToolTip::ToolTip() {
+    timer_.setSingleShot(true);
+    QObject::connect(&timer_, &QTimer::timeout, [this] { std::exchange(pending_, {})(); });
+}
+
+const ToolTip::Parameters& ToolTip::defaultParameters() {
+    static const Parameters parameters{{position, below}, {delay, 500}};
+    return parameters;
+}
+
+void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters, bool,
+                   const Ks::IString&) {
+    hide();
+    if (text.empty())
+        return;
+    const auto parameter = [&](EParameter key, int otherwise) {
+        const auto found = parameters.find(key);
+        return found != parameters.end() ? found->second : otherwise;
+    };
+    pending_ = [text, place, side = parameter(position, below)] {
+        QLabel* tip = label();
+        tip->setText(QString::fromStdWString(text));
+        tip->adjustSize();
+        QRect frame(corner(place, tip->size(), side), tip->size());
+        const QScreen* screen = QGuiApplication::screenAt({place.topLeft().x, place.topLeft().y});
+        const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+        frame.moveRight(std::min(frame.right(), room.right()));
+        frame.moveBottom(std::min(frame.bottom(), room.bottom()));
+        tip->move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
+        tip->show();
+    };
+    timer_.start(parameter(delay, 500));
+}
+
+void ToolTip::hide() {
+    timer_.stop();
+    pending_ = {};
+    if (shown)
+        shown->hide();
+}
+
+}  // namespace Ku

@@ -1,0 +1,123 @@
+#include "UI/Client/Styles/Theme.h"
+
+#include "Platform/Base/BootstrapOptionGroup.h"
+#include "Platform/Base/Log.h"
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+
+#include <QtGui/QPalette>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QStyleFactory>
+#include <QtWidgets/QToolTip>
+
+namespace Ku {
+
+namespace {
+
+QByteArray content(const QString& name) {
+    QFile file(":/veltra/styles/" + name);
+    if (!file.open(QIODevice::ReadOnly))
+        Ks::appLog(Ks::LogType::error, "Missing style file " + name.toStdString());
+    return file.readAll();
+}
+
+class ThemeWatcher : public Ks::OptionEventSite {
+public:
+    explicit ThemeWatcher(std::function<void()> changed) : changed_(std::move(changed)) {
+        Ks::OptionEventSource::get()->subscribe(this);
+    }
+    void optionValueChanged(Ks::OptionEvent& event) override {
+        if (event.timing() != Ks::Event::before && Ks::BootstrapOptionGroup::get()->isThemeOption(event.option()))
+            changed_();
+    }
+
+private:
+    std::function<void()> changed_;
+};
+
+}  // namespace
+
+Theme* Theme::get() {
+    static auto* instance = new Theme;
+    return instance;
+}
+
+Theme::Theme() : names_(content("names.json").toStdString()) {
+    load();
+    static ThemeWatcher watcher([this] {
+        load();
+        dress();
+        Q_EMIT ToolbarFramework::Utility::UIRefreshNotifier::get()->uiRefreshed();
+    });
+}
+
+void Theme::load() {
+    dark_ = Ks::ThemeUtility::isDark(Ks::BootstrapOptionGroup::get()->theme());
+    values_.reset(content(dark_ ? "dark.json" : "light.json").toStdString());
+}
+
+QString Theme::text(std::string_view name, const QString& otherwise) const {
+    const auto value = values_[names_[name].asHString(name)];
+    return value.isNumber()   ? QString::number(value.asInt())
+           : value.isString() ? QString::fromStdString(value.asHString())
+                              : otherwise;
+}
+
+QColor Theme::color(std::string_view name, const QColor& otherwise) const {
+    const QColor color(text(name));
+    return color.isValid() ? color : otherwise;
+}
+
+int Theme::size(std::string_view name, int otherwise) const {
+    return values_[name].asInt(otherwise);
+}
+
+Ks::HString Theme::cssVariables() const {
+    QString css = ":root {\n    color-scheme: " + QString(dark_ ? "dark" : "light") + ";\n";
+    for (const auto& value : values_.children()) {
+        const QColor color(QString::fromStdString(value.asHString()));
+        if (!value.isNumber() && !color.isValid())
+            continue;
+        const QString text = value.isNumber()       ? QString::number(value.asInt()) + "px"
+                             : color.alpha() == 255 ? color.name()
+                                                    : ToolbarFramework::Utility::toRgbaString(color);
+        css += QStringLiteral("    --%1: %2;\n").arg(QString::fromStdString(value.name()), text);
+    }
+    return (css + "}\n").toStdString();
+}
+
+void Theme::apply() {
+    QApplication::setStyle(QStyleFactory::create("Fusion"));
+    dress();
+}
+
+void Theme::dress() const {
+    if (!qobject_cast<QApplication*>(QCoreApplication::instance()))
+        return;
+    QFont font({"Inter", "Noto Sans", "DejaVu Sans"});
+    font.setPixelSize(size("text-size", 13));
+    QApplication::setFont(font);
+
+    static constexpr std::pair<QPalette::ColorRole, const char*> roles[] = {
+        {QPalette::Window, "window"},          {QPalette::WindowText, "text"},
+        {QPalette::Base, "surface"},           {QPalette::AlternateBase, "window"},
+        {QPalette::Text, "text"},              {QPalette::PlaceholderText, "quiet"},
+        {QPalette::Button, "raised"},          {QPalette::ButtonText, "text"},
+        {QPalette::BrightText, "error"},       {QPalette::Highlight, "accent"},
+        {QPalette::HighlightedText, "accent-text"}, {QPalette::Link, "accent"},
+        {QPalette::LinkVisited, "accent"},     {QPalette::ToolTipBase, "raised"},
+        {QPalette::ToolTipText, "text"},       {QPalette::Light, "raised"},
+        {QPalette::Midlight, "hover"},         {QPalette::Mid, "line"},
+        {QPalette::Dark, "edge"},              {QPalette::Shadow, "shadow"},
+    };
+    QPalette palette;
+    for (const auto& [role, name] : roles)
+        palette.setColor(role, color(name));
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, color("disabled"));
+    QApplication::setPalette(palette);
+    QToolTip::setPalette(palette);
+    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss"))));
+}
+
+}  // namespace Ku

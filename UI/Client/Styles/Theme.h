@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+
+#include <QtCore/QString>
+#include <QtGui/QColor>
+
+namespace Ku {
+
+/// The colours and sizes of the chosen theme, by the names in `light.json` and `dark.json`: "surface", "quiet",
+/// "control-height" … Nothing else in the program names a colour or a size.
+class Theme {
+public:
+    static Theme* get();
+
+    bool isDark() const { return dark_; }
+    /// A name without a value gives the default.
+    QColor color(std::string_view name, const QColor& otherwise = {}) const;
+    int size(std::string_view name, int otherwise = 0) const;
+    /// The value as it stands in the file.
+    QString text(std::string_view name, const QString& otherwise = {}) const;
+
+    /// The same values for pages: `:root { --surface: #FFFFFF; … }`.
+    Ks::HString cssVariables() const;
+
+    /// Gives the application this look, now and whenever the theme option changes. Called once, early.
+    void apply();
+
+private:
+    Theme();
+    void load();
+    void dress() const;
+
+    bool dark_ = false;
+    Ks::JSONNode values_;
+    const Ks::JSONNode names_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,346 @@
+#include "UI/Commands/AddIn/CommandsAddIn.h"
+
+#include "Platform/Base/Log.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/AddIn/AddInMember.h"
+
+namespace Ku {
+
+Ks::HString CommandsAddInIdentifier() {
+    return "Commands";
+}
+
+namespace Commands {
+
+namespace {
+
+/// The order in which the members are built. Menus list the commands of a group in this order, and members
+/// are taken down the other way round. A new member needs nothing here but its name, once.
+constexpr std::string_view order[] = {
+    "DefaultShellFactory",
+    "DebugEnvironmentDef",
+    "AssetShellCmdDef",
+    "ExitApplicationCmdDef",
+    "ClearUserCacheCmdDef",
+    "ServiceUtilityCmdDef",
+    "UpdateNowCmdDef",
+    "SwitchAssetCmdDef",
+    "CopyToDesktopCmdDef",
+    "SaveDocumentAsCmdDef",
+    "SaveAsImageCmdDef",
+    "NewDocumentCmdDef",
+    "NewFromLocalCmdDef",
+    "NewSingleDocumentCmdDef",
+    "RenameCommandDef",
+    "OpenDocumentCmdDef",
+    "SaveDocumentCmdDef",
+    "CloseAllDocumentsCmdDef",
+    "CurrentlyOpenDocumentsCmdDef",
+    "RecentDocumentsCmdDef",
+    "CreateFromDesignCmdDef",
+    "ContinueDragFromDashboardCmdDef",
+    "CyclonOpenAttachmentCmdDef",
+    "CyclonFileImportCmdDef",
+    "AutoSaveCmdDef",
+    "CyclonSaveCmdDef",
+    "CyclonSaveAsCmdDef",
+    "CyclonSaveNonVeltraFileCmdDef",
+    "CyclonNewItemCmdDef",
+    "CyclonNotifyMessageCmdDef",
+    "CyclonFileBrowserCmdDef",
+    "CyclonLaunchStandaloneBrowserCmdDef",
+    "CyclonOpenDetailsCommandDef",
+    "CyclonRefreshRenamedItemCmdDef",
+    "CyclonCreateMilestoneCmdDef",
+    "CyclonUpdateMilestoneCmdDef",
+    "CyclonCreateVersionCmdDefFromCtxMenu",
+    "CyclonCreateVersionCmdDefFromFileMenu",
+    "FileSubmenuCmdDef",
+    "V3ZFileImportCmdDef",
+    "ShowJobManagerDlgCmdDef",
+    "LearningPaletteCmdDef",
+    "ShowLearningPaletteCmdDef",
+    "HideLearningPaletteCmdDef",
+    "ScriptingDocumentationCmdDef",
+    "AboutBoxCmdDef",
+    "ReportProblemCmdDef",
+    "DropdownHandleTestCmdDef",
+    "DemoControls2CmdDef",
+    "TestToolkitCmdDef",
+    "TestOptionGroupCmdDef",
+    "TestTableCmdDef",
+    "TestTabBarCmdDef",
+    "ShowHUDCmdDef",
+    "AnnotateLogFileCmdDef",
+    "GatherDiagnosticsCmdDef",
+    "AskAndRunCmdDef",
+    "CutCmdDef",
+    "DeleteCmdDef",
+    "RepeatCmdDef",
+    "HideTextCommandsCmdDef",
+    "ShowTextCommandsCmdDef",
+    "RunTestsCmdDef",
+    "ProductTourGuideCmdDef",
+    "ShareCmdDef",
+    "ShowNavigationToolbarCmdDef",
+    "HideNavigationToolbarCmdDef",
+    "ShowBrowserCmdDef",
+    "HideBrowserCmdDef",
+    "ShowPerformanceOverlayCmdDef",
+    "HidePerformanceOverlayCmdDef",
+    "HelpGroupCmdDef",
+    "HelpCmdDef",
+    "LearningAndHelpCmdDef",
+    "CommunityCmdDef",
+    "SupportAndDiagnosticsCmdDef",
+    "LearningAndTutorialsCmdDef",
+    "BlogCmdDef",
+    "APIHelpCmdDef",
+    "SearchCmdDef",
+    "ForumCmdDef",
+    "SubmitAnIdeaCmdDef",
+    "CrewlineCmdDef",
+    "WhatsNewCmdDef",
+    "ReleaseNotesCmdDef",
+    "GalleryCmdDef",
+    "ExchangeAppStoreCmdDef",
+    "SubscriptionCmdDef",
+    "CheckUpdatesCmdDef",
+    "GraphicsDiagnosticsCmdDef",
+    "VideosCmdDef",
+    "FeedbackCmdDef",
+    "THOAnalyticsCmdDef",
+    "PreReleaseFeedbackCmdDef",
+    "JoinDiscussionCmdDef",
+    "MuseboxCmdDef",
+    "QuickStartCmdDef",
+    "TutorialsCmdDef",
+    "MinimizeCmdDef",
+    "ZoomWindowCmdDef",
+    "BringAllToFrontCmdDef",
+    "EnableAdaptiveSnapCmdDef",
+    "DisableAdaptiveSnapCmdDef",
+    "ToggleIncrementalMoveCmdDef",
+    "SetSnapValueCmdDef",
+    "OpenWebBrowserCmdDef",
+    "ResetToDefaultLayoutCmdDef",
+    "PreferencesCmdDef",
+    "RunScriptCmdDef",
+    "ToolsCmdDef",
+    "ScriptsManagerCmdDef",
+    "WorkOfflineCmdDef",
+    "UploadCmdDef",
+    "CollaborationMockDebugCmdDef",
+    "MissingXRefMockDebugCmdDef",
+    "ZoomFitCmdGroupDef",
+    "OrbitCmdDef",
+    "FreeOrbitCmdDef",
+    "ConstrainedOrbitCmdDef",
+    "ResetOrbitCenterCmdDef",
+    "SetOrbitCenterCmdDef",
+    "PowerAxisOrbitCmdDef",
+    "PowerTrackballOrbitCmdDef",
+    "LookAtCmdDef",
+    "PanCmdDef",
+    "ZoomCmdDef",
+    "FitCmdDef",
+    "ZoomWindowViewCmdDef",
+    "RollViewCmdDef",
+    "ViewsCmdDef",
+    "ViewWidgetCmdDef",
+    "ShowOrientixCmdDef",
+    "HideOrientixCmdDef",
+    "FindInWindowCmdDef",
+    "FindInBrowserCmdDef",
+    "VisibilityOverrideCmdDef",
+    "GroundPlaneOffsetCmdDef",
+    "ShowWorkspaceFullScreenCmdDef",
+    "ShowWorkspaceNormalCmdDef",
+    "DashboardModeOpenCmdDef",
+    "DashboardModeCloseCmdDef",
+    "DashboardModeSwitchCmdDef",
+    "ActivateProjectFilterCmdDef",
+    "ShowActivityFeedCmdDef",
+    "HideActivityFeedCmdDef",
+    "ShowVeltraHomeCmdDef",
+    "ReturnToEnvironmentCmdDef",
+    "CycleWorkspacesForwardCmdDef",
+    "CycleWorkspacesBackwardCmdDef",
+    "StartTranscriptingCmdDef",
+    "StartPerfTranscriptingCmdDef",
+    "StopTranscriptingCmdDef",
+    "ReplayTranscriptCmdDef",
+    "ShowDebugDialogCmdDef",
+    "HideDebugDialogCmdDef",
+    "ShowCommandPaletteCmdDef",
+    "HideCommandPaletteCmdDef",
+    "DestroyDebugDialogCmdDef",
+    "ShowQMLCommandPaletteCmdDef",
+    "HideQMLCommandPaletteCmdDef",
+    "ShowQMLCommandPropertyPaletteCmdDef",
+    "HideQMLCommandPropertyPaletteCmdDef",
+    "ShareSheetsCmdDef",
+    "ViewDisplayCmdDef",
+    "ViewEffectCmdDef",
+    "ViewGraphicsPresetCmdDef",
+    "ViewDomeCmdDef",
+    "ViewGroundPlaneCmdDef",
+    "ViewGroundShadowCmdDef",
+    "ViewGroundReflectionCmdDef",
+    "ViewAmbientOcclusionCmdDef",
+    "ViewNPREffectCmdDef",
+    "ViewEnvironmentCmdDef",
+    "ViewMSAACmdDef",
+    "ViewSelectionEffectCmdDef",
+    "ViewVisualStyleCmdDef",
+    "ViewCameraCmdDef",
+    "ViewObjectShadowCmdDef",
+    "ViewColorCyclingOnCmdDef",
+    "ViewColorCyclingOffCmdDef",
+    "ViewColorCyclingToggleCmdDef",
+    "ViewLayoutGridOnCmdDef",
+    "ViewLayoutGridLockCmdDef",
+    "ToggleGridSnapCmdDef",
+    "ViewLayoutGridCmdDef",
+    "DefineGridCmdDef",
+    "InCanvasRenderCmdDef",
+    "InCanvasRenderSettingsCmdDef",
+    "SplitViewWindowSyncCmdDef",
+    "SplitViewWindowSyncOnCmdDef",
+    "ViewPortCmdBaseDef",
+    "SingleViewCmdDef",
+    "MultiViewCmdDef",
+    "SplitViewResetCmdDef",
+    "SplitViewVisualStyleCmdDef",
+    "SplitViewCameraCmdDef",
+    "AddNamedViewCmdDef",
+    "RemoveNamedViewCmdDef",
+    "UpdateNamedViewCameraCmdDef",
+    "UpdateNamedViewNameCmdDef",
+    "RestoreCameraCmdDef",
+    "NotifyAutoSaveFilesCmdDef",
+    "HomeCmdDef",
+    "GoBackwardCmdDef",
+    "GoForwardCmdDef",
+    "RefreshCmdDef",
+    "UserDisplayNameCmdDef",
+    "CurrentlyOpenPagesCmdDef",
+    "CloseAllDocumentTabsCmdDef",
+    "CloseDocumentTabCmdDef",
+    "CycleTabsForwardCmdDef",
+    "CycleTabsBackwardCmdDef",
+    "GoToMyProfileCmdDef",
+    "GoToMyAccountCmdDef",
+    "MyCloudCmdDef",
+    "UserHubsCmdDef",
+    "JoinTeamCmdDef",
+    "OldUserToTeamFromInviteCmdDef",
+    "PersonalHubRetirementCmdDef",
+    "LoquoLogoutCmdDef",
+    "CloseAllDocumentsAndLogoutCmdDef",
+    "AutoLoginCmdDef",
+    "MockLoginCmdDef",
+    "HealthStatusCmdDef",
+    "SimpleSharingPublicLinkCmdDef",
+    "BrowserExpandCmdDef",
+    "NimboRenderCmdDef",
+    "CopyDocumentsCmdDef",
+    "MoveDocumentsCmdDef",
+    "TransferDocumentsToTeamHubCmdDef",
+    "MarkDocumentsForOpenCmdDef",
+    "HistoryCmdDef",
+    "TeamSwitcherCmdDef",
+    "WalkthroughCmdDef",
+    "VeltraGuideCloseCmdDef",
+    "VeltraGuideOpenCmdDef",
+    "MoreHelpCmdDef",
+    "LoadInHomeTabCmdDef",
+    "ShareFeedbackCmdDef",
+    "GoToVeltraTeamCmdDef",
+    "KTestExcCmdDef",
+    "KTestExcMetaCmdDef",
+    "SidePanelCommandDef",
+    "ContentPanelCommandDef",
+    "DataPanelCommandDef",
+    "HomeTabCommandDef",
+    "ExtensionManagerCommandDef",
+    "PersonalizationScreenCommandDef",
+    "PerfFeedbackRecorderCmdDef",
+    "ChatCommandDef",
+    "VAChatCommandDef",
+    "VANewChatCommandDef",
+    "PreviewImageCmdDef",
+};
+
+using Makers = std::map<std::string_view, std::function<std::shared_ptr<void>()>>;
+
+Makers& makers() {
+    static Makers makers;
+    return makers;
+}
+
+class CommandsAddIn : public Ks::IUIAddIn, public CommandEventSite {
+public:
+    CommandsAddIn();
+    ~CommandsAddIn() override;
+
+    void onPostLoad() override;
+    void onUnload(bool final) override;
+
+private:
+    std::vector<std::shared_ptr<void>> members_;
+};
+
+CommandsAddIn::CommandsAddIn() {
+    for (const std::string_view name : order) {
+        if (const auto maker = makers().find(name); maker != makers().end())
+            members_.push_back(maker->second());
+    }
+}
+
+CommandsAddIn::~CommandsAddIn() {
+    while (!members_.empty())
+        members_.pop_back();
+}
+
+void CommandsAddIn::onPostLoad() {
+    CommandEventSource::get()->subscribe(this);
+}
+
+void CommandsAddIn::onUnload(bool final) {
+    if (!final)
+        CommandEventSource::get()->unsubscribe(this);
+}
+
+}  // namespace
+
+AddInMember::AddInMember(std::string_view className, std::function<std::shared_ptr<void>()> make) {
+    if (!makers().emplace(className, std::move(make)).second)
+        KS_BUG("Two members of the add-in are called " + std::string(className));
+}
+
+std::unique_ptr<Ks::IUIAddIn> makeCommandsAddIn() {
+    return std::make_unique<CommandsAddIn>();
+}
+
+std::vector<std::string> unmatchedAddInMembers() {
+    std::vector<std::string> unmatched;
+    for (const std::string_view name : order) {
+        if (!makers().contains(name))
+            unmatched.emplace_back(name);
+    }
+    for (const auto& [name, maker] : makers()) {
+        if (std::find(std::begin(order), std::end(order), name) == std::end(order))
+            unmatched.emplace_back(name);
+    }
+    return unmatched;
+}
+
+}  // namespace Commands
+}  // namespace Ku
+
+extern "C" Ks::IAddIn* GetIAddIn() {
+    static const std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
+    return addIn.get();
+}
