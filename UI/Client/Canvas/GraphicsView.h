@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Scene/ViewFragment.h"
 #include "Platform/Base/Object.h"
+#include "Platform/Scene/ViewFragment.h"
 
 #include <QtCore/QSize>
 
@@ -37,8 +37,8 @@ public:
     QSize size() const;
     /// The world's size of a pixel at the camera's target.
     double getPixelSize() const;
-    /// The point under a pixel, with y growing upwards; `depth` from 0 near to 1 far.
-    Ks::Point3d windowToWorld(Ks::Point2d pixel, double depth = 0) const;
+    /// The point under a pixel, with y growing upwards, at a distance from the eye's plane.
+    DrGePoint3d windowToWorld(double x, double y, double depth = 0) const;
     /// Writes the picture to a file.
     bool renderImage(const Ks::IString& path, int width, int height);
     void restartHighlighting() {}

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Platform/Base/Geometry.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/CommandInputs.h"
 
-#include <QtCore/QSize>
 #include <QtGui/QCursor>
 
 namespace Ku {
@@ -14,12 +14,12 @@ class SelectionMgr;
 class CommandUIData {
 public:
     /// Dialogs of one category share the size that the user gave them.
-    void setCmdDialogCategory(const Ks::UniqueString* category, QSize size, QSize minimum, int = -1) {
+    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum, int = -1) {
         category_ = category, size_ = size, minimum_ = minimum;
     }
     const Ks::UniqueString* category() const { return category_; }
-    QSize size() const { return size_; }
-    QSize minimumSize() const { return minimum_; }
+    Ks::Size2 size() const { return size_; }
+    Ks::Size2 minimumSize() const { return minimum_; }
 
     bool hasCmdDialog() const { return hasDialog_; }
     void hasCmdDialog(bool value) { hasDialog_ = value; }
@@ -38,7 +38,7 @@ public:
 
 private:
     const Ks::UniqueString* category_ = nullptr;
-    QSize size_{320, 400}, minimum_{260, 120};
+    Ks::Size2 size_{320, 400}, minimum_{260, 120};
     bool hasDialog_ = false, shown_ = true;
     std::optional<QCursor> cursor_;
     std::function<void(bool)> listener_;

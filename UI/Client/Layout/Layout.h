@@ -21,6 +21,8 @@ public:
     const Ks::IString& version() const { return version_; }
     /// Shows and hides panels as the user wants them.
     void applyUIOptions();
+    /// The user closed a panel, and so does not want it any more.
+    void panelClosed(Area* palette);
     /// Takes the areas of another layout, as this one's own.
     void resetTo(const Layout* other);
     std::vector<Area*> graphicsCanvasAreas() const;
@@ -28,6 +30,7 @@ public:
     static Ks::IString currentCanvasFilter();
 
     Arrangement* arrangement() const { return arrangement_; }
+    const Ks::IString& panelState() const { return state_; }
 
 protected:
     void changed(Area* area) override;

@@ -13,7 +13,7 @@ class Toolbar;
 /// A place on a toolbar: a command, a separator, or a menu of further items.
 class ToolbarItem {
 public:
-    enum Type { button = 0, separator = 1, label = 2, menu = 3, stretch = 4 };
+    enum Type { button = 0, separator = 1, label = 2, menu = 3, stretch = 4, group = 5 };
 
     ToolbarItem(Toolbar* toolbar, Ks::IString commandId, int type)
         : toolbar_(toolbar), commandId_(std::move(commandId)), type_(type) {}
@@ -27,26 +27,26 @@ public:
 
     // What differs from the command's own looks.
     Ks::IString text() const;
-    void text(const Ks::IString& text) { set(text_, text); }
+    void text(const Ks::IString& text);
     bool selected() const { return selected_; }
-    void selected(bool value) { set(selected_, value); }
+    void selected(bool value);
     bool enabled() const { return enabled_; }
-    void enabled(bool value) { set(enabled_, value); }
+    void enabled(bool value);
     /// 1 shows a dot: there is something new.
     int badgeStatus() const { return badge_; }
-    void badgeStatus(int value) { set(badge_, value); }
+    void badgeStatus(int value);
     const QColor& backgroundColor() const { return background_; }
-    void backgroundColor(const QColor& color) { set(background_, color); }
+    void backgroundColor(const QColor& color);
     const QColor& textColor() const { return textColor_; }
-    void textColor(const QColor& color) { set(textColor_, color); }
+    void textColor(const QColor& color);
     /// -1: as wide as it needs.
     int width() const { return width_; }
-    void width(int value) { set(width_, value); }
+    void width(int value);
     bool showsText() const { return showsText_; }
-    void showsText(bool value) { set(showsText_, value); }
+    void showsText(bool value);
     Ks::IString icon;
 
-    /// The items of a menu.
+    /// The items of a menu or group. A group stands on the toolbar with a caption, a menu drops down.
     std::vector<std::unique_ptr<ToolbarItem>> items;
     /// On the screen; empty while it is not shown.
     QRect bounds() const;
@@ -96,6 +96,7 @@ public:
 
 private:
     friend class ToolbarItem;
+    friend class ToolbarPersister;
     const Ks::HString id_;
     std::vector<std::unique_ptr<ToolbarItem>> items_;
     Ks::IString avatar_;

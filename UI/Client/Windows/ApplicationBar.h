@@ -12,7 +12,6 @@ namespace Ku {
 
 class ApplicationBarWidget;
 class DocumentSession;
-class WorkspaceWindow;
 
 /// The tabs of a window: the home tab, one for each open design, and pages.
 class ApplicationBar {
@@ -44,7 +43,7 @@ public:
     /// The bar of a window; -1 stands for the active one. Null only without a window.
     static ApplicationBar* get(int window = -1);
 
-    explicit ApplicationBar(WorkspaceWindow* window);
+    explicit ApplicationBar(QWidget* parent);
     ~ApplicationBar();
 
     /// Answers the tab's index: that of an equal tab, if there is one.
@@ -81,7 +80,6 @@ public:
     ApplicationBarWidget* widget() const { return widget_; }
 
 private:
-    WorkspaceWindow* const window_;
     std::unique_ptr<Area> area_;
     QPointer<ApplicationBarWidget> widget_;
     int style_ = 0;

@@ -31,7 +31,11 @@ public:
     QTMainWindow* mainWindow1() const { return frame_; }
     QWidget* innerMainWindow() const;
 
+    /// The window that was made before its workspace, or a new one.
+    static std::unique_ptr<WorkspaceWindow> takeOrMake(int index);
     void show();
+    /// Lies a shade over the window, while something modal is above it.
+    void dim(bool value);
     void activateWindow();
     void raise();
     void minimizeWindow();
