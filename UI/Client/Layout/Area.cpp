@@ -1,6 +1,7 @@
 #include "UI/Client/Layout/Area.h"
 
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 
 namespace Ku {
 

@@ -23,7 +23,7 @@ private:
     Arrangement(ArrangementMgr* manager, Layout* layout);
     ArrangementMgr* const manager_;
     std::unique_ptr<Layout> layout_;
-    QPointer<LayoutWindow> window_;
+    LayoutWindow* window_;
 };
 
 /// The arrangements of a window, of which one is shown.

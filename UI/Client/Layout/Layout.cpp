@@ -17,7 +17,7 @@ constexpr std::pair<const char*, Area::EPlacement> placements[] = {
 };
 
 /// Attributes with a meaning of their own; all others are parameters.
-const std::set<Ks::HString> known{"name", "contents", "placement", "visible", "collapsed", "width", "height"};
+constexpr std::string_view known[] = {"name", "contents", "placement", "visible", "collapsed", "width", "height"};
 
 std::unique_ptr<Area> read(const Ks::XMLNode& node) {
     auto area = std::make_unique<Area>(Ks::UniqueString::find(node["name"].value(), true), node["contents"].value());
@@ -29,7 +29,7 @@ std::unique_ptr<Area> read(const Ks::XMLNode& node) {
     area->collapsed(node["collapsed"].value() == "true");
     area->setSize(QSize(std::atoi(node["width"].value().c_str()), std::atoi(node["height"].value().c_str())));
     for (const auto& [name, value] : node.attributes()) {
-        if (!known.contains(name))
+        if (std::find(std::begin(known), std::end(known), name) == std::end(known))
             area->setParameter(Ks::ToIString(name), Ks::ToIString(value));
     }
     for (const Ks::XMLNode& child : node.getChildren("Area"))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Text.h"
 #include "UI/Client/Sessions/AssetSession.h"
 
 namespace Ks {

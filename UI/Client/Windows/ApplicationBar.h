@@ -81,7 +81,7 @@ public:
 
 private:
     std::unique_ptr<Area> area_;
-    QPointer<ApplicationBarWidget> widget_;
+    ApplicationBarWidget* widget_;
     int style_ = 0;
 };
 

@@ -315,14 +315,16 @@ void WorkspaceWindow::notifyResized() {
 }
 
 WorkspaceWindow::WorkspaceWallpaperEnabler::WorkspaceWallpaperEnabler(WorkspaceWindow* window)
-    : window_(window ? window->mainWindow1() : nullptr) {
-    if (window_)
-        window_->showWallpaper(true, QTMainWindow::tr("Starting …"));
+    : window_(window ? window->index() : -1) {
+    if (window)
+        window->mainWindow1()->showWallpaper(true, QTMainWindow::tr("Starting …"));
 }
 
 WorkspaceWindow::WorkspaceWallpaperEnabler::~WorkspaceWallpaperEnabler() {
-    if (window_)
-        window_->showWallpaper(false);
+    for (const WorkspaceWindow* window : windows()) {
+        if (window->index() == window_)
+            window->mainWindow1()->showWallpaper(false);
+    }
 }
 
 QObject* qObject(WorkspaceWindow* window) {

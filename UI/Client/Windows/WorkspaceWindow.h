@@ -79,7 +79,7 @@ public:
         WorkspaceWallpaperEnabler& operator=(const WorkspaceWallpaperEnabler&) = delete;
 
     private:
-        QPointer<QTMainWindow> window_;
+        const int window_;
     };
 
 private:
@@ -87,7 +87,7 @@ private:
     void notifyResized();
 
     const int index_;
-    QPointer<QTMainWindow> frame_;
+    QTMainWindow* frame_;
     ArrangementMgr arrangements_{this};
     std::vector<Observer*> observers_;
     bool starting_ = true;
