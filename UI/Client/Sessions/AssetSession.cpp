@@ -19,7 +19,7 @@ AssetSession::AssetSession(Ks::Asset* asset, DocumentSession* documentSession)
 AssetSession::~AssetSession() = default;
 
 bool AssetSession::isModelingAsset() const {
-    return true;
+    return asset()->assetTypeIdentifier() == Ks::veltraAssetType;
 }
 
 void AssetSession::cancelActiveCommand() {

@@ -1,8 +1,11 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
 
 namespace Ku {
@@ -139,6 +142,10 @@ DocumentSession* SessionMgr::documentSession(const Ks::Document* document) {
     return nullptr;
 }
 
+DocumentSession* SessionMgr::documentSession(const Ks::IString& path) {
+    return path.empty() ? nullptr : documentSession(Ks::DocumentMgr::get()->document(path));
+}
+
 std::vector<Ks::StrongRef<DocumentSession>> SessionMgr::documentSessions() {
     return all().documents;
 }
@@ -146,5 +153,77 @@ std::vector<Ks::StrongRef<DocumentSession>> SessionMgr::documentSessions() {
 std::vector<Ks::StrongRef<AssetSession>> SessionMgr::assetSessions() {
     return all().assets;
 }
+
+AssetSession* SessionMgr::open(Ks::Document* document) {
+    if (!document)
+        return nullptr;
+    if (documentSession(document))
+        return assetSession(document->activeAsset());
+    const auto session = Ks::makeRef<DocumentSession>(document);
+    session->workspaceIndex(activeSessionMgrIndex());
+    all().documents.push_back(session);
+    SessionEvent begun(nullptr, session.get());
+    SessionEventSource::get()->fireBeginForDocument(begun);
+    for (int i = 0; i < document->assets(); ++i) {
+        const auto design = Ks::makeRef<AssetSession>(document->asset(i), session.get());
+        all().assets.push_back(design);
+        SessionEvent designBegun(design.get(), session.get());
+        SessionEventSource::get()->fireBeginForAsset(designBegun);
+    }
+    return assetSession(document->activeAsset());
+}
+
+void SessionMgr::close(Ks::Document* document) {
+    const Ks::StrongRef<DocumentSession> session(documentSession(document));
+    if (!session)
+        return;
+    std::vector<Ks::StrongRef<AssetSession>> designs;
+    std::erase_if(all().assets, [&](const auto& design) {
+        if (design->documentSession() != session.get())
+            return false;
+        designs.push_back(design);
+        return true;
+    });
+    for (const auto& design : designs) {
+        design->setClosing(true);
+        if (auto* shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(design.get())))
+            shell->remove(design.get(), true);
+        SessionMgr* const manager = get(design->workspaceIndex());
+        if (manager->activeAssetSession() == design.get())
+            manager->activeAssetSession(nullptr);
+        design->cancelActiveCommand();
+        SessionEvent ended(design.get(), session.get());
+        SessionEventSource::get()->fireEndForAsset(ended);
+    }
+    std::erase(all().documents, session);
+    SessionEvent ended(nullptr, session.get());
+    SessionEventSource::get()->fireEndForDocument(ended);
+}
+
+namespace {
+
+/// Documents that the user sees have sessions and a tab, from their opening to their closing.
+class DocumentWatch : public Ks::DocumentEventSite {
+public:
+    DocumentWatch() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    static void open(Ks::Document* document) {
+        if (!document || document->isNoUI() || document->openedForReference())
+            return;
+        AssetSession* const session = SessionMgr::open(document);
+        Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
+        auto* shells = workspace ? workspace->shellManager() : nullptr;
+        if (auto* shell = Ks::query<IAssetShell>(shells ? shells->defaultAssetShellForAsset(session->asset()) : nullptr))
+            shell->add(session);
+    }
+    void documentCreated(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentClosed(Ks::DocumentEvent& event) override { SessionMgr::close(event.document()); }
+};
+DocumentWatch documentWatch;
+
+}  // namespace
 
 }  // namespace Ku

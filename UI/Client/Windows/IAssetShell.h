@@ -16,7 +16,7 @@ class IAssetShell : public Ks::Object {
 public:
     const std::vector<Ks::StrongRef<AssetSession>>& assetSessions() const { return sessions_; }
     /// Adds a design, and its tab.
-    virtual void add(AssetSession* session) = 0;
+    virtual void add(AssetSession* session);
     virtual void remove(AssetSession* session, bool activateDefaultShell) = 0;
     bool has(const AssetSession* session) const;
     /// Whether a design of this document is here.
@@ -38,8 +38,11 @@ public:
     virtual Ks::IString documentName(const Ks::Document* document) const;
     static Ks::IString documentToolTipText(const Ks::Document* document, bool readOnly);
     void removeTab(const Ks::Document* document);
+    /// Brings a design's tab in line with its name and state.
+    void updateTab(const Ks::Document* document);
 
 protected:
+    ApplicationBar* bar() const;
     AssetSession* neighbour(int step) const;
     std::vector<Ks::StrongRef<AssetSession>> sessions_;
     Ks::PassiveRef<AssetSession> current_;
