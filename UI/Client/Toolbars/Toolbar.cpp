@@ -1,5 +1,6 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Xml.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -172,6 +173,11 @@ Toolbar* ToolbarManager::add(const Ks::HString& id) {
 }
 
 namespace {
+
+/// Texts in the files are the English ones, and their own keys.
+Ks::IString localized(const Ks::HString& text) {
+    return Ks::StringTable::getLocalizedString("KuCommands", text, text);
+}
 
 void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::unique_ptr<ToolbarItem>>& items) {
     static const std::map<Ks::HString, int> types{{"Item", ToolbarItem::button},   {"Separator", ToolbarItem::separator},
