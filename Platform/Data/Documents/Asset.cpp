@@ -162,7 +162,8 @@ void Asset::assign(Entity* entity, const HString& key, Property value) {
     if (before == value)
         return;
     place(entity, key, value);
-    transactionMgr()->record({.entity = entity, .key = key, .before = std::move(before), .after = std::move(value)});
+    transactionMgr()->record(
+        {.entity = entity, .key = key, .before = std::move(before), .after = std::move(value)});
 }
 
 void Asset::place(Entity* entity, const HString& key, Property value) {

@@ -45,8 +45,8 @@ public:
     Segment* segment(int index) const;
     Segment* segmentOf(const Entity* entity) const;
 
-    /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false, its
-    /// document's own state stays as it is.
+    /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false,
+    /// its document's own state stays as it is.
     bool isDirty(bool = false) const { return dirty_; }
     void markDirty(bool andDocument);
     /// Changed only by the program itself, as after an update of references. No reason to ask the user.

@@ -13,8 +13,8 @@ namespace Ks {
 class Asset;
 class Entity;
 
-/// What another library adds to every design, such as the scene that shows it. One for each asset, made when it is
-/// first asked for, and found as an interface of the asset's adapter:
+/// What another library adds to every design, such as the scene that shows it. One for each asset, made when
+/// it is first asked for, and found as an interface of the asset's adapter:
 ///     Ks::query<Ks::Scene::SceneAssetAdapter>(asset->adapter())
 class AssetExtension : public Object {
     KS_INTERFACE("Ks::AssetExtension", AssetExtension)

@@ -8,8 +8,8 @@ class NamedViews;
 
 namespace Ks::CommonData {
 
-/// Settings that are saved with a design: `Ks::query<CommonDataAssetSettings>(asset->adapter()->assetSettings())`.
-/// Further ones need a line each.
+/// Settings that are saved with a design:
+/// `Ks::query<CommonDataAssetSettings>(asset->adapter()->assetSettings())`. Further ones need a line each.
 class CommonDataAssetSettings : public Entity {
     KS_INTERFACE("Ks::CommonData::CommonDataAssetSettings", CommonDataAssetSettings, Entity)
 public:

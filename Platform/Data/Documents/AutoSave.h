@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
-#include "Platform/Base/Option.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Documents/Document.h"
 
 namespace Ks {
@@ -20,22 +20,6 @@ struct AutoSavedFileInfo {
     HString docFolderUrn;
     HString docHubId;
     IString docHubName;
-};
-
-class AutoSaveOptionsGroup : public OptionGroup {
-public:
-    static AutoSaveOptionsGroup* get();
-    Option<bool> performCrashRecovery{"PerformCrashRecovery", true, this};
-    /// In minutes.
-    Option<int> crashRecoveryTime{"CrashRecoveryTime", 5, this};
-    Option<bool> crashRecoveryDuringTests{"CrashRecoveryDuringTests", false, this};
-    Option<bool> performAutoSaveOnClose{"PerformAutoSaveOnClose", false, this};
-    /// The folder of the signed-in user's recovery copies.
-    IString crashRecoveryLocation() const;
-    void switchUserRecoveryLocation();
-
-private:
-    AutoSaveOptionsGroup() : OptionGroup("AutoSave") {}
 };
 
 class AutoSaveEvent : public Event {
@@ -81,7 +65,9 @@ public:
 
     /// Begins to look after the open documents; called once the program runs.
     void start();
-    bool isAutoSaveCrashRecoveryEnabled() const { return AutoSaveOptionsGroup::get()->performCrashRecovery(); }
+    bool isAutoSaveCrashRecoveryEnabled() const {
+        return AutoSaveOptionsGroup::get()->performCrashRecovery();
+    }
     /// Writes the document's recovery copy now.
     bool forceCrashRecoveryBackup(Document* document);
 

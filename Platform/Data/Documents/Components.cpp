@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Components.h"
 
+#include "Platform/Base/Base64.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
@@ -160,17 +161,18 @@ Entity* ComponentAssetAdapter::assetSettings() const {
 
 Component* ComponentAssetAdapter::newComponent(const IString& name) const {
     auto* component = asset()->create<Component>(nullptr, name);
-    component->persistentIdentifier(Utility::newUuid());
+    component->persistentIdentifier(UuidGenerator::generateRandomUuid());
     return component;
 }
 
 ComponentInstance* ComponentAssetAdapter::insert(Component* component, Component* into,
                                                  const DrGeMatrix3d& transform) const {
     const auto siblings = into->instances();
-    const auto same = std::count_if(siblings.begin(), siblings.end(), [component](const ComponentInstance* sibling) {
-        return sibling->targetComponent() == component;
-    });
-    auto* instance = asset()->create<ComponentInstance>(into, component->name() + L":" + std::to_wstring(same + 1));
+    const auto same = std::count_if(
+        siblings.begin(), siblings.end(),
+        [component](const ComponentInstance* sibling) { return sibling->targetComponent() == component; });
+    auto* instance =
+        asset()->create<ComponentInstance>(into, component->name() + L":" + std::to_wstring(same + 1));
     instance->target(component);
     instance->transform(transform);
     return instance;

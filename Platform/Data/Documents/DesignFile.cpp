@@ -5,7 +5,8 @@
 
 namespace Ks {
 
-StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* assetType, const HString& subType) {
+StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* assetType,
+                                        const HString& subType) {
     StrongRef<Document> document = new Document(type);
     Asset* const asset = document->addAsset(assetType, subType);
     asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");

@@ -5,13 +5,14 @@
 
 namespace Ks {
 
-/// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset with its
-/// segments, meshes and previews. The same design always gives the same bytes. From any thread, as long as the
-/// document is not open.
+/// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset
+/// with its segments, meshes and previews. The same design always gives the same bytes. From any thread, as
+/// long as the document is not open.
 class DesignFile {
 public:
     /// A document with an empty design, not open yet.
-    static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType, const HString& subType = {});
+    static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
+                                       const HString& subType = {});
     static bool write(Document& document, const IString& path, Status& status);
     /// Null, and the status says why, when the file is damaged or no design at all.
     static StrongRef<Document> read(const IString& path, Status& status);

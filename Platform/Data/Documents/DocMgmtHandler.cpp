@@ -24,12 +24,13 @@ static IDocMgmtHandler::EDocMgmtOpCode askAll(const Question& question) {
     return IDocMgmtHandler::done;
 }
 
-IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(const std::set<Document*>& documents) {
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(
+    const std::set<Document*>& documents) {
     return askAll([&](IDocMgmtHandler& handler) { return handler.onPreClosingDocuments(documents); });
 }
 
-IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyClosingDirtyDocuments(const std::set<Document*>& documents,
-                                                                             DocumentName name) {
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyClosingDirtyDocuments(
+    const std::set<Document*>& documents, DocumentName name) {
     return askAll([&](IDocMgmtHandler& handler) { return handler.onClosingDirtyDocuments(documents, name); });
 }
 

@@ -18,7 +18,8 @@ public:
 
     /// Ask all handlers. `keepOpen` from one stops the close, and the others are not asked.
     static EDocMgmtOpCode notifyPreClosingDocuments(const std::set<Document*>& documents);
-    static EDocMgmtOpCode notifyClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name = {});
+    static EDocMgmtOpCode notifyClosingDirtyDocuments(const std::set<Document*>& documents,
+                                                      DocumentName name = {});
 
 protected:
     virtual EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>&, DocumentName) { return done; }

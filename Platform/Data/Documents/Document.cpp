@@ -1,5 +1,8 @@
 #include "Platform/Data/Documents/Document.h"
 
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -7,8 +10,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Base/Files.h"
-#include "Platform/Base/StringTable.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -37,7 +38,7 @@ void Document::renewIdentity() {
 }
 
 void Document::resetLineageId() {
-    lineageId(L"urn:varn.local:lineage:" + ToIString(Utility::newUuid()));
+    lineageId(L"urn:varn.local:lineage:" + ToIString(UuidGenerator::generateRandomUuid()));
     if (open_) {
         DocumentEvent event(this, Event::after);
         DocumentEventSource::get()->fireDocumentLineageIdChanged(event);
@@ -90,7 +91,8 @@ IString Document::defaultDescription() {
 }
 
 bool Document::isDirty(bool) const {
-    return dirty_ || std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isDirty(); });
+    return dirty_ ||
+           std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isDirty(); });
 }
 
 void Document::markDirty(bool andAssets) {
@@ -136,8 +138,8 @@ bool Document::isReadOnlyOnDisk() const {
     std::error_code error;
     const std::filesystem::path file(path_);
     const auto status = std::filesystem::status(file, error);
-    return std::filesystem::exists(status) && (status.permissions() & std::filesystem::perms::owner_write) ==
-                                                  std::filesystem::perms::none;
+    return std::filesystem::exists(status) &&
+           (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
 }
 
 void Document::readOnly(ROType kind, bool value) {

@@ -14,7 +14,14 @@ class NWReqInfo;
 class RelationshipGraph;
 
 /// Why a document can't be written.
-enum class ROType { none = 0, noWritePermission = 1, sample = 2, markedReadOnly = 3, reserved = 4, locked = 5 };
+enum class ROType {
+    none = 0,
+    noWritePermission = 1,
+    sample = 2,
+    markedReadOnly = 3,
+    reserved = 4,
+    locked = 5
+};
 
 /// An open file with its designs. DocumentMgr creates, opens and owns documents.
 class Document : public Object, public RefCounted {
@@ -24,7 +31,8 @@ public:
 
     // Identity. A failed save as puts these back, so all can be written.
     Attribute<boost::uuids::uuid> identifier;
-    /// The version it was opened from or saved as, and its lineage; both empty until the design is in the cloud.
+    /// The version it was opened from or saved as, and its lineage; both empty until the design is in the
+    /// cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
     /// The design's lineage, from its first moment.

@@ -79,7 +79,8 @@ public:
 
 class DocumentOpenAtTimeEvent : public Event {
 public:
-    DocumentOpenAtTimeEvent(HString lineage, HString version, HString timestamp, HString historyChangeId, int timing)
+    DocumentOpenAtTimeEvent(HString lineage, HString version, HString timestamp, HString historyChangeId,
+                            int timing)
         : Event(timing),
           lineage(std::move(lineage)),
           version(std::move(version)),
@@ -134,7 +135,9 @@ public:
     void fireDocumentHalfOpened(DocumentEvent& event) { fire(&Site::documentHalfOpened, event); }
     void fireDocumentFullyOpened(DocumentEvent& event) { fire(&Site::documentFullyOpened, event); }
     void fireDocumentAlreadyOpen(DocumentEvent& event) { fire(&Site::documentAlreadyOpen, event); }
-    void fireDocumentOpenedInBackground(DocumentEvent& event) { fire(&Site::documentOpenedInBackground, event); }
+    void fireDocumentOpenedInBackground(DocumentEvent& event) {
+        fire(&Site::documentOpenedInBackground, event);
+    }
     void fireDocumentOpenFailed(DocumentOpenFailedEvent& event) { fire(&Site::documentOpenFailed, event); }
     void fireNonVeltraCADDocumentOpened(NonVeltraCADDocumentEvent& event) {
         fire(&Site::nonVeltraCADDocumentOpened, event);
@@ -143,8 +146,12 @@ public:
     void fireDocumentPreActivate(DocumentEvent& event) { fire(&Site::documentPreActivate, event); }
     void fireDocumentPostActivate(DocumentEvent& event) { fire(&Site::documentPostActivate, event); }
     void fireDocumentBindView(DocumentEvent& event) { fire(&Site::documentBindView, event); }
-    void fireDocumentPromotedForReadWrite(DocumentEvent& event) { fire(&Site::documentPromotedForReadWrite, event); }
-    void fireDocumentDirtyFlagChanging(DocumentChangeEvent& event) { fire(&Site::documentDirtyFlagChanging, event); }
+    void fireDocumentPromotedForReadWrite(DocumentEvent& event) {
+        fire(&Site::documentPromotedForReadWrite, event);
+    }
+    void fireDocumentDirtyFlagChanging(DocumentChangeEvent& event) {
+        fire(&Site::documentDirtyFlagChanging, event);
+    }
     void fireDocumentChange(DocumentChangeEvent& event) { fire(&Site::onDocumentChange, event); }
     void fireDocumentRenamed(DocumentEvent& event) { fire(&Site::documentRenamed, event); }
     void fireDocumentLineageIdChanged(DocumentEvent& event) { fire(&Site::documentLineageIdChanged, event); }

@@ -37,25 +37,31 @@ Document* DocumentMgr::document(const IString& path) const {
         return nullptr;
     const auto normal = std::filesystem::path(path).lexically_normal();
     return first(select(documents_, [&](const Document& document) {
-        return !document.path().empty() && std::filesystem::path(document.path()).lexically_normal() == normal;
+        return !document.path().empty() &&
+               std::filesystem::path(document.path()).lexically_normal() == normal;
     }));
 }
 
 int DocumentMgr::documents(const boost::uuids::uuid& identifier) const {
-    return int(select(documents_, [&](const Document& document) { return document.identifier() == identifier; }).size());
+    return int(select(documents_, [&](const Document& document) {
+                   return document.identifier() == identifier;
+               }).size());
 }
 
 Document* DocumentMgr::document(const boost::uuids::uuid& identifier, int index) const {
-    const auto found = select(documents_, [&](const Document& document) { return document.identifier() == identifier; });
+    const auto found =
+        select(documents_, [&](const Document& document) { return document.identifier() == identifier; });
     return index >= 0 && index < int(found.size()) ? found[std::size_t(index)] : nullptr;
 }
 
 Document* DocumentMgr::documentBySessionWideId(std::uint32_t id) const {
-    return first(select(documents_, [id](const Document& document) { return document.sessionWideID() == id; }));
+    return first(
+        select(documents_, [id](const Document& document) { return document.sessionWideID() == id; }));
 }
 
 std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url, bool, bool) const {
-    return select(documents_, [&](const Document& document) { return !url.empty() && document.url() == url; });
+    return select(documents_,
+                  [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
 std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage, bool, bool) const {
@@ -89,13 +95,15 @@ Document* DocumentMgr::create(AssetType* type, Status& status, const IString& na
     return create(type, nullptr, status, name);
 }
 
-Document* DocumentMgr::create(AssetType* type, const AssetSubType* subType, Status& status, const IString& name) {
+Document* DocumentMgr::create(AssetType* type, const AssetSubType* subType, Status& status,
+                              const IString& name) {
     const DocumentType* documentType = type ? this->documentType(type->defaultDocType()) : nullptr;
     if (!documentType) {
         status.addError(L"There is no such kind of design.");
         return nullptr;
     }
-    StrongRef<Document> document = DesignFile::makeNew(documentType, type, subType ? subType->identifier() : HString());
+    StrongRef<Document> document =
+        DesignFile::makeNew(documentType, type, subType ? subType->identifier() : HString());
     document->setDocumentNameSilently(name.empty() ? IString(L"Untitled") : name);
     Document* const created = add(document);
     AssetEvent assetEvent(created->activeAsset(), Event::after);

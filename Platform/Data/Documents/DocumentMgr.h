@@ -20,7 +20,8 @@ public:
     Document* document(const boost::uuids::uuid& identifier, int index = 0) const;
     Document* documentBySessionWideId(std::uint32_t id) const;
     std::vector<Document*> documentsByUrl(const IString& url, bool = false, bool = true) const;
-    int documentsByLineage(const IString& lineage, std::vector<Document*>& found, bool = false, bool = false) const;
+    int documentsByLineage(const IString& lineage, std::vector<Document*>& found, bool = false,
+                           bool = false) const;
     std::vector<Document*> documentsByLineage(const IString& lineage, bool = false, bool = false) const;
     /// The one a person means: by path, name, or the beginning of a name.
     Document* bestDocument(const IString& text) const;
@@ -33,16 +34,17 @@ public:
     Document* create(AssetType* type, const AssetSubType* subType, Status& status, const IString& name);
     /// A new design with the content of another file.
     Document* create(const IString& templatePath, Status& status);
-    /// Opens a file; one that is open already is answered as it is. Without user interface it is opened in the
-    /// background: for reference, or to be read by a script.
+    /// Opens a file; one that is open already is answered as it is. Without user interface it is opened in
+    /// the background: for reference, or to be read by a script.
     Document* open(const IString& path, bool noUI, bool noGraphics, Status& status,
                    const std::shared_ptr<RelationshipGraph>& graph = {});
-    Document* open(const IString& path, Status& status, const std::shared_ptr<RelationshipGraph>& graph = {}) {
+    Document* open(const IString& path, Status& status,
+                   const std::shared_ptr<RelationshipGraph>& graph = {}) {
         return open(path, false, false, status, graph);
     }
 
-    /// The document that scripts mean when they name none: what was last opened, created or activated by a user or
-    /// a script. References never are.
+    /// The document that scripts mean when they name none: what was last opened, created or activated by a
+    /// user or a script. References never are.
     Document* currentDocument() const { return current_.get(); }
     void currentDocument(Document* document) { current_ = document; }
 
@@ -60,7 +62,8 @@ public:
     std::vector<Asset*> getAssetsInMemory(bool = false) const;
     std::vector<Asset*> getLeakedAssetsInMemory() const { return {}; }
 
-    /// What is known of a reference's target: the link's name, then where it leads now. Empty texts change nothing.
+    /// What is known of a reference's target: the link's name, then where it leads now. Empty texts change
+    /// nothing.
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName, projectId, folderUrn;
         auto operator<=>(const UpdateLinkInfo&) const = default;

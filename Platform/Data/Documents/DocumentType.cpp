@@ -83,8 +83,9 @@ const DocumentType* DocumentMgr::documentType(std::string_view key) const {
     const IString wide = ToIString(key);
     for (const DocumentType& type : documentTypeTable) {
         const IString& extension = type.extension();
-        if (type.identifier() == key || (!extension.empty() && (Strings::equalIgnoringCase(extension, wide) ||
-                                                                Strings::equalIgnoringCase(extension.substr(1), wide))))
+        if (type.identifier() == key ||
+            (!extension.empty() && (Strings::equalIgnoringCase(extension, wide) ||
+                                    Strings::equalIgnoringCase(extension.substr(1), wide))))
             return &type;
     }
     return nullptr;

@@ -5,8 +5,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
-#include <QtCore/QUuid>
-
 namespace Ks::Utility {
 
 static IString text(const char* key, const char* otherwise) {
@@ -15,11 +13,16 @@ static IString text(const char* key, const char* otherwise) {
 
 IString toStringUnsavableReason(UnsavableReason reason) {
     switch (reason) {
-    case UnsavableReason::none: return {};
-    case UnsavableReason::openedForReference: return text("OpenedForReference", "Opened as a reference only");
-    case UnsavableReason::reserved: return text("ReservedByOther", "Reserved by someone else");
-    case UnsavableReason::readOnly: return text("ReadOnly", "Read-only");
-    case UnsavableReason::readOnlyChild: return text("ReadOnlyChild", "A read-only design is part of it");
+        case UnsavableReason::none:
+            return {};
+        case UnsavableReason::openedForReference:
+            return text("OpenedForReference", "Opened as a reference only");
+        case UnsavableReason::reserved:
+            return text("ReservedByOther", "Reserved by someone else");
+        case UnsavableReason::readOnly:
+            return text("ReadOnly", "Read-only");
+        case UnsavableReason::readOnlyChild:
+            return text("ReadOnlyChild", "A read-only design is part of it");
     }
     return {};
 }
@@ -79,7 +82,8 @@ bool hasXRefs(Document* document, bool) {
 
 bool hasDirtyXRefs(Document* document) {
     const auto children = getTopologicallySortedChildren(document);
-    return std::any_of(children.begin(), children.end(), [](const Document* child) { return child->isDirty(); });
+    return std::any_of(children.begin(), children.end(),
+                       [](const Document* child) { return child->isDirty(); });
 }
 
 static std::function<Document*()>& provider() {
@@ -102,8 +106,9 @@ Document* getDefaultDocument(IString& error) {
 
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, int index, IString& error) {
     const IString& word = parameters[index];
-    const bool isNumber = !word.empty() && word.size() < 10 &&
-                          std::all_of(word.begin(), word.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
+    const bool isNumber =
+        !word.empty() && word.size() < 10 &&
+        std::all_of(word.begin(), word.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
     Document* document =
         isNumber ? DocumentMgr::get()->documentBySessionWideId(std::uint32_t(std::stoul(word))) : nullptr;
     if (!document)
@@ -118,10 +123,6 @@ IString getDocumentSessionWideId(const IString& path) {
 
 HString readPropertiesStream(const IString& path, Status& status) {
     return DesignFile::readProperties(path, status);
-}
-
-HString newUuid() {
-    return QUuid::createUuid().toString(QUuid::WithoutBraces).toStdString();
 }
 
 }  // namespace Ks::Utility

@@ -6,13 +6,20 @@
 namespace Ks::Utility {
 
 /// Why a document can't be saved together with the one it belongs to.
-enum class UnsavableReason { none = 0, openedForReference = 1, reserved = 3, readOnly = 6, readOnlyChild = 7 };
+enum class UnsavableReason {
+    none = 0,
+    openedForReference = 1,
+    reserved = 3,
+    readOnly = 6,
+    readOnlyChild = 7
+};
 IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
-/// What a save of the document writes: the changed designs it refers to, those without references first, and last
-/// the document itself.
-std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest = false);
+/// What a save of the document writes: the changed designs it refers to, those without references first, and
+/// last the document itself.
+std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
+                                           bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
 /// Whether this one document can be saved, whatever it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
@@ -33,8 +40,5 @@ void activeDocumentProvider(std::function<Document*()> provider);
 
 /// The properties in a design file, without opening the design. From any thread.
 HString readPropertiesStream(const IString& path, Status& status);
-
-/// A new id as text, without braces.
-HString newUuid();
 
 }  // namespace Ks::Utility

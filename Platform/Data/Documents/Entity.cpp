@@ -107,7 +107,8 @@ EntityChange::~EntityChange() {
 
 bool Mesh::isSound() const {
     const auto within = [this](const auto& corners) {
-        return std::all_of(corners.begin(), corners.end(), [this](auto index) { return index < points.size(); });
+        return std::all_of(corners.begin(), corners.end(),
+                           [this](auto index) { return index < points.size(); });
     };
     std::size_t next = 0;
     for (const MeshFace& face : faces) {
@@ -115,7 +116,8 @@ bool Mesh::isSound() const {
             return false;
         next += face.triangles;
     }
-    return (faces.empty() || next == triangles.size()) && std::all_of(triangles.begin(), triangles.end(), within) &&
+    return (faces.empty() || next == triangles.size()) &&
+           std::all_of(triangles.begin(), triangles.end(), within) &&
            std::all_of(edges.begin(), edges.end(), within);
 }
 

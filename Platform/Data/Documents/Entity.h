@@ -60,8 +60,8 @@ public:
     /// An empty value removes the property.
     void set(std::string_view key, Property value);
 
-    /// The selection that stands for this object when it is picked by `path`. Classes with a selection class of
-    /// their own answer one of that class.
+    /// The selection that stands for this object when it is picked by `path`. Classes with a selection class
+    /// of their own answer one of that class.
     virtual StrongRef<LogicalSelection> makeSelection(const ObjectPath& path);
 
 private:

@@ -63,7 +63,9 @@ struct PropertyConversion<DrGeMatrix3d> {
             std::copy(stored.begin(), stored.end(), &matrix.entry[0][0]);
         return matrix;
     }
-    static Stored write(const DrGeMatrix3d& matrix) { return {&matrix.entry[0][0], &matrix.entry[0][0] + 12}; }
+    static Stored write(const DrGeMatrix3d& matrix) {
+        return {&matrix.entry[0][0], &matrix.entry[0][0] + 12};
+    }
 };
 
 /// A property of an entity as a typed member, with getter and setter: `settings.syncWindow()`,

@@ -131,7 +131,8 @@ bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link,
     const fs::path named = link->toPath();
     const fs::path holder = link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath();
     std::error_code ignored;
-    for (const fs::path& candidate : {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
+    for (const fs::path& candidate :
+         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored)) {
             path = candidate.lexically_normal().wstring();
             return true;
@@ -185,8 +186,9 @@ static std::optional<Version> parse(std::wstring_view text) {
     if (!text.starts_with(versionStart) || mark == text.npos || mark == versionStart.size())
         return {};
     const auto digits = text.substr(mark + versionNumber.size());
-    const bool sound = !digits.empty() && digits.size() < 10 &&
-                       std::all_of(digits.begin(), digits.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
+    const bool sound =
+        !digits.empty() && digits.size() < 10 &&
+        std::all_of(digits.begin(), digits.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
     if (!sound)
         return {};
     return Version{text.substr(versionStart.size(), mark - versionStart.size()), std::stoi(IString(digits))};

@@ -26,7 +26,9 @@ public:
     void attributeValue(const IString& key, const IString& value);
     const std::map<IString, IString>& attributes() const { return attributes_; }
 
-    class LinkMgr* linkMgr() const { return manager_; }
+    class LinkMgr* linkMgr() const {
+        return manager_;
+    }
     /// The target, when it is open.
     Document* toDocument() const;
     void resolveToDocument(Document* document);
@@ -59,7 +61,8 @@ public:
     void addLink(const std::shared_ptr<LinkInfo>& link);
     /// Leads an existing link to another file.
     bool updateLink(const IString& name, const IString& path, int linkType, int = 1);
-    /// The name that a link to this document has: stable for a lineage, so that it survives versions and copies.
+    /// The name that a link to this document has: stable for a lineage, so that it survives versions and
+    /// copies.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name, bool = false);

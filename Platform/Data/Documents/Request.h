@@ -88,7 +88,8 @@ public:
     virtual bool requiresMultiDelete(const ObjectPath&) const { return false; }
     virtual Request* provideDeleteRequest(const ObjectPath& path);
     /// A request for as many of the paths as it can cover, and which these are.
-    virtual Request* provideMultiDeleteRequest(const std::vector<ObjectPath>& paths, std::vector<ObjectPath>& covered);
+    virtual Request* provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
+                                               std::vector<ObjectPath>& covered);
 
 protected:
     ~IDeletable() = default;

@@ -69,8 +69,8 @@ private:
     std::vector<Edit> edits_;
 };
 
-/// The history of a document. All changes belong to a transaction; one made outside of any is a step of its own
-/// that can't be undone, and leaves the history alone.
+/// The history of a document. All changes belong to a transaction; one made outside of any is a step of its
+/// own that can't be undone, and leaves the history alone.
 class TransactionMgr {
 public:
     explicit TransactionMgr(Document* document);
