@@ -15,6 +15,10 @@ if(VELTRA_SANITIZE)
     # What the compiler only suspects once it has added the checks is no fault of the code.
     add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-null-dereference)
     add_link_options(-fsanitize=address,undefined)
+elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
+    # Nor what it suspects once it has optimised.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-null-dereference
+        -Wno-restrict -Wno-array-bounds)
 endif()
 
 # One set of precompiled headers serves all targets.
