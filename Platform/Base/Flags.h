@@ -198,4 +198,10 @@ HString concurrentPropertyValueString();
 int isPreferencesUploadDialogKillControlFlagInt();
 
 }  // namespace Utility
+
+namespace AssemblyUtility {
+/// Whether the user chooses between parts and assemblies when he makes a design.
+inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
+}
+
 }  // namespace Ks
