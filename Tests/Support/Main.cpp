@@ -25,6 +25,11 @@ std::filesystem::path newFolder() {
 
 }  // namespace Tests
 
+/// Python keeps its objects in memory of its own, into which the leak check can't see.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libpython3\n";
+}
+
 int main(int count, char** arguments) {
     ::testing::InitGoogleTest(&count, arguments);
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))

@@ -3,6 +3,7 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
 
+#include <QtWidgets/QFrame>
 #include <QtWidgets/QHBoxLayout>
 
 namespace Ku {
