@@ -1,61 +1,71 @@
 #include "Application/Program.h"
 
+#include "Application/Restart.h"
+#include "Application/Script.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
-#include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtWidgets/QApplication>
 
-#include <iostream>
-
 namespace Veltra {
 
-Program::Program(int& count, char** arguments) : count_(count), arguments_(arguments) {
-    for (int i = 1; i < count; ++i) {
-        const std::string_view word = arguments[i];
-        if (word == "-data" && i + 1 < count) {
-            data_ = arguments[++i];
-        } else if (word == "execute") {
-            automated_ = true;
-            while (++i < count)
-                lines_.push_back(Ks::ToIString(arguments[i]));
-        }
-    }
+namespace {
+
+bool readCommandLine(int count, char** arguments) {
+    auto* commandLine = Ks::CommandLineMgr::get();
+    commandLine->read(count, arguments);
+    return commandLine->actionInCommandLine("execute");
 }
 
-int Program::run() {
-    prepareEnvironment();
-    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
-    QApplication application(count_, arguments_);
-    QApplication::setApplicationName("Veltra");
-    QApplication::setQuitOnLastWindowClosed(true);
-    // Qt has taken over the user's locale; numbers in files and commands are always written in the same way.
-    std::setlocale(LC_NUMERIC, "C");
-
-    Ks::PathInfo::dataDirectory(data_);
-    Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
-    Ku::ScriptedAnswers::get()->automated(automated_);
-    Ks::Application::get()->start();
-    loadModules();
-    if (automated_)
-        QTimer::singleShot(0, [this] { executeLines(); });
-    QApplication::exec();
-    shutDown();
-    return exitStatus_;
-}
-
-void Program::prepareEnvironment() const {
+void prepareEnvironment(bool automated) {
     const bool hasDisplay =
         qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
-    if (automated_ && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+    if (automated && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     // The web engine refuses to start its sandbox for root.
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+}
+
+std::vector<Ks::IString> linesToExecute() {
+    std::vector<Ks::IString> lines;
+    for (const Ks::HString& line : Ks::CommandLineMgr::get()->actionArguments())
+        lines.push_back(Ks::ToIString(line));
+    return lines;
+}
+
+}  // namespace
+
+Program::Program(int& count, char** arguments)
+    : count_(count), arguments_(arguments), automated_(readCommandLine(count, arguments)) {}
+
+int Program::run() {
+    waitForPredecessor();
+    prepareEnvironment(automated_);
+    Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
+    Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
+
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    QApplication application(count_, arguments_);
+    QApplication::setApplicationName("Veltra");
+    // Qt has taken over the user's locale; numbers in files and commands are always written in the same way.
+    std::setlocale(LC_NUMERIC, "C");
+
+    Ku::ScriptedAnswers::get()->automated(automated_);
+    Ks::Application::get()->start();
+    loadModules();
+
+    Script script(linesToExecute());
+    if (automated_)
+        script.start();
+    QApplication::exec();
+    shutDown();
+    return script.failed() ? 1 : 0;
 }
 
 void Program::loadModules() {
@@ -64,26 +74,12 @@ void Program::loadModules() {
         Ku::MessageBox::error(status.toString());
 }
 
-void Program::executeLines() {
-    for (Ks::IString line : lines_) {
-        const bool mayFail = line.starts_with(L'-');
-        if (mayFail)
-            line.erase(0, 1);
-        const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line);
-        if (result.code != 0 && !mayFail) {
-            std::cerr << Ks::ToHString(line) << ": " << Ks::ToHString(result.message) << std::endl;
-            exitStatus_ = 1;
-        } else if (!result.message.empty()) {
-            std::cout << Ks::ToHString(result.message) << std::endl;
-        }
-    }
-    QApplication::quit();
-}
-
 void Program::shutDown() {
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
+    if (const auto& arguments = Ks::Application::get()->restartArguments())
+        startSuccessor(*arguments);
 }
 
 }  // namespace Veltra

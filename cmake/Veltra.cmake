@@ -38,3 +38,18 @@ function(veltra_library name)
         set(${name}_SOURCES "${sources}" CACHE INTERNAL "The sources of ${name}")
     endif()
 endfunction()
+
+# The files that a module loads at run time, brought to `folder` below the add-ins.
+function(veltra_resources target folder)
+    find_path(ICON_THEME breeze/index.theme PATHS /usr/share/icons /usr/local/share/icons REQUIRED)
+    set(source ${CMAKE_CURRENT_SOURCE_DIR}/Resources)
+    set(stamp ${CMAKE_CURRENT_BINARY_DIR}/resources.stamp)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${source}/*)
+    add_custom_command(OUTPUT ${stamp}
+        COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/cmake/resources.py
+            ${source} ${CMAKE_BINARY_DIR}/addins/${folder}/Resources ${ICON_THEME}/breeze
+        COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
+        DEPENDS ${files} ${CMAKE_SOURCE_DIR}/cmake/resources.py
+        VERBATIM)
+    target_sources(${target} PRIVATE ${stamp})
+endfunction()

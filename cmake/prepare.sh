@@ -2,18 +2,19 @@
 
 packages=(
     g++ cmake ninja-build mold ccache pkg-config
-    qt6-base-dev qt6-webengine-dev qt6-webengine-dev-tools qt6-webchannel-dev libqt6svg6-dev qt6-declarative-dev
+    qt6-base-dev qt6-webengine-dev qt6-webengine-dev-tools qt6-webchannel-dev qt6-svg-dev qt6-declarative-dev
     libboost-filesystem-dev libboost-system-dev libboost-thread-dev libboost-regex-dev libboost-date-time-dev
     libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev
     libembree-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev breeze-icon-theme fonts-noto-core
 )
 
+installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' "${packages[@]}" 2>/dev/null || true)
 missing=()
 for package in "${packages[@]}"; do
-    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+    [[ $'\n'$installed$'\n' == *$'\n'"$package installed"$'\n'* ]] || missing+=("$package")
 done
 if ((${#missing[@]})); then
-    echo "Installing: ${missing[*]}"
+    echo "Installing: ${missing[*]}" >&2
     as_root=()
     [ "$(id -u)" = 0 ] || as_root=(sudo)
     "${as_root[@]}" apt-get update -q

@@ -45,6 +45,15 @@ Tasks* Application::tasks(int index) {
     return index == 0 ? &quick_ : &main_;
 }
 
+void Application::exit(bool) {
+    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::quit(); }, Qt::QueuedConnection);
+}
+
+void Application::restart(std::vector<std::string> arguments) {
+    restartArguments_ = std::move(arguments);
+    exit();
+}
+
 void Application::start() {
     {
         std::lock_guard lock(pumpMutex_);

@@ -19,6 +19,13 @@ public:
     Tasks* idleTasks() { return &idle_; }
     void addIdleTask(Task* task) { idle_.add(task); }
 
+    /// Leaves the main loop as soon as the calls that run now have returned.
+    void exit(bool = true);
+    /// Exits, and has the program start again with these words once it has ended.
+    void restart(std::vector<std::string> arguments);
+    /// The words for the new start; nothing when the program just ends.
+    const std::optional<std::vector<std::string>>& restartArguments() const { return restartArguments_; }
+
     /// Runs the queues from the event loop. Called once the QCoreApplication exists.
     void start();
     /// Ends running the queues and drops what waits.
@@ -35,6 +42,7 @@ private:
     Tasks main_;
     Tasks quick_;
     Tasks idle_;
+    std::optional<std::vector<std::string>> restartArguments_;
     class Pump;
     std::mutex pumpMutex_;
     Pump* pump_ = nullptr;

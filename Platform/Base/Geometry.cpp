@@ -106,4 +106,18 @@ void BBox::scale(double factor) {
     *this = BBox(middle - half, middle + half);
 }
 
+std::string Color::toHex(bool withAlpha) const {
+    std::string text = "#";
+    const auto append = [&text](float part) {
+        const auto value = std::size_t(std::lround(std::clamp(part, 0.0f, 1.0f) * 255));
+        text += "0123456789abcdef"[value / 16];
+        text += "0123456789abcdef"[value % 16];
+    };
+    if (withAlpha)
+        append(alpha);
+    for (const float part : {red, green, blue})
+        append(part);
+    return text;
+}
+
 }  // namespace Ks

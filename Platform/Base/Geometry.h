@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <string>
 
 /// How far apart two values may be and still count as equal.
 struct DrGeTol {
@@ -234,6 +235,8 @@ private:
 struct Color {
     float red = 0, green = 0, blue = 0, alpha = 1;
     friend bool operator==(const Color&, const Color&) = default;
+    /// "#rrggbb", or "#aarrggbb" with the opacity.
+    std::string toHex(bool withAlpha = false) const;
 };
 
 }  // namespace Ks

@@ -347,7 +347,7 @@ void Layer::drawEdges() {
             if (surface == 0)
                 continue;
             // A face that hides a part of itself: its depth makes a step that no slope explains.
-            const float depth = depths_[at], step = 10 * rays_->pixelSize(depth);
+            const float depth = depths_[at], step = 30 * rays_->pixelSize(depth);
             const auto breaks = [&](std::size_t a, std::size_t b) {
                 const float before = depth - depths_[a], after = depths_[b] - depth;
                 return std::abs(after - before) > step && std::abs(after) > 4 * std::abs(before);

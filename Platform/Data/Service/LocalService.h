@@ -11,17 +11,18 @@ namespace Ks {
 
 /// The embedded service: hubs, projects and designs, kept on this machine and there again after every crash.
 ///
-/// Each call is synchronous, may come from any thread and never needs the user-interface thread. Calls act for the
-/// signed-in user, or for the one of a `LocalServiceActor`. When a call fails, nothing has changed. Errors carry
-/// codes that callers may compare: "NotFound", "NoPermission", "NameTaken", "InvalidName", "DiskFull", "ReadOnly",
-/// "AlreadyRunning", and "CB_RTO" when the service does not answer.
+/// Each call is synchronous, may come from any thread and never needs the user-interface thread. Calls act
+/// for the signed-in user, or for the one of a `LocalServiceActor`. When a call fails, nothing has changed.
+/// Errors carry codes that callers may compare: "NOT_FOUND", "NO_PERMISSION", "NAME_TAKEN", "INVALID_NAME",
+/// "DISK_FULL", "FILE" for other trouble with files, "ALREADY_RUNNING", and "CB_RTO" when the service does
+/// not answer.
 class LocalService {
 public:
     /// The service. It opens its data in the user's data folder with the first call, if nobody has opened it.
     static LocalService* get();
 
-    /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a predecessor
-    /// that is about to end, then answers "AlreadyRunning".
+    /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a
+    /// predecessor that is about to end, then answers "ALREADY_RUNNING".
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();
@@ -115,6 +116,8 @@ public:
     /// An empty password leaves a protected link's password as it is.
     Status savePublicLink(Store::PublicLink& link, const HString& password = {});
     Status removePublicLink(const HString& versionId);
+    /// Whether a link is valid now, and this is its password, if it has one.
+    bool opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const;
     std::optional<Store::Reservation> reservation(const HString& itemId) const;
     Status reserve(const HString& itemId, const HString& note);
     Status release(const HString& itemId);
@@ -129,9 +132,11 @@ public:
 
     /// Everything the service holds, for scripts and tests: {"hubs": [{"projects": [{"folders", "items"}]}]}.
     HString tree() const;
+    /// Reads everything that is stored and reports what is damaged or missing.
+    Status check() const;
 
-    /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a request
-    /// over the network calls it first, off the user-interface thread.
+    /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a
+    /// request over the network calls it first, off the user-interface thread.
     Status answer(std::string_view operation) const;
 
 private:
@@ -173,7 +178,8 @@ public:
     };
     enum Action { added, changed, removed };
 
-    LocalServiceEvent(Kind kind, Action action, HString id, HString placeId, HString userId, bool onAnyThread = false)
+    LocalServiceEvent(Kind kind, Action action, HString id, HString placeId, HString userId,
+                      bool onAnyThread = false)
         : Event(after, onAnyThread),
           kind(kind),
           action(action),
@@ -184,7 +190,8 @@ public:
     Kind kind;
     Action action;
     HString id;
-    /// Where it is now: the hub of a project, the folder of a folder or item, the item of a version or comment.
+    /// Where it is now: the hub of a project, the folder of a folder or item, the item of a version or
+    /// comment.
     HString placeId;
     /// Who did it.
     HString userId;

@@ -108,6 +108,9 @@ struct Version {
     HString milestoneDescription;
     /// What else callers keep with a version, as JSON.
     HString properties;
+    /// Names its bytes and those of its picture; equal names mean equal bytes.
+    HString content;
+    HString thumbnail;
 };
 
 /// A version uses another item.
@@ -133,12 +136,14 @@ struct NewVersion {
     HString description;
     HString properties;
     std::filesystem::path file;
-    /// The program itself wrote `file` and never changes it in place: the store then shares it instead of copying.
+    /// The program itself wrote `file` and never changes it in place: the store then shares it instead of
+    /// copying.
     bool shareFile = false;
     /// A small picture (PNG), if there is one.
     std::filesystem::path thumbnail;
     std::vector<Reference> references;
-    /// Names the upload. Sent again after a crash, the same upload answers the version that it has already made.
+    /// Names the upload. Sent again after a crash, the same upload answers the version that it has already
+    /// made.
     HString requestId;
 };
 
@@ -194,8 +199,11 @@ struct Invitation {
     Time created = 0;
 };
 
+HString newId();
+
 /// URNs. Version to lineage and back is pure text.
 HString newLineageId();
+HString newFolderId();
 HString versionId(std::string_view lineageId, int number);
 HString lineageOfVersion(std::string_view versionId);
 int numberOfVersion(std::string_view versionId);

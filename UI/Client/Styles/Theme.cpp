@@ -1,6 +1,6 @@
 #include "UI/Client/Styles/Theme.h"
 
-#include "Platform/Base/BootstrapOptionGroup.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"

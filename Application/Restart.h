@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace Veltra {
+
+/// Starts the program again. The new one waits until this one has ended, since both use the same files.
+void startSuccessor(const std::vector<std::string>& arguments);
+
+/// Waits for the program that started this one in its place, if any.
+void waitForPredecessor();
+
+}  // namespace Veltra

@@ -1,0 +1,46 @@
+#include "Application/Script.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+
+#include <iostream>
+
+namespace Veltra {
+
+void Script::start() {
+    QTimer::singleShot(0, [this] { next(); });
+}
+
+void Script::next() {
+    if (done_ == lines_.size())
+        return leave();
+    run(lines_[done_++]);
+    // What the line has put off belongs to it: the next one finds it done.
+    Ks::waitFor([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
+    start();
+}
+
+void Script::run(Ks::IString line) {
+    const bool mayFail = line.starts_with(L'-');
+    if (mayFail)
+        line.erase(0, 1);
+    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line);
+    if (result.code != 0 && !mayFail) {
+        failed_ = true;
+        std::cerr << Ks::ToHString(line) << ": " << Ks::ToHString(result.message) << std::endl;
+    } else if (!result.message.empty()) {
+        std::cout << Ks::ToHString(result.message) << std::endl;
+    }
+}
+
+void Script::leave() {
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument(Ks::UniqueString::find("SkipExitChecks"), 1);
+    if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))
+        exit->executeCommand(context);
+    Ks::Application::get()->exit();
+}
+
+}  // namespace Veltra

@@ -1,0 +1,53 @@
+#include "Platform/Base/AddIn.h"
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/TextCommand.h"
+
+#include <benchmark/benchmark.h>
+
+namespace {
+
+/// Promise: all definitions and text commands built in under 50 ms.
+void loadingTheAddIn(benchmark::State& state) {
+    for (auto _ : state) {
+        Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
+        if (status.isError())
+            state.SkipWithError(Ks::ToHString(status.toString()).c_str());
+    }
+}
+BENCHMARK(loadingTheAddIn)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+/// Promise: under 20 µs from the line to the result.
+void textCommandThatDoesNothing(benchmark::State& state) {
+    const Ks::TextCommandFunction nothing{
+        "Benchmark", "Nothing", "", "",
+        [](const Ks::TextCommandParameters&) { return Ks::TextCommandResult(); }};
+    for (auto _ : state)
+        benchmark::DoNotOptimize(
+            Ks::TextCommandMgr::get()->executeCommand(L"Benchmark.Nothing one \"two three\" /flag"));
+}
+BENCHMARK(textCommandThatDoesNothing)->Unit(benchmark::kMicrosecond);
+
+struct Site : Ks::EventSite {
+    virtual void happened(Ks::Event&) { ++count; }
+    int count = 0;
+};
+
+struct Source : Ks::EventSource<Site> {
+    void fireHappened(Ks::Event& event) { fire(&Site::happened, event); }
+};
+
+/// Promise: under 10 µs.
+void eventToHundredSites(benchmark::State& state) {
+    Source source;
+    std::vector<Site> sites(100);
+    for (Site& site : sites)
+        source.subscribe(&site);
+    for (auto _ : state) {
+        Ks::Event event;
+        source.fireHappened(event);
+    }
+}
+BENCHMARK(eventToHundredSites)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,24 @@
+#include "Platform/Base/AddIn.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+
+#include <QtCore/QTemporaryDir>
+#include <QtWidgets/QApplication>
+
+#include <benchmark/benchmark.h>
+
+int main(int count, char** arguments) {
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    if (::geteuid() == 0)
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    const QTemporaryDir folder;
+    Ks::PathInfo::dataDirectory(folder.path().toStdString());
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    QApplication application(count, arguments);
+    Ks::Application::get()->start();
+    benchmark::Initialize(&count, arguments);
+    benchmark::RunSpecifiedBenchmarks();
+    Ks::AddInMgr::get()->unloadAddIns();
+    Ks::Application::get()->stop();
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <atomic>
+
+namespace Ks {
+
+/// Fixed options of the installation: addresses of services, the kind of installation. They come from the
+/// settings file; an option of the same name on the command line goes before it.
+class ApplicationOptions {
+public:
+    /// Supplies a value for a key; at most one is in force.
+    using TryGetInterceptor = bool (*)(const IString& key, IString& value);
+
+    static ApplicationOptions* get();
+
+    /// Fills `value` and answers true when the option exists.
+    static bool tryGet(const IString& key, IString& value);
+    static IString tryGet(const IString& key) {
+        IString value;
+        tryGet(key, value);
+        return value;
+    }
+    static bool hasKey(const IString& key, bool = true) {
+        IString ignored;
+        return tryGet(key, ignored);
+    }
+    static void setTryGetInterceptor(TryGetInterceptor interceptor);
+
+    static bool isProductionConfig() { return tryGet(L"configuration") == L"production"; }
+    static bool isTeamHub() { return tryGet(L"teamHub") == L"true"; }
+    /// Whether nobody can answer questions. Makes features skip them, so only text commands switch it on.
+    static bool isNoInteractiveUser() { return noInteractiveUser_; }
+    static void isNoInteractiveUser(bool value) { noInteractiveUser_ = value; }
+
+    static HString getVeltraTeamEndpoint() { return ToHString(tryGet(L"veltraTeamEndpoint")); }
+    static HString getVeltraTeamGatewayEndpoint() { return ToHString(tryGet(L"veltraTeamGatewayEndpoint")); }
+
+private:
+    static inline std::atomic<bool> noInteractiveUser_{false};
+};
+
+}  // namespace Ks

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <optional>
+#include <vector>
+
+namespace Ks {
+
+/// An option that the program knows. Static objects register it while their library loads, for the help.
+class CommandLineOption {
+public:
+    CommandLineOption(HString name, HString help, bool takesValue = false);
+    ~CommandLineOption();
+    CommandLineOption(const CommandLineOption&) = delete;
+    CommandLineOption& operator=(const CommandLineOption&) = delete;
+
+    const HString& name() const { return name_; }
+    const HString& help() const { return help_; }
+    bool takesValue() const { return takesValue_; }
+
+private:
+    const HString name_, help_;
+    const bool takesValue_;
+};
+
+/// What the program was started with: options `-name [value]`, then an action with its own words.
+class CommandLineMgr {
+public:
+    static CommandLineMgr* get();
+
+    void read(int count, const char* const* arguments);
+    bool optionInCommandLine(std::string_view name) const { return option(name).has_value(); }
+    /// The option's value; empty for one without a value, nothing when it was not given.
+    std::optional<HString> option(std::string_view name) const;
+    /// Whether the program was started for this action: "execute", "fullTest" …
+    bool actionInCommandLine(std::string_view name) const;
+    const std::vector<HString>& actionArguments() const { return actionArguments_; }
+    /// Words that are neither options nor an action: files to open.
+    const std::vector<HString>& files() const { return files_; }
+    std::vector<const CommandLineOption*> knownOptions() const;
+
+private:
+    CommandLineMgr() = default;
+    std::vector<std::pair<HString, HString>> options_;
+    HString action_;
+    std::vector<HString> actionArguments_;
+    std::vector<HString> files_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,201 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Json.h"
+
+#include <map>
+#include <memory>
+
+namespace Ks {
+
+/// What an ordinary user's program is like: flags, switches, feature packs and fixed options, all named in one file
+/// with their values. Names that it lacks have the caller's default. Tests and text commands override values
+/// for the running program.
+class Settings {
+public:
+    static Settings* get();
+
+    /// The value under a group ("flags", "switches", "options" …) and name; not valid when there is none.
+    JSONRef value(std::string_view group, std::string_view name) const;
+    std::vector<HString> names(std::string_view group) const;
+    void override(std::string_view group, std::string_view name, const JSONRef& value);
+    void removeOverrides();
+
+private:
+    Settings();
+    JSONNode shipped_, overrides_;
+    mutable std::mutex mutex_;
+};
+
+/// Flags that choose between forms of a feature, by name.
+class FlagsManager {
+public:
+    static FlagsManager* get();
+
+    bool isOn(std::string_view name, bool otherwise = true, bool = false) const;
+    HString text(std::string_view name, std::string_view otherwise = {}) const;
+    int number(std::string_view name, int otherwise) const;
+
+    void set(std::string_view name, bool value);
+    void set(std::string_view name, int value);
+    void set(std::string_view name, std::string_view value);
+    void set(std::string_view name, const char* value) { set(name, std::string_view(value)); }
+
+private:
+    void set(std::string_view name, const JSONRef& value);
+};
+
+/// Flags that are texts; only "yes" counts as set.
+class GlobalFeatureFlagManager {
+public:
+    static GlobalFeatureFlagManager* get();
+    bool isSet(std::wstring_view name) const { return value(name) == L"yes"; }
+    IString value(std::wstring_view name) const;
+};
+
+/// Flags that a hub may set for its members; what it leaves open is answered as for everybody.
+class HubFlagsManager {
+public:
+    static HubFlagsManager* get();
+    HString value(std::string_view hub, std::string_view name, bool = true) const;
+};
+
+/// Flags have changed: one by hand, or several at once when a user signed in.
+class FeatureFlagsDownloadEvent : public Event {
+public:
+    using Values = std::map<HString, HString>;
+    explicit FeatureFlagsDownloadEvent(Values previous = {}) : previous_(std::move(previous)) {}
+    const Values& previousValues() const { return previous_; }
+    /// Whether the flag has this value now and had another one before.
+    bool didFlagChangeToValue(std::string_view name, std::string_view value) const;
+
+private:
+    Values previous_;
+};
+
+class FlagsManagerEventSite : public EventSite {
+public:
+    virtual void featureFlagsDownloaded(FeatureFlagsDownloadEvent&) {}
+    virtual void featureFlagsContextDownloaded(FeatureFlagsDownloadEvent&) {}
+    virtual void featureFlagsChanged(FeatureFlagsDownloadEvent&) {}
+};
+
+class FlagsManagerEventSource : public EventSource<FlagsManagerEventSite> {
+public:
+    static FlagsManagerEventSource* get();
+    void fireFeatureFlagsDownloaded(FeatureFlagsDownloadEvent& event) {
+        fire(&FlagsManagerEventSite::featureFlagsDownloaded, event);
+    }
+    void fireFeatureFlagsContextDownloaded(FeatureFlagsDownloadEvent& event) {
+        fire(&FlagsManagerEventSite::featureFlagsContextDownloaded, event);
+    }
+    void fireFeatureFlagsChanged(FeatureFlagsDownloadEvent& event) {
+        fire(&FlagsManagerEventSite::featureFlagsChanged, event);
+    }
+};
+
+namespace FeaturePacks {
+
+/// A preview that the user may switch on or off; the choice is remembered.
+class Feature {
+public:
+    Feature(HString name, bool defaultState) : name_(std::move(name)), defaultState_(defaultState) {}
+    const HString& name() const { return name_; }
+    bool defaultState() const { return defaultState_; }
+    bool isEnabled() const;
+    void enable(bool value);
+
+private:
+    const HString name_;
+    const bool defaultState_;
+};
+
+class FeaturePack {
+public:
+    explicit FeaturePack(HString name) : name_(std::move(name)) {}
+
+    /// Null when there is no such pack or feature.
+    static FeaturePack* findFeaturePack(std::string_view name);
+    static Feature* findFeature(std::string_view name);
+    /// Switches a feature; nothing happens when there is none of this name.
+    static void enable(std::string_view feature, bool value);
+
+    const HString& name() const { return name_; }
+    const std::vector<std::unique_ptr<Feature>>& features() const { return features_; }
+
+private:
+    static std::vector<std::unique_ptr<FeaturePack>>& all();
+    const HString name_;
+    std::vector<std::unique_ptr<Feature>> features_;
+};
+
+}  // namespace FeaturePacks
+
+/// A switch of the settings file, asked like a function: `if (Utility::openAtTimeEnabled())`.
+class Switch {
+public:
+    constexpr explicit Switch(const char* name) : name_(name) {}
+    bool operator()(bool = false) const;
+    void set(bool value) const;
+
+private:
+    const char* name_;
+};
+
+namespace Utility {
+
+#define KS_SWITCH(name) inline constexpr Switch name{#name}
+KS_SWITCH(appStreamHasLocalStorageAccess);
+KS_SWITCH(CopyWithExternalComponentsEnabled);
+KS_SWITCH(copyWithDrawingsEnabled);
+KS_SWITCH(cwdDependentServicesCheckDisabled);
+KS_SWITCH(deepDeriveUpdateEnabled);
+KS_SWITCH(historicVersionCopyEnabled);
+KS_SWITCH(isAppStreamMachine);
+KS_SWITCH(isBrightwaterOptInEnabledHub);
+KS_SWITCH(isBuildMachine);
+KS_SWITCH(isConfigurationsEnabled);
+KS_SWITCH(isConfigurationsExportConfigurableAssemblyEnabled);
+KS_SWITCH(isConfigurationsLineageMilestoneEnabled);
+KS_SWITCH(isConfigVersionsOnDemandEnabled);
+KS_SWITCH(isDesignCopyFromSampleProjectEnabled);
+KS_SWITCH(isImplicitReservationEnabled);
+KS_SWITCH(isRegionalizationEnabled);
+KS_SWITCH(isUserProfileV2APIsEnabled);
+KS_SWITCH(isVeltraTeamGatewayAPIsEnabled);
+KS_SWITCH(isVersionRebrandingEnabled);
+KS_SWITCH(openAsLatestEnabled);
+KS_SWITCH(openAtTimeEnabled);
+KS_SWITCH(openCrashRecoveryWithRGEnabled);
+KS_SWITCH(openWithRGEnabled);
+KS_SWITCH(selworthCopyAndSaveOutdatedDrawingEnabled);
+KS_SWITCH(selworthCopyDrawingsEnabled);
+KS_SWITCH(selworthCopyMultiSelectEnabled);
+KS_SWITCH(selworthSaveAsConfigDesignDrawingEnabled);
+KS_SWITCH(shouldUseLiveDataFromBusinessHub);
+KS_SWITCH(showCeMigrationExperience);
+KS_SWITCH(useGraphQLForPropertyReadWritesAndEventing);
+#undef KS_SWITCH
+
+namespace DeleteWithReference {
+inline constexpr Switch enabled{"DeleteWithReference"};
+}
+namespace FolderPermissions {
+inline constexpr Switch enabled{"FolderPermissions"};
+inline constexpr Switch isMPCNotificationsEnabled{"isMPCNotificationsEnabled"};
+}  // namespace FolderPermissions
+namespace Pim {
+inline constexpr Switch isResilientSaveEnabled{"isResilientSaveEnabled"};
+}
+namespace RecycleBin {
+inline constexpr Switch enabled{"RecycleBin"};
+}
+
+/// Whether deleted items of this project go to its recycle bin.
+inline bool useRecycleBin(std::string_view) { return RecycleBin::enabled(); }
+int concurrentPropertyValueInt();
+HString concurrentPropertyValueString();
+int isPreferencesUploadDialogKillControlFlagInt();
+
+}  // namespace Utility
+}  // namespace Ks

@@ -1,0 +1,144 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+
+namespace Ks {
+
+/// Travels with an operation through all requests it makes, and brings back what went wrong.
+struct NWReqInfo {
+    explicit NWReqInfo(HString operation = {}, bool = true);
+    NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
+        : workflowId(std::move(workflow)),
+          requestId(std::move(request)),
+          uniqueId(std::move(unique)),
+          traceId(std::move(trace)) {}
+
+    HString operation;
+    HString workflowId, requestId, uniqueId, traceId;
+
+    HString sourceVersionUrn, sourceLineageUrn;
+    IString newRootPartNumber;
+    bool isSaveAsNew = false;
+    bool isSaveAsLatest = false;
+
+    bool isRateLimited = false;
+    double retryAfter = 0;  // seconds
+    HString responseMsg;
+    std::vector<int> badResponseCodes;
+    void rateLimited(bool limited, double seconds) {
+        isRateLimited = limited;
+        retryAfter = seconds;
+    }
+    void setResponseInfo(HString text) { responseMsg = std::move(text); }
+    void setBadResponseCodes(std::vector<int> codes) { badResponseCodes = std::move(codes); }
+
+    /// Codes for which the client tries again, a few times and after growing pauses.
+    std::function<bool(int code)> retryIf;
+};
+
+/// Header names match whatever their case.
+struct HTTPHeaderOrder {
+    bool operator()(const HString& a, const HString& b) const;
+};
+using HTTPHeaders = std::map<HString, HString, HTTPHeaderOrder>;
+
+class HTTPResponse {
+public:
+    HTTPResponse() = default;
+    HTTPResponse(int code, HString data, HTTPHeaders headers = {}, int error = 0)
+        : code_(code), error_(error), data_(std::move(data)), headers_(std::move(headers)) {}
+
+    /// Whether there was an answer at all, and a good one.
+    bool isOk() const { return error_ == 0 && code_ >= 200 && code_ < 300; }
+    bool isSuccessful() const { return isOk(); }
+    bool isClientError() const { return isClientError(code_); }
+    bool isServerError() const { return isServerError(code_); }
+    static bool isClientError(int code) { return code >= 400 && code < 500; }
+    static bool isServerError(int code) { return code >= 500 && code < 600; }
+
+    /// The status of HTTP; 0 when there was no answer.
+    int getCode() const { return code_; }
+    /// Why the transport failed, as libcurl numbers it: 28 too late, 42 given up by the caller. 0: it did not.
+    int getError() const { return error_; }
+    const HString& getData() const { return data_; }
+    const char* getBinaryData() const { return data_.data(); }
+    std::size_t getDataSize() const { return data_.size(); }
+    const HTTPHeaders& getHeaders() const { return headers_; }
+
+private:
+    int code_ = 0;
+    int error_ = 0;
+    HString data_;
+    HTTPHeaders headers_;
+};
+
+class HTTPRequest {
+public:
+    enum class Method { get = 0, post = 1, patch = 2, remove = 3, put = 4 };
+    /// Signed in requests carry the user's token, but only to the services it belongs to.
+    enum class AuthType { none = 0, user = 1 };
+    using Callback = std::function<void(const HTTPResponse&)>;
+
+    void setURL(std::string_view url) { url_ = url; }
+    void setURL(std::wstring_view url) { url_ = ToHString(url); }
+    void setMethod(Method method) { method_ = method; }
+    void setMethod(int method) { method_ = Method(method); }
+    void setAuthType(AuthType type) { auth_ = type; }
+    void setAuthType(int type) { auth_ = AuthType(type); }
+    void setHeader(const HString& name, const HString& value) { headers_[name] = value; }
+    void setData(HString data) { data_ = std::move(data); }
+    /// Sends a file instead of data, without loading it.
+    void setFilePath(std::filesystem::path file) { file_ = std::move(file); }
+    void setTimeout(int milliseconds) { timeout_ = milliseconds; }
+    /// Called on the user-interface thread when a queued request has its answer.
+    void setCallback(Callback callback) { callback_ = std::move(callback); }
+    void setThreadName(HString name) { name_ = std::move(name); }
+    void setOperationInfo(HString name) { name_ = std::move(name); }
+    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}, bool = true) { info_ = std::move(info); }
+    void useCircuitBreaker(bool) {}
+
+    const HString& url() const { return url_; }
+
+private:
+    friend class HTTPClient;
+    HString url_;
+    Method method_ = Method::get;
+    AuthType auth_ = AuthType::none;
+    HTTPHeaders headers_;
+    HString data_;
+    std::filesystem::path file_;
+    int timeout_ = 30000;
+    Callback callback_;
+    HString name_;
+    std::shared_ptr<NWReqInfo> info_;
+};
+
+class HTTPClient {
+public:
+    /// Answers the value of the "Authorization" header for an address; empty for those that must not see it.
+    using Authorizer = std::function<HString(const HString& url)>;
+
+    explicit HTTPClient(bool = true) {}
+
+    /// Waits for the answer. On the user-interface thread the window stays alive meanwhile.
+    HTTPResponse Execute(const HTTPRequest& request, bool = true) const;
+    /// Returns at once; the request outlives this object.
+    void queueRequest(HTTPRequest request) const;
+
+    static void authorizer(Authorizer authorizer);
+    /// Ends running requests with code 42 and waits for them. Called when the program closes.
+    static void shutdown();
+};
+
+namespace HTTPUtils {
+/// Whether the exchange succeeded; the status says what went wrong.
+bool checkResponse(Status& status, const HTTPResponse& response);
+bool extractJSON(Status& status, const HTTPResponse& response, JSONNode& node);
+}  // namespace HTTPUtils
+
+}  // namespace Ks

@@ -1,0 +1,130 @@
+#include "Platform/Base/OS.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Uri.h"
+
+#include <QtGui/QDesktopServices>
+
+#include <pthread.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+struct Opener {
+    std::mutex mutex;
+    std::function<bool(const HString&)> function;
+};
+
+Opener& ownOpener() {
+    static auto& instance = *new Opener;
+    return instance;
+}
+
+bool open(const QUrl& url) {
+    std::function<bool(const HString&)> function;
+    {
+        std::lock_guard lock(ownOpener().mutex);
+        function = ownOpener().function;
+    }
+    return function ? function(url.toString(QUrl::FullyEncoded).toStdString()) : QDesktopServices::openUrl(url);
+}
+
+}  // namespace
+
+bool OS::platformShellOpen(std::wstring_view address) {
+    static const QStringList allowed{"http", "https", "mailto", "veltra"};
+    const QUrl url(QString::fromWCharArray(address.data(), qsizetype(address.size())).trimmed());
+    if (url.isValid() && allowed.contains(url.scheme().toLower()))
+        return open(url);
+    appLog(LogType::warning, "An address of this kind is not opened: \"" +
+                                 url.scheme().toStdString() + ":\"");
+    return false;
+}
+
+bool OS::openFile(const fs::path& file) {
+    std::error_code ignored;
+    if (!fs::exists(file, ignored)) {
+        appLog(LogType::warning, "There is no " + file.string() + " to open");
+        return false;
+    }
+    return open(QUrl::fromLocalFile(QString::fromStdString(fs::absolute(file).string())));
+}
+
+void OS::opener(std::function<bool(const HString&)> function) {
+    std::lock_guard lock(ownOpener().mutex);
+    ownOpener().function = std::move(function);
+}
+
+bool OS::platformIsUIThread() {
+    return isUIThread();
+}
+
+void OS::platformThreadSetName(std::string_view name) {
+    // The system takes 15 characters.
+    pthread_setname_np(pthread_self(), HString(name.substr(0, 15)).c_str());
+}
+
+int OS::platformProcessId() {
+    return ::getpid();
+}
+
+IString OS::platformGetEnvironmentVariable(std::string_view name) {
+    return qEnvironmentVariable(HString(name).c_str()).toStdWString();
+}
+
+void OS::platformSetEnvironmentVariable(std::string_view name, std::wstring_view value) {
+    qputenv(HString(name).c_str(), QByteArray::fromStdString(ToHString(value)));
+}
+
+namespace {
+
+bool allowWriting(const fs::path& file, bool allow) {
+    std::error_code error;
+    const fs::perms all = fs::perms::owner_write | fs::perms::group_write | fs::perms::others_write;
+    fs::permissions(file, allow ? fs::perms::owner_write : all, allow ? fs::perm_options::add : fs::perm_options::remove,
+                    error);
+    return !error;
+}
+
+fs::path folder(QStandardPaths::StandardLocation location) {
+    return QStandardPaths::writableLocation(location).toStdString();
+}
+
+}  // namespace
+
+bool OS::platformMakeReadOnly(const fs::path& file) {
+    return allowWriting(file, false);
+}
+
+bool OS::platformRemoveReadOnly(const fs::path& file) {
+    return allowWriting(file, true);
+}
+
+fs::path OS::platformGetExecutablePath() {
+    std::error_code ignored;
+    return fs::read_symlink("/proc/self/exe", ignored);
+}
+
+fs::path OS::platformGetTemporaryDirectory() {
+    return fs::temp_directory_path();
+}
+
+fs::path OS::platformGetUserDocumentsDirectory() {
+    return folder(QStandardPaths::DocumentsLocation);
+}
+
+fs::path OS::platformGetUserDataDirectory() {
+    return PathInfo::userDataDirectory();
+}
+
+fs::path OS::platformGetUserDataDirectoryLocal() {
+    return PathInfo::userDataDirectoryLocal();
+}
+
+}  // namespace Ks

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <filesystem>
+#include <functional>
+#include <vector>
+
+namespace Ks {
+
+/// What the program asks of the operating system.
+class OS {
+public:
+    /// Opens an address outside the program: http, https, mailto and the application's own scheme. Everything else is
+    /// refused and logged, since addresses come from pages and designs.
+    static bool platformShellOpen(std::wstring_view address);
+    /// Opens a file or folder that the program itself names, never text from elsewhere.
+    static bool openFile(const std::filesystem::path& file);
+    /// Receives what would be opened, for tests and automated runs; an empty function opens again.
+    static void opener(std::function<bool(const HString& address)> opener);
+
+    static bool platformIsUIThread();
+    static void platformThreadSetName(std::string_view name);
+    static int platformProcessId();
+    static IString platformGetEnvironmentVariable(std::string_view name);
+    static void platformSetEnvironmentVariable(std::string_view name, std::wstring_view value);
+
+    static bool platformMakeReadOnly(const std::filesystem::path& file);
+    static bool platformRemoveReadOnly(const std::filesystem::path& file);
+
+    static std::filesystem::path platformGetExecutablePath();
+    static std::filesystem::path platformGetExecutableDirectory() { return platformGetExecutablePath().parent_path(); }
+    static std::filesystem::path platformGetAppDirectory() { return platformGetExecutableDirectory(); }
+    static std::filesystem::path platformGetTemporaryDirectory();
+    static std::filesystem::path platformGetUserDocumentsDirectory();
+    static std::filesystem::path platformGetUserDataDirectory();
+    static std::filesystem::path platformGetUserDataDirectoryLocal();
+    static IString displayPath(const std::filesystem::path& path) { return ToIString(path.string()); }
+};
+
+}  // namespace Ks

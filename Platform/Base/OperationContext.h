@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace Ks {
+
+/// What the whole program is busy with, so that others hold back. Operations nest; ending one that does not run is
+/// harmless. Usable from any thread.
+class OperationContext {
+public:
+    enum EOpType {
+        eApplicationClosing = 2,  // the program is closing, nothing can stop it
+        eApplicationExit = 13,    // the exit command runs and can still be cancelled
+        eUserLoggingOut = 14,
+        eUserLoggedOutElsewhere = 15
+    };
+
+    static void startOperation(int type, std::wstring_view reason, void* data = nullptr);
+    static void endOperation(int type, std::wstring_view reason, bool = false, void* data = nullptr);
+    /// With data, whether the operation runs for exactly that.
+    static bool isOperationActive(int type, const void* data = nullptr);
+};
+
+/// Keeps an operation running for its scope.
+class OperationContextSetter {
+public:
+    OperationContextSetter(int type, IString reason, bool = false) : type_(type), reason_(std::move(reason)) {
+        OperationContext::startOperation(type_, reason_);
+    }
+    ~OperationContextSetter() { OperationContext::endOperation(type_, reason_); }
+    OperationContextSetter(const OperationContextSetter&) = delete;
+    OperationContextSetter& operator=(const OperationContextSetter&) = delete;
+
+private:
+    const int type_;
+    const IString reason_;
+};
+
+}  // namespace Ks

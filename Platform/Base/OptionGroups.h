@@ -1,0 +1,222 @@
+#pragma once
+
+#include "Platform/Base/Geometry.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Base/UniqueString.h"
+
+#include <filesystem>
+
+namespace Ks {
+
+/// Start-up, the user's field of work, and preferences that many features share.
+class GeneralOptionGroup : public OptionGroup {
+public:
+    /// What the user mostly does; several may be combined.
+    enum EUserIntent : std::uint32_t {
+        eNotSelectedYet = 0,
+        eOther = 1,
+        eDesign = 2,
+        eCAM = 4,
+        eGenerative = 8,
+        eElectronics = 16,
+        eSimulation = 32,
+        eSurfacing = 64,
+        eDrawing = 128
+    };
+    /// The kind of document that New makes.
+    enum DocumentTypes : std::uint32_t { veltraDesign = 0, electronicsDesign = 1 };
+
+    static GeneralOptionGroup* get();
+
+    Option<int> userIntentOption{"FirstLaunchUserIntent", eNotSelectedYet, this};
+    Option<int> selectedUserIntentOption{"SelectedUserIntent", eNotSelectedYet, this};
+    Option<int> defaultDocumentTypeOption{"DefaultDocument", veltraDesign, this};
+    Option<int> defaultVeltraStartup{"DefaultVeltraStartup", 0, this};  // 0 home tab, 1 a new document
+    Option<bool> homeTabAsStartup{"HometabAsStartupExperience", true, this};
+    Option<bool> dontWantAppHomeAsStartUpScreen{"DontWantAppHomeAsStartUpScreen", false, this};
+    Option<bool> showHomeTabInOffline{"ShowHomeTabInOffline", true, this};
+    Option<bool> notifyFirstTimeZeroDoc{"NotifyFirstTimeZeroDoc", true, this};
+    Option<int> lastNotificationShown{"LastNotificationShown", 0, this};
+    Option<int> loginCount{"LoginCount", 0, this};
+    Option<IString> triggeredWorkspaceList{"TriggeredWorkspaces", L"", this};
+    Option<IString> selectedSoftwareSolution{"SelectedSoftwareSolution", L"", this};
+    Option<bool> notifyPartAssemblyWorkflow{"NotifyPartAssemblyWorkflow", true, this};
+    Option<bool> warnDrawingCopyLimitExceeded{"WarnDrawingCopyLimitExceeded", true, this};
+    Option<bool> enableNonDestructiveUpload{"EnableNonDestructiveUpload", true, this};
+    Option<bool> performReimportOperation{"PerformReimportOperation", false, this};
+    Option<bool> savePreviewEnabled{"SavePreviewEnabled", true, this};
+    Option<bool> refValidationOn{"RefValidationOn", true, this};
+    Option<bool> autoRecordScript{"AutoRecordScript", false, this};
+    Option<bool> workflowTestsOn{"WorkflowTestsOn", false, this};
+    Option<bool> inDevelopmentCode{"InDevelopmentCode", false, this};
+    Option<bool> logApphomePerfomance{"LogApphomePerformance", false, this};
+    Option<IString> cdeLogLevel{"cdeLogLevel", L"", this};
+    Option<bool> disableDataPanelCollabAvatarsCommands{"DisableDataPanelCollabAvatarsCommands", false, this};
+    Option<double> offlineExpiredPeriod{"OfflineExpiredPeriod", 14, this};  // days
+
+    std::uint32_t userIntent() const { return std::uint32_t(userIntentOption()); }
+    void userIntent(std::uint32_t value) { userIntentOption(int(value)); }
+    void clearUserIntents() { userIntent(eNotSelectedYet); }
+    void addUserIntent(std::uint32_t value) { userIntent(userIntent() | value); }
+    std::uint32_t selectedUserIntent() const { return std::uint32_t(selectedUserIntentOption()); }
+    void selectedUserIntent(std::uint32_t value) { selectedUserIntentOption(int(value)); }
+    /// "Design", for people.
+    static IString userIntentName(std::uint32_t intent, bool localized = true);
+
+    std::uint32_t defaultDocumentType() const { return std::uint32_t(defaultDocumentTypeOption()); }
+    void defaultDocumentType(std::uint32_t value) { defaultDocumentTypeOption(int(value)); }
+    /// Whether the user has chosen the type, so that it no longer follows the field of work.
+    bool defaultDocumentTypeOverriden() const { return !defaultDocumentTypeOption.isDefault(); }
+    void syncIntentWithDefaultDocumentType();
+    /// The asset type of what New makes.
+    const UniqueString* getAssetTypeForSelectedDefaultDocument() const;
+
+    bool homeTabAsStartupExperience() const { return homeTabAsStartup() && startupExperienceAvailable_; }
+    void setHomeTabAsStartupExperience(bool value) { homeTabAsStartup(value); }
+    /// Whether the home tab may be the start, whatever the user prefers.
+    void enableHomeTabAsStartupExperience() { startupExperienceAvailable_ = true; }
+    void disableHomeTabAsStartupExperience() { startupExperienceAvailable_ = false; }
+    void refreshDefaultVeltraStartup() { defaultVeltraStartup(homeTabAsStartup() ? 0 : 1); }
+    /// Whether the program can run without any document.
+    static bool isZeroDocSupported();
+    static bool isZeroDocTestingEnabled();
+    static bool isIntentDrivenDesignExperienceOptionId(std::string_view id) { return id == "FirstLaunchUserIntent"; }
+
+    int getLoginCount() const { return loginCount(); }
+    void setLoginCount(int value) { loginCount(value); }
+    void setRefValidationOn(bool value) { refValidationOn(value); }
+
+    std::vector<IString> triggeredWorkspaces() const;
+    bool triggeredWorkspacesContain(const IString& workspace) const;
+    void addTriggeredWorkspace(const IString& workspace);
+    void clearTriggeredWorkspaces() { triggeredWorkspaceList(L""); }
+
+private:
+    GeneralOptionGroup() : OptionGroup("General") {}
+    std::atomic<bool> startupExperienceAvailable_{true};
+};
+
+/// What is needed before anything is shown: language and theme.
+class BootstrapOptionGroup : public OptionGroup {
+public:
+    static BootstrapOptionGroup* get();
+
+    /// As in "de-DE"; the desktop's language until the user chooses another.
+    Option<IString> userLanguage{"UserLanguage", desktopLanguage(), this};
+    /// The name of the look: "loomis-light-gray", "loomis-dark-gray" or "loomis-dark-blue".
+    Option<IString> theme{"Theme", L"loomis-light-gray", this};
+    Option<bool> enableDebugAnalytics{"EnableDebugAnalytics", false, this};
+
+    bool isThemeOption(const OptionBase* option) const { return option == &theme; }
+    /// The user's language as this service writes it.
+    IString userLanguageToServiceLocale(std::string_view service) const;
+
+private:
+    BootstrapOptionGroup() : OptionGroup("Bootstrap") {}
+    static IString desktopLanguage();
+};
+
+namespace ThemeUtility {
+/// The theme's name for pages. An unknown or missing one is the light theme.
+IString getThemeName(const IString& theme);
+bool isDark(const IString& theme);
+}  // namespace ThemeUtility
+
+class NetworkOptionGroup : public OptionGroup {
+public:
+    static NetworkOptionGroup* get();
+
+    Option<bool> workInManualOfflineMode{"WorkInManualOfflineMode", false, this};
+    Option<bool> workInOfflineModeOnUpdatePending{"WorkInOfflineModeOnUpdatePending", false, this};
+    Option<IString> lastUserId{"LastUserId", L"", this};
+    Option<IString> lastFullUserName{"LastFullUserName", L"", this};
+    Option<IString> proxyUser{"ProxyUser", L"", this};
+    /// Kept for this run only: a password has no place in a settings file.
+    IString proxyPassword() const;
+    void proxyPassword(const IString& password);
+
+private:
+    NetworkOptionGroup() : OptionGroup("Network") {}
+    mutable std::mutex mutex_;
+    IString proxyPassword_;
+};
+
+class CloudOptionGroup : public OptionGroup {
+public:
+    static CloudOptionGroup* get();
+
+    Option<bool> offlineWorkflowsEnabled{"OfflineWorkflowsEnabled", true, this};
+    Option<bool> useForceDeleteOnWIP{"UseForceDeleteOnWIP", false, this};
+    Option<IString> stackName{"StackName", L"local", this};
+    Option<IString> liveDataUrnKey{"LiveDataUrnKey", L"", this};
+    Option<IString> liveDataHubKey{"LiveDataHubKey", L"", this};
+    Option<IString> zephyroTarget{"ZephyroTarget", L"local", this};
+
+    /// Where the local service's pages begin. It changes with each start, so it is not kept.
+    IString homePageURL() const;
+    void homePageURL(const IString& address);
+
+private:
+    CloudOptionGroup() : OptionGroup("Cloud") {}
+    mutable std::mutex mutex_;
+    IString homePageURL_;
+};
+
+class AutoSaveOptionsGroup : public OptionGroup {
+public:
+    static AutoSaveOptionsGroup* get();
+
+    Option<bool> performCrashRecovery{"PerformCrashRecovery", true, this};
+    Option<bool> crashRecoveryDuringTests{"CrashRecoveryDuringTests", false, this};
+    Option<int> crashRecoveryTime{"CrashRecoveryTime", 5, this};  // minutes
+    Option<bool> performAutoSaveOnClose{"PerformAutoSaveOnClose", false, this};
+
+    /// The signed-in user's folder for unsaved work.
+    std::filesystem::path crashRecoveryLocation() const;
+    void switchUserRecoveryLocation() const { crashRecoveryLocation(); }
+
+private:
+    AutoSaveOptionsGroup() : OptionGroup("AutoSave") {}
+};
+
+class ProductUsageDataGroup : public OptionGroup {
+public:
+    static ProductUsageDataGroup* get();
+    Option<bool> dapEnabled{"DapEnabled", true, this};
+
+private:
+    ProductUsageDataGroup() : OptionGroup("ProductUsageData") {}
+};
+
+class DConfigOptionGroup : public OptionGroup {
+public:
+    static constexpr int configuredDesignChoice = 1;
+    static DConfigOptionGroup* get();
+    Option<int> exportConfiguredCompsAsConfiguredDesigns{"ExportConfiguredCompsAsConfiguredDesigns", 0, this};
+
+private:
+    DConfigOptionGroup() : OptionGroup("DConfig") {}
+};
+
+}  // namespace Ks
+
+namespace Ku {
+
+/// What one user did last on this machine.
+class UserMachineSpecificOptionGroup : public Ks::OptionGroup {
+public:
+    static UserMachineSpecificOptionGroup* get();
+
+    Ks::Option<Ks::IString> lastUserHubUrl{"LastUserHubUrl", L"", this};
+    Ks::Option<Ks::IString> lastUserHubName{"LastUserHubName", L"", this};
+    Ks::Option<Ks::IString> lastUserHubRegionId{"LastUserHubRegionId", L"", this};
+    Ks::Option<Ks::IString> lastUserHubUserId{"LastUserHubUserId", L"", this};
+    Ks::Option<Ks::IString> lastUserHubUserRole{"LastUserHubUserRole", L"", this};
+
+    void loadForCurrentUser();
+
+private:
+    UserMachineSpecificOptionGroup() : OptionGroup("UserMachineSpecific") {}
+};
+
+}  // namespace Ku

@@ -1,0 +1,64 @@
+#include "Platform/Base/Test/TestMgr.h"
+
+#include "Platform/Base/Files.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks::Test {
+
+TestMgr* TestMgr::get() {
+    static auto* instance = new TestMgr;
+    return instance;
+}
+
+fs::path TestMgr::path(const char* key) const {
+    std::lock_guard lock(mutex_);
+    const auto found = paths_.find(key);
+    return found != paths_.end() ? found->second : fs::path();
+}
+
+void TestMgr::path(const char* key, const fs::path& file) {
+    std::lock_guard lock(mutex_);
+    paths_[key] = file;
+}
+
+bool TestMgr::toAbsolutePath(fs::path& file) const {
+    if (file.is_absolute())
+        return true;
+    const fs::path found = findMatchedTestPath(file.wstring());
+    if (found.empty())
+        return false;
+    file = found;
+    return true;
+}
+
+fs::path TestMgr::findMatchedTestPath(const IString& name) const {
+    const fs::path current = getCurrentRuuningCase();
+    const fs::path file = (current.empty() ? PathInfo::testSampleDirectory() : current.parent_path()) / name;
+    std::error_code ignored;
+    return fs::exists(file, ignored) ? file : fs::path();
+}
+
+fs::path TestMgr::findExtraTestDir(const IString& name) const {
+    const fs::path file = PathInfo::testSampleDirectory() / name;
+    std::error_code ignored;
+    return fs::exists(file, ignored) ? file : fs::path();
+}
+
+void TestMgr::addWIPAbsolutePath(const IString&, const IString& identifier, const fs::path& file) {
+    std::lock_guard lock(mutex_);
+    wipFiles_[identifier] = file;
+}
+
+fs::path TestMgr::wipAbsolutePath(const IString& identifier) const {
+    std::lock_guard lock(mutex_);
+    const auto found = wipFiles_.find(identifier);
+    return found != wipFiles_.end() ? found->second : fs::path();
+}
+
+void TestMgr::onlineTestingLiveData(const IString& urn, const IString& hub) {
+    path("liveDataUrn", urn);
+    path("liveDataHub", hub);
+}
+
+}  // namespace Ks::Test

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+namespace Ks::Test {
+
+/// Whether tests run, and what they have set up. Features skip questions and drop changes then, so an automated
+/// run of the program never switches these on by itself; text commands do.
+class TestMgr {
+public:
+    static TestMgr* get();
+
+    /// An automated test runs.
+    static bool testing() { return get()->testing_; }
+    void testing(bool value) { testing_ = value; }
+    /// The program was started to test itself.
+    static bool testContext() { return get()->testContext_; }
+    void testContext(bool value) { testContext_ = value; }
+
+    /// Signing in without the service: 0 off, 1 customized, 2 normal.
+    int mockLogin() const { return mockLogin_; }
+    void setMockLogin(int mode) { mockLogin_ = mode; }
+    bool inAutoLogin() const { return autoLogin_; }
+    void inAutoLogin(bool value) { autoLogin_ = value; }
+    bool inTestingLogout() const { return testingLogout_; }
+    void setInTestingLogout(bool value) { testingLogout_ = value; }
+
+    std::filesystem::path mockStartupPath() const { return path("startup"); }
+    void setMockStartupPath(const std::filesystem::path& file) { path("startup", file); }
+    std::filesystem::path mockDynamicDataPath() const { return path("dynamic"); }
+    void setMockDynamicDataPath(const std::filesystem::path& file) { path("dynamic", file); }
+
+    /// The script that runs, or an empty path; relative names in it are found beside it.
+    std::filesystem::path getCurrentRuuningCase() const { return path("case"); }
+    void currentRunningCase(const std::filesystem::path& file) { path("case", file); }
+    /// Makes a name absolute, when there is a file of this name beside the script or among the samples.
+    bool toAbsolutePath(std::filesystem::path& file) const;
+    std::filesystem::path findMatchedTestPath(const IString& name) const;
+    std::filesystem::path findExtraTestDir(const IString& name) const;
+    /// Notes where a saved design lies, so that a replay finds it by its old identifier.
+    void addWIPAbsolutePath(const IString& name, const IString& identifier, const std::filesystem::path& file);
+    std::filesystem::path wipAbsolutePath(const IString& identifier) const;
+
+    IString getOnlineTestingLiveDataUrn() const { return path("liveDataUrn").wstring(); }
+    IString getOnlineTestingLiveDataHub() const { return path("liveDataHub").wstring(); }
+    void onlineTestingLiveData(const IString& urn, const IString& hub);
+
+private:
+    TestMgr() = default;
+    std::filesystem::path path(const char* key) const;
+    void path(const char* key, const std::filesystem::path& file);
+
+    std::atomic<bool> testing_{false}, testContext_{false}, autoLogin_{false}, testingLogout_{false};
+    std::atomic<int> mockLogin_{0};
+    mutable std::mutex mutex_;
+    std::map<HString, std::filesystem::path> paths_;
+    std::map<IString, std::filesystem::path> wipFiles_;
+};
+
+}  // namespace Ks::Test

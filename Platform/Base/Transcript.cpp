@@ -1,0 +1,140 @@
+#include "Platform/Base/Transcript.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
+
+#include <cstring>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+TranscriptMgr* TranscriptMgr::get() {
+    static auto* instance = new TranscriptMgr;
+    return instance;
+}
+
+Status TranscriptMgr::startRecording(const fs::path& file, bool) {
+    std::lock_guard lock(mutex_);
+    Status status;
+    if (stream_) {
+        status.addError(L"A script is being recorded already.");
+        return status;
+    }
+    std::error_code ignored;
+    fs::create_directories(file.parent_path(), ignored);
+    stream_ = std::fopen(file.c_str(), "we");
+    if (!stream_) {
+        status.addError(ToIString(file.string()) + L": " + FileUtil::systemError(errno), "FILE");
+        return status;
+    }
+    file_ = file;
+    recording_ = true;
+    return status;
+}
+
+Status TranscriptMgr::endRecording() {
+    std::lock_guard lock(mutex_);
+    Status status;
+    recording_ = false;
+    if (stream_ && std::fclose(std::exchange(stream_, nullptr)) != 0)
+        status.addError(ToIString(file_.string()) + L": " + FileUtil::systemError(errno), "FILE");
+    return status;
+}
+
+fs::path TranscriptMgr::recordedFile() const {
+    std::lock_guard lock(mutex_);
+    return file_;
+}
+
+void TranscriptMgr::write(const IString& line) {
+    std::lock_guard lock(mutex_);
+    if (!stream_)
+        return;
+    const HString text = ToHString(line) + "\n";
+    // At once, so that the script is there after a crash.
+    std::fwrite(text.data(), 1, text.size(), stream_);
+    std::fflush(stream_);
+}
+
+Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType) {
+    struct Running {
+        explicit Running(std::atomic<int>& count) : count(count) { ++count; }
+        ~Running() { --count; }
+        std::atomic<int>& count;
+    } running(replaying_);
+    stopped_ = false;
+    const Status result = replayText(file);
+    status += result;
+    return result;
+}
+
+Status TranscriptMgr::replayText(const fs::path& file) {
+    Status status;
+    const auto text = FileUtil::readTextFile(file);
+    if (!text) {
+        status.addError(ToIString(file.string()) + L" can't be read.", "FILE");
+        return status;
+    }
+    int number = 0;
+    for (const QString& entry : QString::fromStdString(*text).split(u'\n')) {
+        ++number;
+        const QString line = entry.trimmed();
+        if (line.isEmpty() || line.startsWith(u'#') || line.startsWith(u"//"))
+            continue;
+        if (stopped_) {
+            status.addWarning(L"The replay was stopped.");
+            break;
+        }
+        const auto result = TextCommandMgr::get()->executeCommand(line.toStdWString());
+        if (result.code != 0) {
+            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " + result.message);
+            break;
+        }
+    }
+    return status;
+}
+
+void TranscriptMgr::applicationClosing(bool value) {
+    closing_ = value;
+    if (value)
+        endRecording();
+}
+
+void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {
+    if (!recording() && !replaying() && GeneralOptionGroup::get()->autoRecordScript())
+        startRecording(PathInfo::logDirectory() / "session.txt");
+    if (recording())
+        write(L"// " + path);
+}
+
+namespace {
+thread_local int ignoring = 0;
+}
+
+TranscriptTrigger::TranscriptTrigger(bool) : nested_(ignoring > 0) {
+    ++ignoring;
+}
+
+TranscriptTrigger::~TranscriptTrigger() {
+    if (ignoresNested_)
+        --ignoring;
+}
+
+void TranscriptTrigger::setIgnoreNestedTrigger(bool ignore) {
+    if (ignore != ignoresNested_)
+        ignoring += ignore ? 1 : -1;
+    ignoresNested_ = ignore;
+}
+
+void TranscriptTrigger::writeTranscriptEntry() {
+    IString line;
+    const auto* manager = TranscriptMgr::get();
+    if (manager->recording() && !manager->replaying() && !nested_ && onCreateTextCommandTranscriptEntry(line))
+        TranscriptMgr::get()->write(line);
+}
+
+}  // namespace Ks

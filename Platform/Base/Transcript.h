@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace Ks {
+
+/// Records what the user does as a script, one text-command line for each step, and replays such scripts.
+class TranscriptMgr {
+public:
+    enum ETranscriptType { eText = 0, ePython = 1 };
+
+    static TranscriptMgr* get();
+
+    /// Records to this file until `endRecording`; a ".py" file gets Python calls.
+    Status startRecording(const std::filesystem::path& file, bool = true);
+    Status endRecording();
+    bool recording() const { return recording_; }
+    std::filesystem::path recordedFile() const;
+    /// Adds a line to the recording. Nothing happens when none runs.
+    void write(const IString& line);
+
+    /// Runs a script. It stops at the first line that fails.
+    Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
+    bool replaying() const { return replaying_ > 0; }
+    void stopReplay() { stopped_ = true; }
+
+    /// Whether recordings also note the message boxes that were shown, and replays compare them.
+    bool willValidateUIAlerts() const { return validateAlerts_; }
+    void validateUIAlerts(bool value) { validateAlerts_ = value; }
+    bool isDebugging() const { return debugging_; }
+    void debugging(bool value) { debugging_ = value; }
+    bool recordSmoothCameraChange() const { return recording() && !replaying(); }
+    bool isApplicationClosing() const { return closing_; }
+    void applicationClosing(bool value);
+    /// With the option to record every session: starts the script beside the logs before a document is opened.
+    void autoRecordScriptPreOpenFile(const IString& path);
+
+private:
+    TranscriptMgr() = default;
+    Status replayText(const std::filesystem::path& file);
+
+    mutable std::mutex mutex_;
+    std::filesystem::path file_;
+    std::FILE* stream_ = nullptr;
+    std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false}, closing_{false}, stopped_{false};
+    std::atomic<int> replaying_{0};
+};
+
+/// Writes one entry into the recording, unless it comes from within another recorded step.
+class TranscriptTrigger {
+public:
+    explicit TranscriptTrigger(bool = true);
+    virtual ~TranscriptTrigger();
+    TranscriptTrigger(const TranscriptTrigger&) = delete;
+    TranscriptTrigger& operator=(const TranscriptTrigger&) = delete;
+
+    /// Whether steps inside this one are left out, since replaying this one brings them back.
+    void setIgnoreNestedTrigger(bool ignore);
+    void writeTranscriptEntry();
+
+protected:
+    /// The text-command line; false writes none.
+    virtual bool onCreateTextCommandTranscriptEntry(IString& line) = 0;
+
+private:
+    const bool nested_;
+    bool ignoresNested_ = true;
+};
+
+}  // namespace Ks

@@ -1,0 +1,321 @@
+#include "Platform/Base/Zip.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+
+#include <zip.h>
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+constexpr std::uint64_t largestInMemory = 1ull << 30;
+constexpr std::uint64_t smallEnough = 64ull << 20;  // grows by any factor without being suspicious
+constexpr std::uint64_t largestFactor = 1100;       // deflate can't do more than 1032
+constexpr int deepest = 64;
+
+/// Whether the path stays inside the package, and so inside the folder it is unpacked to.
+bool isHarmless(std::string_view path) {
+    if (path.empty() || path.front() == '/' || path.find('\\') != path.npos || path.find(':') != path.npos)
+        return false;
+    int depth = 0;
+    for (const auto& part : fs::path(path)) {
+        if (part == "..")
+            return false;
+        ++depth;
+    }
+    return depth <= deepest;
+}
+
+IString message(const fs::path& file, const HString& text) {
+    return ToIString(file.string() + ": " + text);
+}
+
+struct Closer {
+    void operator()(zip_file_t* file) const { zip_fclose(file); }
+};
+using Stream = std::unique_ptr<zip_file_t, Closer>;
+
+}  // namespace
+
+std::uint64_t ZipPart::size() const {
+    if (index_ < 0) {
+        std::error_code ignored;
+        return file_.empty() ? content_.size() : fs::file_size(file_, ignored);
+    }
+    zip_stat_t info;
+    zip_stat_init(&info);
+    return zip_stat_index(package_->archive_, zip_uint64_t(index_), 0, &info) == 0 ? info.size : 0;
+}
+
+namespace {
+
+/// Passes the part's content on, piece by piece. libzip checks its length and checksum at the end.
+bool readThrough(zip_t* archive, std::int64_t index, const std::function<bool(const char*, std::size_t)>& take) {
+    const Stream stream(zip_fopen_index(archive, zip_uint64_t(index), 0));
+    if (!stream)
+        return false;
+    std::vector<char> buffer(1 << 18);
+    for (;;) {
+        const zip_int64_t count = zip_fread(stream.get(), buffer.data(), buffer.size());
+        if (count == 0)
+            return true;
+        if (count < 0 || !take(buffer.data(), std::size_t(count)))
+            return false;
+    }
+}
+
+}  // namespace
+
+HString ZipPart::read(Status& status) const {
+    if (index_ < 0)
+        return file_.empty() ? content_ : FileUtil::readTextFile(file_).value_or(HString());
+    HString content;
+    const auto append = [&content](const char* data, std::size_t count) {
+        content.append(data, count);
+        return content.size() <= largestInMemory;
+    };
+    if (readThrough(package_->archive_, index_, append))
+        return content;
+    status.addError(message(package_->path_, getName() + " is damaged."), "ZIP");
+    return {};
+}
+
+bool ZipPart::writeToFile(const fs::path& target, Status& status) const {
+    const Status written = FileUtil::writeFile(target, [&](const fs::path& beside) {
+        Status result;
+        std::ofstream stream(beside, std::ios::binary | std::ios::trunc);
+        const auto write = [&stream](const char* data, std::size_t count) {
+            return bool(stream.write(data, std::streamsize(count)));
+        };
+        const bool read = index_ >= 0 ? readThrough(package_->archive_, index_, write)
+                                      : [&] {
+                                            const HString content = this->read(result);
+                                            return write(content.data(), content.size());
+                                        }();
+        if (!read || !stream.flush())
+            result.addError(message(package_->path_, getName() + " can't be unpacked."), "ZIP");
+        return result;
+    });
+    status += written;
+    return written.isOk();
+}
+
+ZipFolder* ZipFolder::getFolder(std::string_view name) const {
+    for (const auto& folder : folders_) {
+        if (folder->getName() == name)
+            return folder.get();
+    }
+    return nullptr;
+}
+
+std::vector<ZipPart*> ZipFolder::parts() const {
+    std::vector<ZipPart*> list;
+    for (const auto& part : parts_)
+        list.push_back(part.get());
+    return list;
+}
+
+ZipPart* ZipFolder::getPart(std::string_view path) const {
+    if (const auto slash = path.find('/'); slash != path.npos) {
+        const ZipFolder* folder = getFolder(path.substr(0, slash));
+        return folder ? folder->getPart(path.substr(slash + 1)) : nullptr;
+    }
+    for (const auto& part : parts_) {
+        if (part->getName() == path)
+            return part.get();
+    }
+    return nullptr;
+}
+
+bool ZipFolder::extractPartToFile(const fs::path& target, std::string_view path) const {
+    Status status;
+    const ZipPart* part = getPart(path);
+    if (part && part->writeToFile(target, status))
+        return true;
+    if (part)
+        appLog(LogType::error, status.toString());
+    return false;
+}
+
+bool ZipFolder::extractPartToJSONNode(std::string_view path, JSONNode& node) const {
+    Status status;
+    const ZipPart* part = getPart(path);
+    node = JSONNode(part ? part->read(status) : HString());
+    return node.isValid();
+}
+
+ZipFolder* ZipFolder::addFolder(std::string_view name) {
+    if (ZipFolder* existing = getFolder(name))
+        return existing;
+    folders_.emplace_back(new ZipFolder(HString(name), package_));
+    return folders_.back().get();
+}
+
+ZipPart* ZipFolder::makePart(std::string_view path) {
+    if (const auto slash = path.find('/'); slash != path.npos)
+        return addFolder(path.substr(0, slash))->makePart(path.substr(slash + 1));
+    std::erase_if(parts_, [path](const auto& part) { return part->getName() == path; });
+    parts_.emplace_back(new ZipPart(HString(path), package_));
+    package_->changed_ = true;
+    return parts_.back().get();
+}
+
+ZipPart* ZipFolder::addPart(std::string_view path, HString content) {
+    ZipPart* part = makePart(path);
+    part->content_ = std::move(content);
+    return part;
+}
+
+ZipPart* ZipFolder::addFile(std::string_view path, const fs::path& file) {
+    ZipPart* part = makePart(path);
+    part->file_ = file;
+    return part;
+}
+
+bool ZipFolder::removePart(std::string_view path) {
+    if (const auto slash = path.find('/'); slash != path.npos) {
+        ZipFolder* folder = getFolder(path.substr(0, slash));
+        return folder && folder->removePart(path.substr(slash + 1));
+    }
+    const bool removed = std::erase_if(parts_, [path](const auto& part) { return part->getName() == path; }) > 0;
+    package_->changed_ |= removed;
+    return removed;
+}
+
+bool ZipFolder::removeFolder(ZipFolder* folder, bool) {
+    const bool removed = std::erase_if(folders_, [folder](const auto& own) { return own.get() == folder; }) > 0;
+    package_->changed_ |= removed;
+    return removed;
+}
+
+ZipPackage::ZipPackage(fs::path path) : path_(std::move(path)), root_(new ZipFolder({}, this)) {}
+
+ZipPackage::~ZipPackage() {
+    if (archive_)
+        zip_discard(archive_);
+}
+
+std::unique_ptr<ZipPackage> ZipPackage::create(const fs::path& file) {
+    std::unique_ptr<ZipPackage> package(new ZipPackage(file));
+    package->changed_ = true;
+    return package;
+}
+
+std::unique_ptr<ZipPackage> ZipPackage::open(const fs::path& file, Status& status) {
+    std::unique_ptr<ZipPackage> package(new ZipPackage(file));
+    return package->readContents(status) ? std::move(package) : nullptr;
+}
+
+bool ZipPackage::readContents(Status& status) {
+    int code = 0;
+    archive_ = zip_open(path_.c_str(), ZIP_RDONLY | ZIP_CHECKCONS, &code);
+    if (!archive_) {
+        zip_error_t error;
+        zip_error_init_with_code(&error, code);
+        status.addError(message(path_, zip_error_strerror(&error)), "ZIP");
+        zip_error_fini(&error);
+        return false;
+    }
+    const zip_int64_t count = zip_get_num_entries(archive_, 0);
+    for (zip_int64_t i = 0; i < count; ++i) {
+        zip_stat_t info;
+        zip_stat_init(&info);
+        const bool readable = zip_stat_index(archive_, zip_uint64_t(i), 0, &info) == 0 && info.name;
+        const std::string_view name = readable ? info.name : "";
+        if (!isHarmless(name)) {
+            status.addError(message(path_, "\"" + HString(name) + "\" is no name for a part."), "ZIP");
+            return false;
+        }
+        if (info.size > smallEnough && info.size / largestFactor > info.comp_size) {
+            status.addError(message(path_, "\"" + HString(name) + "\" would grow beyond all measure."), "ZIP");
+            return false;
+        }
+        if (name.ends_with('/')) {
+            ZipFolder* folder = root_.get();
+            for (const auto& part : fs::path(name.substr(0, name.size() - 1)))
+                folder = folder->addFolder(part.string());
+        } else {
+            root_->makePart(name)->index_ = i;
+        }
+    }
+    changed_ = false;
+    return true;
+}
+
+bool ZipPackage::save(Status& status) {
+    return saveAs(path_, status);
+}
+
+namespace {
+
+struct Writer {
+    zip_t* source;
+    zip_t* target;
+
+    bool add(const HString& name, zip_source_t* content) const {
+        if (!content)
+            return false;
+        const zip_int64_t index = zip_file_add(target, name.c_str(), content, ZIP_FL_ENC_UTF_8);
+        if (index < 0) {
+            zip_source_free(content);
+            return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+bool ZipPackage::saveAs(const fs::path& file, Status& status) {
+    const Status written = FileUtil::writeFile(file, [&](const fs::path& beside) {
+        Status result;
+        int code = 0;
+        zip_t* target = zip_open(beside.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code);
+        if (!target) {
+            result.addError(message(file, "can't be written."), "ZIP");
+            return result;
+        }
+        const Writer writer{archive_, target};
+        const std::function<bool(const ZipFolder&, const HString&)> add = [&](const ZipFolder& folder,
+                                                                             const HString& prefix) {
+            for (const auto& part : folder.parts_) {
+                zip_source_t* content =
+                    part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
+                    : part->file_.empty()
+                        ? zip_source_buffer(target, part->content_.data(), part->content_.size(), 0)
+                        : zip_source_file(target, part->file_.c_str(), 0, -1);
+                if (!writer.add(prefix + part->getName(), content))
+                    return false;
+            }
+            for (const auto& inner : folder.folders_) {
+                const HString name = prefix + inner->getName();
+                if (inner->parts_.empty() && inner->folders_.empty())
+                    zip_dir_add(target, name.c_str(), ZIP_FL_ENC_UTF_8);
+                if (!add(*inner, name + "/"))
+                    return false;
+            }
+            return true;
+        };
+        if (!add(*root_, {}) || zip_close(target) != 0) {
+            result.addError(message(file, zip_strerror(target)), "ZIP");
+            zip_discard(target);
+        }
+        return result;
+    });
+    status += written;
+    if (written.isError())
+        return false;
+    // From now on the parts are read from the new file.
+    if (archive_)
+        zip_discard(std::exchange(archive_, nullptr));
+    path_ = file;
+    root_.reset(new ZipFolder({}, this));
+    return readContents(status);
+}
+
+}  // namespace Ks

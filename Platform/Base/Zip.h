@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+
+#include <memory>
+
+struct zip;
+
+namespace Ks {
+
+class ZipFolder;
+
+/// A file or folder in a package.
+class ZipData {
+public:
+    virtual ~ZipData() = default;
+    /// Without the folders above it.
+    const HString& getName() const { return name_; }
+
+protected:
+    explicit ZipData(HString name) : name_(std::move(name)) {}
+
+private:
+    const HString name_;
+};
+
+/// A file in a package.
+class ZipPart : public ZipData {
+public:
+    std::uint64_t size() const;
+    /// The whole content; nothing and an error when it is damaged.
+    HString read(Status& status) const;
+    bool writeToFile(const std::filesystem::path& target, Status& status) const;
+
+private:
+    friend class ZipFolder;
+    friend class ZipPackage;
+    ZipPart(HString name, class ZipPackage* package) : ZipData(std::move(name)), package_(package) {}
+
+    class ZipPackage* const package_;
+    std::int64_t index_ = -1;  // in the file; -1 for a part that was added
+    HString content_;
+    std::filesystem::path file_;
+};
+
+class ZipFolder : public ZipData {
+public:
+    std::uint32_t folders() const { return std::uint32_t(folders_.size()); }
+    ZipFolder* folder(std::uint32_t index) const { return index < folders() ? folders_[index].get() : nullptr; }
+    ZipFolder* getFolder(std::string_view name) const;
+    std::vector<ZipPart*> parts() const;
+    /// A file by name, also below a folder ("Views/front.json"); null when there is none.
+    ZipPart* getPart(std::string_view path) const;
+
+    bool extractPartToFile(const std::filesystem::path& target, std::string_view path) const;
+    bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
+
+    /// Adds or replaces. A file is read when the package is saved.
+    ZipPart* addPart(std::string_view path, HString content);
+    ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
+    ZipFolder* addFolder(std::string_view name);
+    bool removePart(std::string_view path);
+    bool removeFolder(ZipFolder* folder, bool = true);
+
+private:
+    friend class ZipPackage;
+    ZipFolder(HString name, class ZipPackage* package) : ZipData(std::move(name)), package_(package) {}
+    ZipPart* makePart(std::string_view path);
+
+    class ZipPackage* const package_;
+    std::vector<std::unique_ptr<ZipFolder>> folders_;
+    std::vector<std::unique_ptr<ZipPart>> parts_;
+};
+
+/// A zip file as folders and parts. Saving writes a new file and puts it in place of the old one; ask for folders
+/// and parts anew after it.
+/// Packages that name files outside themselves, or grow beyond all measure when unpacked, are refused.
+class ZipPackage {
+public:
+    /// Null with an error when the file is no zip package.
+    static std::unique_ptr<ZipPackage> open(const std::filesystem::path& file, Status& status);
+    /// A new, empty package; the file comes with the first save.
+    static std::unique_ptr<ZipPackage> create(const std::filesystem::path& file);
+    ~ZipPackage();
+
+    ZipFolder* getRoot() const { return root_.get(); }
+    const std::filesystem::path& path() const { return path_; }
+    bool changed() const { return changed_; }
+    bool save(Status& status);
+    bool saveAs(const std::filesystem::path& file, Status& status);
+
+private:
+    friend class ZipFolder;
+    friend class ZipPart;
+    explicit ZipPackage(std::filesystem::path path);
+    bool readContents(Status& status);
+
+    std::filesystem::path path_;
+    ::zip* archive_ = nullptr;
+    std::unique_ptr<ZipFolder> root_;
+    bool changed_ = false;
+};
+
+}  // namespace Ks

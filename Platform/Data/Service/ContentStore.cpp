@@ -1,0 +1,176 @@
+#include "Platform/Data/Service/ContentStore.h"
+
+#include "Platform/Base/Files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <tbb/parallel_for.h>
+#include <unistd.h>
+
+#include <QtCore/QCryptographicHash>
+
+namespace fs = std::filesystem;
+
+namespace Ks::Store {
+
+namespace {
+
+Status failure(const fs::path& file, int code) {
+    const bool full = code == ENOSPC || code == EDQUOT || code == EFBIG;
+    return StatusCode::makeError(ToIString(file.string()) + L": " + FileUtil::systemError(code),
+                                 full ? "DISK_FULL" : "FILE");
+}
+
+class OpenFile {
+public:
+    OpenFile(const fs::path& file, int flags, int mode = 0)
+        : handle(::open(file.c_str(), flags | O_CLOEXEC, mode)) {}
+    ~OpenFile() {
+        if (handle >= 0)
+            ::close(handle);
+    }
+    OpenFile(const OpenFile&) = delete;
+    explicit operator bool() const { return handle >= 0; }
+    const int handle;
+};
+
+int flush(const fs::path& path) {
+    const OpenFile file(path, O_RDONLY);
+    return file && ::fsync(file.handle) == 0 ? 0 : errno;
+}
+
+Status copyFile(const fs::path& source, const fs::path& target) {
+    const OpenFile from(source, O_RDONLY);
+    if (!from)
+        return failure(source, errno);
+    const OpenFile to(target, O_WRONLY | O_CREAT | O_EXCL, 0644);
+    if (!to)
+        return failure(target, errno);
+    std::vector<char> buffer(1 << 20);
+    for (;;) {
+        const ssize_t got = ::read(from.handle, buffer.data(), buffer.size());
+        if (got == 0)
+            return {};
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got < 0)
+            return failure(source, errno);
+        for (ssize_t done = 0; done < got;) {
+            const ssize_t written = ::write(to.handle, buffer.data() + done, std::size_t(got - done));
+            if (written < 0 && errno != EINTR)
+                return failure(target, errno);
+            done += std::max<ssize_t>(written, 0);
+        }
+    }
+}
+
+}  // namespace
+
+/// The hash of the blocks' hashes, so that a large file keeps all cores busy.
+Status hashFile(const fs::path& file, HString& hash) {
+    constexpr std::int64_t blockSize = 4 << 20;
+    const OpenFile input(file, O_RDONLY);
+    struct stat info {};
+    if (!input || ::fstat(input.handle, &info) != 0)
+        return failure(file, errno);
+    if (!S_ISREG(info.st_mode))
+        return failure(file, EISDIR);
+
+    const std::int64_t blocks = (info.st_size + blockSize - 1) / blockSize;
+    std::vector<QByteArray> hashes(static_cast<std::size_t>(blocks));
+    std::atomic<int> error{0};
+    tbb::parallel_for(std::int64_t(0), blocks, [&](std::int64_t block) {
+        std::vector<char> bytes(std::size_t(std::min(blockSize, info.st_size - block * blockSize)));
+        std::size_t filled = 0;
+        while (filled < bytes.size()) {
+            const ssize_t got = ::pread(input.handle, bytes.data() + filled, bytes.size() - filled,
+                                        block * blockSize + std::int64_t(filled));
+            if (got < 0 && errno == EINTR)
+                continue;
+            if (got <= 0) {
+                error = got < 0 ? errno : EIO;
+                return;
+            }
+            filled += std::size_t(got);
+        }
+        hashes[std::size_t(block)] = QCryptographicHash::hash(
+            QByteArrayView(bytes.data(), qsizetype(bytes.size())), QCryptographicHash::Blake2b_256);
+    });
+    if (error)
+        return failure(file, error);
+
+    QCryptographicHash whole(QCryptographicHash::Blake2b_256);
+    whole.addData(QByteArray::number(qint64(info.st_size)));
+    for (const QByteArray& block : hashes)
+        whole.addData(block);
+    hash = whole.result().toHex().toStdString();
+    return {};
+}
+
+Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
+    if (share) {
+        if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
+            return {};
+        // Another file system, or one without links: the copy below does as well.
+        if (errno == EEXIST || errno == ENOENT || errno == ENOSPC || errno == EROFS)
+            return failure(target, errno);
+    }
+    const Status status = copyFile(source, target);
+    if (status.isError()) {
+        std::error_code ignored;
+        fs::remove(target, ignored);
+    }
+    return status;
+}
+
+ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
+    std::error_code ignored;
+    fs::create_directories(folder_ / "new", ignored);
+}
+
+fs::path ContentStore::path(const HString& name) const {
+    return name.size() < 3 ? fs::path() : folder_ / name.substr(0, 2) / name;
+}
+
+Status ContentStore::add(const fs::path& file, bool share, HString& name) {
+    const fs::path incoming = folder_ / "new" / QUuid::createUuid().toString(QUuid::Id128).toStdString();
+    struct Remover {
+        const fs::path& path;
+        ~Remover() { ::unlink(path.c_str()); }
+    } remover{incoming};
+
+    // The name is made from the bytes that are kept, whatever happens to the original meanwhile.
+    Status status = linkOrCopy(file, incoming, share);
+    if (status.isOk())
+        status = hashFile(incoming, name);
+    if (status.isError())
+        return status;
+
+    const fs::path target = path(name);
+    std::error_code ignored;
+    if (!fs::exists(target, ignored)) {
+        if (const int code = flush(incoming))
+            return failure(target, code);
+        if (fs::create_directory(target.parent_path(), ignored))
+            flush(folder_);
+        if (::link(incoming.c_str(), target.c_str()) != 0 && errno != EEXIST &&
+            ::rename(incoming.c_str(), target.c_str()) != 0)
+            return failure(target, errno);
+    }
+    if (const int code = flush(target.parent_path()))
+        return failure(target, code);
+    return {};
+}
+
+void ContentStore::sweep(const std::set<HString>& used) {
+    std::error_code ignored;
+    std::vector<fs::path> unused;
+    for (const auto& entry : fs::recursive_directory_iterator(folder_, ignored)) {
+        if (!entry.is_directory(ignored) && !used.contains(entry.path().filename().string()))
+            unused.push_back(entry.path());
+    }
+    for (const fs::path& file : unused)
+        fs::remove(file, ignored);
+}
+
+}  // namespace Ks::Store

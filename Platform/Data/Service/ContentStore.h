@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <filesystem>
+#include <set>
+
+namespace Ks::Store {
+
+/// The stored files, one for each content and named by its hash. They are never changed in place, so that
+/// others may share them by hard link.
+class ContentStore {
+public:
+    explicit ContentStore(std::filesystem::path folder);
+
+    /// Keeps the content of a file and answers its name. With `share` the file itself is linked: only for
+    /// files that nobody changes in place. When this returns, the content survives a power cut.
+    Status add(const std::filesystem::path& file, bool share, HString& name);
+    std::filesystem::path path(const HString& name) const;
+    /// Removes what nothing refers to: left by a crash, or by deleted versions.
+    void sweep(const std::set<HString>& used);
+
+private:
+    const std::filesystem::path folder_;
+};
+
+/// Names a file's content.
+Status hashFile(const std::filesystem::path& file, HString& hash);
+
+/// Puts the same bytes at `target`, as a hard link if the file system allows it and `share` is set, else as a
+/// copy.
+Status linkOrCopy(const std::filesystem::path& source, const std::filesystem::path& target, bool share);
+
+}  // namespace Ks::Store

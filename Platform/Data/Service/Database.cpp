@@ -1,0 +1,63 @@
+#include "Platform/Data/Service/Database.h"
+
+namespace Ks::Store {
+
+Database::Database(const std::filesystem::path& file, bool readOnly) {
+    const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    if (sqlite3_open_v2(file.c_str(), &handle_, flags | SQLITE_OPEN_NOMUTEX, nullptr) != SQLITE_OK) {
+        const DatabaseError error(sqlite3_errcode(handle_), sqlite3_errmsg(handle_));
+        sqlite3_close(handle_);
+        throw error;
+    }
+    sqlite3_busy_timeout(handle_, 10000);
+}
+
+Database::~Database() {
+    for (const auto& [sql, statement] : statements_)
+        sqlite3_finalize(statement);
+    sqlite3_close(handle_);
+}
+
+void Database::script(const char* sql) {
+    if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK)
+        fail();
+}
+
+void Database::rollBack() {
+    if (!sqlite3_get_autocommit(handle_))
+        sqlite3_exec(handle_, "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+HString Database::upsert(const HString& table, const HString& columns) {
+    const QStringList names = QString::fromStdString(columns).split(", ");
+    QStringList marks, changes;
+    for (const QString& name : names) {
+        marks += "?";
+        changes += name + " = excluded." + name;
+    }
+    return QString("INSERT INTO %1 (%2) VALUES (%3) ON CONFLICT (%4) DO UPDATE SET %5")
+        .arg(QString::fromStdString(table), names.join(", "), marks.join(", "), names.front(),
+             changes.join(", "))
+        .toStdString();
+}
+
+sqlite3_stmt* Database::prepare(const std::string& sql) {
+    sqlite3_stmt*& statement = statements_[sql];
+    if (!statement && sqlite3_prepare_v3(handle_, sql.data(), int(sql.size()), SQLITE_PREPARE_PERSISTENT,
+                                         &statement, nullptr) != SQLITE_OK)
+        fail();
+    return statement;
+}
+
+bool Database::Statement::step() {
+    const int result = sqlite3_step(handle_);
+    if (result != SQLITE_ROW && result != SQLITE_DONE)
+        database_.fail();
+    return result == SQLITE_ROW;
+}
+
+void Database::fail() const {
+    throw DatabaseError(sqlite3_errcode(handle_), sqlite3_errmsg(handle_));
+}
+
+}  // namespace Ks::Store

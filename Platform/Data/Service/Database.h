@@ -1,0 +1,144 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <sqlite3.h>
+
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <tuple>
+#include <unordered_map>
+#include <vector>
+
+namespace Ks::Store {
+
+class DatabaseError : public std::runtime_error {
+public:
+    DatabaseError(int code, const std::string& message) : std::runtime_error(message), code(code) {}
+    const int code;
+};
+
+/// Says where records of a type are kept: `name`, `columns`, and `fields`, which ties the members in that
+/// order.
+template <class Record>
+struct Table;
+
+/// A connection to the database. For one thread at a time.
+class Database {
+public:
+    Database(const std::filesystem::path& file, bool readOnly);
+    ~Database();
+    Database(const Database&) = delete;
+    Database& operator=(const Database&) = delete;
+
+    /// Runs one or more statements without values.
+    void script(const char* sql);
+
+    /// Ends a transaction without its changes. Some errors have already done that.
+    void rollBack();
+
+    template <class... Values>
+    void run(const std::string& sql, const Values&... values) {
+        Statement statement(*this, sql, values...);
+        while (statement.step()) {
+        }
+    }
+
+    /// The first column of the first row.
+    template <class T, class... Values>
+    std::optional<T> value(const std::string& sql, const Values&... values) {
+        Statement statement(*this, sql, values...);
+        if (!statement.step())
+            return {};
+        T result{};
+        statement.read(0, result);
+        return result;
+    }
+
+    /// The first column of all rows.
+    template <class T, class... Values>
+    std::vector<T> values(const std::string& sql, const Values&... values) {
+        Statement statement(*this, sql, values...);
+        std::vector<T> result;
+        while (statement.step())
+            statement.read(0, result.emplace_back());
+        return result;
+    }
+
+    /// The records for which `rest` holds: "WHERE … ORDER BY …".
+    template <class Record, class... Values>
+    std::vector<Record> all(const std::string& rest, const Values&... values) {
+        Statement statement(
+            *this, HString("SELECT ") + Table<Record>::columns + " FROM " + Table<Record>::name + " " + rest,
+            values...);
+        std::vector<Record> records;
+        while (statement.step()) {
+            int column = 0;
+            std::apply([&](auto&... field) { (statement.read(column++, field), ...); },
+                       Table<Record>::fields(records.emplace_back()));
+        }
+        return records;
+    }
+
+    template <class Record, class... Values>
+    std::optional<Record> one(const std::string& rest, const Values&... values) {
+        auto records = all<Record>(rest + " LIMIT 1", values...);
+        return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
+    }
+
+    /// Adds a record, or changes the one with the same key, which is the first column.
+    template <class Record>
+    void save(const Record& record) {
+        static const HString sql = upsert(Table<Record>::name, Table<Record>::columns);
+        std::apply([&](const auto&... field) { run(sql, field...); },
+                   Table<Record>::fields(const_cast<Record&>(record)));
+    }
+
+private:
+    class Statement {
+    public:
+        template <class... Values>
+        Statement(Database& database, const std::string& sql, const Values&... values)
+            : database_(database), handle_(database.prepare(sql)) {
+            int index = 0;
+            (bind(++index, values), ...);
+        }
+        ~Statement() { sqlite3_reset(handle_); }
+        Statement(const Statement&) = delete;
+
+        bool step();
+        template <class T>
+        void read(int column, T& value) {
+            if constexpr (std::is_same_v<T, HString>) {
+                const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(handle_, column));
+                value.assign(text ? text : "", std::size_t(sqlite3_column_bytes(handle_, column)));
+            } else {
+                value = static_cast<T>(sqlite3_column_int64(handle_, column));
+            }
+        }
+
+    private:
+        template <class T>
+        void bind(int index, const T& value) {
+            if constexpr (std::is_convertible_v<T, std::string_view>) {
+                const std::string_view text = value;
+                sqlite3_bind_text(handle_, index, text.data() ? text.data() : "", int(text.size()),
+                                  SQLITE_TRANSIENT);
+            } else {
+                sqlite3_bind_int64(handle_, index, static_cast<sqlite3_int64>(value));
+            }
+        }
+        Database& database_;
+        sqlite3_stmt* const handle_;
+    };
+
+    static HString upsert(const HString& table, const HString& columns);
+    sqlite3_stmt* prepare(const std::string& sql);
+    [[noreturn]] void fail() const;
+
+    sqlite3* handle_ = nullptr;
+    std::unordered_map<std::string, sqlite3_stmt*> statements_;
+};
+
+}  // namespace Ks::Store

@@ -1,0 +1,352 @@
+#include "Platform/Data/Service/LocalServiceData.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+IString text(const HString& key, const HString& otherwise) {
+    return StringTable::getLocalizedString("LocalService", key, otherwise);
+}
+
+constexpr int schemaVersion = 1;
+
+// Names are unique where they are listed; what lies in the trash does not count.
+constexpr const char* schema = R"(
+CREATE TABLE settings(name TEXT PRIMARY KEY, value TEXT);
+CREATE TABLE users(id TEXT PRIMARY KEY, firstName TEXT, lastName TEXT, email TEXT);
+CREATE TABLE hubs(id TEXT PRIMARY KEY, name TEXT, edition TEXT, product TEXT, region TEXT, status TEXT, owner TEXT,
+    migrated INTEGER, created INTEGER);
+CREATE TABLE members(place TEXT, user TEXT, role INTEGER, status TEXT, PRIMARY KEY(place, user)) WITHOUT ROWID;
+CREATE TABLE projects(id TEXT PRIMARY KEY, hub TEXT, name TEXT, owner TEXT, rootFolder TEXT, kind TEXT,
+    archived INTEGER, created INTEGER, modified INTEGER);
+CREATE INDEX projectsOfHub ON projects(hub);
+CREATE TABLE folders(id TEXT PRIMARY KEY, project TEXT, parent TEXT, name TEXT, createdBy TEXT, created INTEGER,
+    modified INTEGER, trashed INTEGER);
+CREATE UNIQUE INDEX foldersOfFolder ON folders(parent, name) WHERE trashed = 0 AND parent <> '';
+CREATE INDEX allFoldersOfFolder ON folders(parent);
+CREATE TABLE folderRoles(folder TEXT, user TEXT, role INTEGER, PRIMARY KEY(folder, user)) WITHOUT ROWID;
+CREATE TABLE items(id TEXT PRIMARY KEY, folder TEXT, project TEXT, name TEXT, extension TEXT, mimeType TEXT,
+    subType TEXT, tipVersion INTEGER, size INTEGER, createdBy TEXT, modifiedBy TEXT, created INTEGER,
+    modified INTEGER, trashed INTEGER);
+CREATE UNIQUE INDEX itemsOfFolder ON items(folder, name, extension) WHERE trashed = 0;
+CREATE INDEX allItemsOfFolder ON items(folder);
+CREATE TABLE versions(id TEXT PRIMARY KEY, item TEXT, number INTEGER, name TEXT, size INTEGER, createdBy TEXT,
+    created INTEGER, description TEXT, milestone TEXT, milestoneDescription TEXT, properties TEXT, content TEXT,
+    thumbnail TEXT);
+CREATE INDEX versionsOfItem ON versions(item, number);
+CREATE TABLE requests(id TEXT PRIMARY KEY, version TEXT) WITHOUT ROWID;
+CREATE TABLE refs(fromVersion TEXT, toItem TEXT, toVersion INTEGER, kind TEXT, name TEXT);
+CREATE INDEX refsFrom ON refs(fromVersion);
+CREATE INDEX refsTo ON refs(toItem);
+CREATE TABLE recents(user TEXT, item TEXT, used INTEGER, PRIMARY KEY(user, item)) WITHOUT ROWID;
+CREATE INDEX recentsByTime ON recents(user, used);
+CREATE TABLE comments(id TEXT PRIMARY KEY, item TEXT, version INTEGER, parent TEXT, author TEXT, text TEXT,
+    properties TEXT, created INTEGER, modified INTEGER);
+CREATE INDEX commentsOfItem ON comments(item);
+CREATE TABLE publicLinks(id TEXT, version TEXT PRIMARY KEY, downloadEnabled INTEGER, passwordProtected INTEGER,
+    created INTEGER, expires INTEGER);
+CREATE TABLE linkPasswords(version TEXT PRIMARY KEY, salt TEXT, hash TEXT);
+CREATE TABLE jobs(id TEXT PRIMARY KEY, type TEXT, state TEXT, progress INTEGER, owner TEXT, properties TEXT,
+    created INTEGER, modified INTEGER);
+CREATE TABLE reservations(item TEXT PRIMARY KEY, user TEXT, note TEXT, created INTEGER);
+CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT, role INTEGER, fromUser TEXT,
+    status TEXT, created INTEGER);
+)";
+
+thread_local HString actingUser;
+
+/// Takes the folder's lock, which ends with this process however it ends.
+int lockFolder(const fs::path& folder, int wait) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    if (lock < 0)
+        throw Store::Refusal("FILE", ToIString(folder.string()) + L": " + FileUtil::systemError(errno));
+    for (int waited = 0; ::flock(lock, LOCK_EX | LOCK_NB) != 0; waited += 50) {
+        if (waited >= wait) {
+            ::close(lock);
+            throw Store::Refusal("ALREADY_RUNNING",
+                                 text("AlreadyRunning",
+                                      "The application is already running with this data. Use the "
+                                      "open window, or close it and start again."));
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return lock;
+}
+
+Status statusOf(const Store::DatabaseError& error) {
+    switch (error.code & 0xff) {
+        case SQLITE_FULL:
+            return StatusCode::makeError(
+                text("DiskFull",
+                     "The disk is full. Nothing was lost, but the last change was not saved: make room, then "
+                     "try again."),
+                "DISK_FULL");
+        case SQLITE_READONLY:
+        case SQLITE_CANTOPEN:
+        case SQLITE_IOERR:
+            return StatusCode::makeError(text("CannotWrite",
+                                              "The data folder cannot be written to. The last change was "
+                                              "not saved: check the folder, then try again."),
+                                         "FILE");
+        case SQLITE_CONSTRAINT:
+            return StatusCode::makeError(text("NameTaken",
+                                              "There is already something with this name. Choose another "
+                                              "name."),
+                                         "NAME_TAKEN");
+        default:
+            return StatusCode::makeError(
+                text("DatabaseError", "The stored data could not be used: ") + ToIString(error.what()),
+                "DATABASE");
+    }
+}
+
+}  // namespace
+
+LocalService::LocalService() : data_(std::make_unique<Data>()) {}
+LocalService::~LocalService() = default;
+
+LocalService* LocalService::get() {
+    static auto* instance = new LocalService;
+    return instance;
+}
+
+Status LocalService::open(const fs::path& folder, int wait) {
+    const std::lock_guard lock(data_->opening);
+    data_->closeHere();
+    const Status status = data_->guarded([&] { data_->openHere(folder, wait); });
+    if (status.isError())
+        data_->closeHere();
+    return status;
+}
+
+void LocalService::close() {
+    const std::lock_guard lock(data_->opening);
+    data_->closeHere();
+    data_->closed = true;
+}
+
+bool LocalService::isOpen() const {
+    return data_->isOpen;
+}
+
+void LocalService::Data::openHere(const fs::path& where, int wait) {
+    folder = where.empty() ? PathInfo::userDataDirectory() / "service" : where;
+    lock = lockFolder(folder, wait);
+    contents = std::make_unique<Store::ContentStore>(folder / "contents");
+    opener = std::this_thread::get_id();
+
+    // The first content appears as a whole: a first start that was cut off begins again.
+    const fs::path target = folder / "service.db";
+    if (!fs::exists(target)) {
+        const fs::path first = folder / "first.db";
+        for (const char* suffix : {"", "-wal", "-shm"})
+            fs::remove(first.string() + suffix);
+        openDatabase(first);
+        makeFirstContent();
+        closeDatabase();
+        fs::rename(first, target);
+    }
+    openDatabase(target);
+
+    std::set<HString> used;
+    for (const char* column : {"content", "thumbnail"}) {
+        for (HString& name : writer->values<HString>(HString("SELECT DISTINCT ") + column + " FROM versions"))
+            used.insert(std::move(name));
+    }
+    contents->sweep(used);
+    opener = std::thread::id();
+    closed = false;
+    isOpen = true;
+}
+
+void LocalService::Data::openDatabase(const fs::path& databaseFile) {
+    file = databaseFile;
+    writer = std::make_unique<Database>(file, false);
+    // Each commit reaches the disk before its call answers.
+    writer->script("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+    const auto version = writer->value<int>("PRAGMA user_version").value_or(0);
+    if (version > schemaVersion)
+        throw Store::Refusal("DATABASE", text("NewerData",
+                                              "This data was written by a newer version of the "
+                                              "application. Install that version to open it."));
+    if (version == 0)
+        writer->script((HString("BEGIN IMMEDIATE;") + schema +
+                        "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
+                           .c_str());
+}
+
+void LocalService::Data::closeDatabase() {
+    const std::scoped_lock all(writing, reading);
+    readers.clear();
+    writer.reset();
+}
+
+void LocalService::Data::closeHere() {
+    isOpen = false;
+    opener = std::thread::id();
+    closeDatabase();
+    if (lock >= 0)
+        ::close(lock);
+    lock = -1;
+}
+
+void LocalService::Data::ensureOpen() {
+    if (isOpen || opener.load() == std::this_thread::get_id())
+        return;
+    const std::lock_guard guard(opening);
+    if (isOpen)
+        return;
+    if (closed)
+        throw Store::Refusal("CLOSED", text("Closed", "The application is closing."));
+    try {
+        openHere({}, 0);
+    } catch (...) {
+        closeHere();
+        throw;
+    }
+}
+
+Status LocalService::Data::guarded(const std::function<void()>& work) {
+    try {
+        work();
+        return {};
+    } catch (const Store::Refusal& refusal) {
+        return refusal.status;
+    } catch (const Store::DatabaseError& error) {
+        return statusOf(error);
+    } catch (const fs::filesystem_error& error) {
+        return StatusCode::makeError(
+            ToIString(error.path1().string()) + L": " + FileUtil::systemError(error.code().value()), "FILE");
+    }
+}
+
+void LocalService::Data::report(const Status& status) {
+    if (status.isError())
+        appLog(LogType::error, L"LocalService::" + status.toString());
+}
+
+void LocalService::Data::transact(const std::function<void(Store::Change&)>& body) {
+    ensureOpen();
+    std::vector<LocalServiceEvent> events;
+    {
+        const std::lock_guard lock(writing);
+        if (!writer)
+            throw Store::Refusal("CLOSED", text("Closed", "The application is closing."));
+        writer->script("BEGIN IMMEDIATE");
+        Store::Change change(*writer, actor());
+        try {
+            body(change);
+            writer->script("COMMIT");
+        } catch (...) {
+            writer->rollBack();
+            throw;
+        }
+        events = std::move(change.events);
+    }
+    for (const LocalServiceEvent& event : events)
+        LocalServiceEventSource::get()->fireChanged(event);
+}
+
+std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
+    ensureOpen();
+    std::unique_ptr<Database> reader;
+    {
+        const std::lock_guard lock(reading);
+        if (!readers.empty()) {
+            reader = std::move(readers.back());
+            readers.pop_back();
+        }
+    }
+    if (!reader)
+        reader = std::make_unique<Database>(file, true);
+    return {reader.release(), [this](Database* returned) {
+                std::unique_ptr<Database> owner(returned);
+                const std::lock_guard lock(reading);
+                if (writer)
+                    readers.push_back(std::move(owner));
+            }};
+}
+
+HString LocalService::Data::actor() const {
+    if (!actingUser.empty())
+        return actingUser;
+    const std::shared_lock lock(signedInMutex);
+    return signedIn;
+}
+
+void LocalService::signIn(const HString& userId) {
+    const std::unique_lock lock(data_->signedInMutex);
+    data_->signedIn = userId;
+}
+
+HString LocalService::currentUserId() const {
+    return data_->actor();
+}
+
+HString LocalService::localUserId() const {
+    return data_->read([](Store::Database& db) {
+        return db.value<HString>("SELECT value FROM settings WHERE name = 'localUser'").value_or("");
+    });
+}
+
+LocalServiceActor::LocalServiceActor(const HString& userId) : former_(std::exchange(actingUser, userId)) {}
+LocalServiceActor::~LocalServiceActor() {
+    actingUser = former_;
+}
+
+LocalServiceEventSource* LocalServiceEventSource::get() {
+    static auto* instance = new LocalServiceEventSource;
+    return instance;
+}
+
+void LocalServiceEventSource::fireChanged(const LocalServiceEvent& event) {
+    LocalServiceEvent atOnce(event.kind, event.action, event.id, event.placeId, event.userId, true);
+    fire(&LocalServiceEventSite::serviceChangedOnAnyThread, atOnce);
+    LocalServiceEvent later = event;
+    fire(&LocalServiceEventSite::serviceChanged, later);
+}
+
+Status LocalService::answer(std::string_view operation) const {
+    constexpr auto patience = std::chrono::seconds(10);
+    std::unique_lock lock(data_->answersMutex);
+    const Data::Answers& answers = data_->answers;
+    const auto concerned = [&] {
+        return answers.mode != Data::Answers::good &&
+               (answers.operation.empty() || answers.operation == operation);
+    };
+    if (!concerned())
+        return {};
+    const auto wait = [&](auto time) {
+        return data_->answersChanged.wait_for(lock, time, [&] { return !concerned(); });
+    };
+    const IString noAnswer =
+        text("NoAnswer", "The service does not answer. Check the connection and try again in a moment.");
+    switch (answers.mode) {
+        case Data::Answers::slow:
+            wait(std::chrono::milliseconds(answers.milliseconds));
+            return {};
+        case Data::Answers::absent:
+            return wait(patience) ? Status() : StatusCode::makeError(noAnswer, "CB_RTO");
+        case Data::Answers::nonsense:
+            return StatusCode::makeError(
+                text("Nonsense",
+                     "The service gave an answer that can't be understood. Try again in a moment."),
+                "CB_NONSENSE");
+        default:
+            return StatusCode::makeError(noAnswer, "CB_RTO");
+    }
+}
+
+}  // namespace Ks

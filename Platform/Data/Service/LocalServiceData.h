@@ -1,0 +1,170 @@
+#pragma once
+
+#include "Platform/Data/Service/ContentStore.h"
+#include "Platform/Data/Service/Database.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <condition_variable>
+#include <shared_mutex>
+
+namespace Ks {
+
+namespace Store {
+
+#define VELTRA_TABLE(Record, table, columnList, ...)                    \
+    template <>                                                         \
+    struct Table<Record> {                                              \
+        static constexpr const char* name = table;                      \
+        static constexpr const char* columns = columnList;              \
+        static auto fields(Record& r) { return std::tie(__VA_ARGS__); } \
+    };
+
+VELTRA_TABLE(User, "users", "id, firstName, lastName, email", r.id, r.firstName, r.lastName, r.email)
+VELTRA_TABLE(Hub, "hubs", "id, name, edition, product, region, status, owner, migrated, created", r.id,
+             r.name, r.edition, r.product, r.region, r.status, r.ownerId, r.migrated, r.created)
+VELTRA_TABLE(Member, "members", "user, role, status", r.userId, r.role, r.status)
+VELTRA_TABLE(Project, "projects", "id, hub, name, owner, rootFolder, kind, archived, created, modified", r.id,
+             r.hubId, r.name, r.ownerId, r.rootFolderId, r.kind, r.archived, r.created, r.modified)
+VELTRA_TABLE(Folder, "folders", "id, project, parent, name, createdBy, created, modified, trashed", r.id,
+             r.projectId, r.parentId, r.name, r.createdBy, r.created, r.modified, r.trashed)
+VELTRA_TABLE(
+    Item, "items",
+    "id, folder, project, name, extension, mimeType, subType, tipVersion, size, createdBy, modifiedBy, "
+    "created, modified, trashed",
+    r.id, r.folderId, r.projectId, r.name, r.extension, r.mimeType, r.subType, r.tipVersion, r.size,
+    r.createdBy, r.modifiedBy, r.created, r.modified, r.trashed)
+VELTRA_TABLE(
+    Version, "versions",
+    "id, item, number, name, size, createdBy, created, description, milestone, milestoneDescription, "
+    "properties, content, thumbnail",
+    r.id, r.itemId, r.number, r.name, r.size, r.createdBy, r.created, r.description, r.milestone,
+    r.milestoneDescription, r.properties, r.content, r.thumbnail)
+VELTRA_TABLE(Reference, "refs", "fromVersion, toItem, toVersion, kind, name", r.fromVersionId, r.toItemId,
+             r.toVersion, r.kind, r.name)
+VELTRA_TABLE(Comment, "comments", "id, item, version, parent, author, text, properties, created, modified",
+             r.id, r.itemId, r.version, r.parentId, r.authorId, r.text, r.properties, r.created, r.modified)
+VELTRA_TABLE(PublicLink, "publicLinks", "version, id, downloadEnabled, passwordProtected, created, expires",
+             r.versionId, r.id, r.downloadEnabled, r.passwordProtected, r.created, r.expires)
+VELTRA_TABLE(Job, "jobs", "id, type, state, progress, owner, properties, created, modified", r.id, r.type,
+             r.state, r.progress, r.ownerId, r.properties, r.created, r.modified)
+VELTRA_TABLE(Reservation, "reservations", "item, user, note, created", r.itemId, r.userId, r.note, r.created)
+VELTRA_TABLE(Invitation, "invitations", "id, hub, project, email, role, fromUser, status, created", r.id,
+             r.hubId, r.projectId, r.email, r.role, r.fromUserId, r.status, r.created)
+
+#undef VELTRA_TABLE
+
+/// Why a call is refused. Thrown inside the service only; callers get its status.
+class Refusal {
+public:
+    Refusal(const char* code, IString message) : status(StatusCode::makeError(std::move(message), code)) {}
+    explicit Refusal(Status status) : status(std::move(status)) {}
+    Status status;
+};
+
+/// One change of the data: it happens as a whole or not at all, and is announced afterwards.
+class Change {
+public:
+    Change(Database& database, HString userId) : db(database), userId(std::move(userId)) {}
+
+    Database& db;
+    const HString userId;
+    const Time time = now();
+
+    /// The record with this id, or a refusal.
+    template <class Record>
+    Record need(const HString& id) {
+        if (auto record = db.one<Record>("WHERE id = ?", id))
+            return *record;
+        throw Refusal("NOT_FOUND", missing(Table<Record>::name));
+    }
+    /// Refuses when the user's role at the place is a lesser one.
+    void allow(const HString& placeId, Role role);
+    void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
+                  const HString& placeId) {
+        events.emplace_back(kind, action, id, placeId, userId);
+    }
+
+    std::vector<LocalServiceEvent> events;
+
+private:
+    static IString missing(std::string_view table);
+};
+
+/// What a user may do at a hub, project or folder.
+Role roleAt(Database& db, const HString& userId, const HString& placeId);
+
+/// Trims a name and refuses an empty one. Everything else is allowed: names are never paths.
+HString checkedName(const HString& name);
+
+/// `name`, or "name (2)" and so on when `taken` says so.
+HString freeName(const HString& name, const std::function<bool(const HString&)>& taken);
+
+}  // namespace Store
+
+struct LocalService::Data {
+    using Database = Store::Database;
+
+    /// Runs `body(Change&)` in a transaction. Its errors, those of the disk and of the database become the
+    /// status.
+    template <class Body>
+    Status change(Body&& body) {
+        return guarded([&] { transact(std::forward<Body>(body)); });
+    }
+
+    /// Answers `body(Database&)` from a consistent state of the data; an empty answer when it can't be read.
+    template <class Body>
+    auto read(Body&& body) -> decltype(body(std::declval<Database&>())) {
+        decltype(body(std::declval<Database&>())) result{};
+        report(guarded([&] {
+            const auto reader = borrowReader();
+            result = body(*reader);
+        }));
+        return result;
+    }
+
+    HString actor() const;
+    void ensureOpen();
+    void openHere(const std::filesystem::path& folder, int wait);
+    void closeHere();
+
+    std::mutex opening;
+    /// The thread that is opening the data and may use them before all others.
+    std::atomic<std::thread::id> opener;
+    std::filesystem::path folder;
+    std::atomic<bool> isOpen{false};
+    bool closed = false;
+    int lock = -1;
+    std::unique_ptr<Store::ContentStore> contents;
+
+    mutable std::shared_mutex signedInMutex;
+    HString signedIn;
+
+    // How the service answers, for trying out what happens when it doesn't.
+    struct Answers {
+        enum Mode { good, slow, failing, nonsense, absent } mode = good;
+        int milliseconds = 0;
+        HString operation;  // empty: all
+    };
+    std::mutex answersMutex;
+    std::condition_variable answersChanged;
+    Answers answers;
+
+    Status guarded(const std::function<void()>& work);
+
+private:
+    void openDatabase(const std::filesystem::path& file);
+    void closeDatabase();
+    /// Fills an empty database: the local user with a team, projects and sample designs.
+    void makeFirstContent();
+    void transact(const std::function<void(Store::Change&)>& body);
+    static void report(const Status& status);
+    std::shared_ptr<Database> borrowReader();
+
+    std::filesystem::path file;
+    std::mutex writing;
+    std::unique_ptr<Database> writer;
+    std::mutex reading;
+    std::vector<std::unique_ptr<Database>> readers;
+};
+
+}  // namespace Ks

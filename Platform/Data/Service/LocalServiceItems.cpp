@@ -1,0 +1,345 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Service/LocalServiceData.h"
+
+namespace Ks {
+
+using namespace Store;
+
+namespace {
+
+bool taken(Database& db, const HString& folderId, const HString& name, const Item& item) {
+    return db
+        .value<int>(
+            "SELECT 1 FROM items WHERE folder = ? AND name = ? AND extension = ? AND trashed = 0 AND id <> ?",
+            folderId, name, item.extension, item.id)
+        .has_value();
+}
+
+HString freeItemName(Change& change, const HString& name, const Item& item) {
+    return freeName(name,
+                    [&](const HString& wanted) { return taken(change.db, item.folderId, wanted, item); });
+}
+
+Item usableItem(Change& change, const HString& id) {
+    const Item item = change.need<Item>(id);
+    change.allow(item.folderId, Role::editor);
+    return item;
+}
+
+/// Changes one version and announces it with its item, whose row in lists shows it too.
+void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
+    Version version = change.need<Version>(versionId);
+    const Item item = usableItem(change, version.itemId);
+    work(version);
+    change.db.save(version);
+    change.announce(LocalServiceEvent::version, LocalServiceEvent::changed, versionId, item.id);
+    change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, item.id, item.folderId);
+}
+
+}  // namespace
+
+std::optional<Item> LocalService::item(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<Item>("WHERE id = ?", id); });
+}
+
+std::vector<Item> LocalService::items(const HString& folderId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Item>("WHERE folder = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", folderId);
+    });
+}
+
+std::optional<Item> LocalService::itemByName(const HString& folderId, const HString& name,
+                                             const HString& extension) const {
+    return data_->read([&](Database& db) {
+        return db.one<Item>("WHERE folder = ? AND name = ? AND extension = ? AND trashed = 0", folderId, name,
+                            extension);
+    });
+}
+
+std::vector<Item> LocalService::search(const HString& hubId, const HString& text, int limit) const {
+    const QString wanted = QString::fromStdString(text);
+    std::vector<Item> found;
+    for (const Project& project : projects(hubId)) {
+        for (Item& item : data_->read([&](Database& db) {
+                 return db.all<Item>("WHERE project = ? AND trashed = 0 ORDER BY modified DESC", project.id);
+             })) {
+            if (QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
+                found.push_back(std::move(item));
+            if (int(found.size()) >= limit)
+                return found;
+        }
+    }
+    return found;
+}
+
+Status LocalService::renameItem(const HString& id, const HString& name) {
+    return data_->change([&](Change& change) {
+        Item item = usableItem(change, id);
+        item.name = checkedName(name);
+        item.modified = change.time;
+        item.modifiedBy = change.userId;
+        if (taken(change.db, item.folderId, item.name, item))
+            throw Refusal("NAME_TAKEN", StringTable::getLocalizedString(
+                                            "LocalService", "ItemNameTaken",
+                                            "There is already a file with this name in this folder. "
+                                            "Choose another name."));
+        change.db.save(item);
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, id, item.folderId);
+    });
+}
+
+Status LocalService::moveItem(const HString& id, const HString& folderId) {
+    return data_->change([&](Change& change) {
+        Item item = usableItem(change, id);
+        const auto target = change.need<Store::Folder>(folderId);
+        change.allow(folderId, Role::editor);
+        const HString former = std::exchange(item.folderId, folderId);
+        item.projectId = target.projectId;
+        item.name = freeItemName(change, item.name, item);
+        change.db.save(item);
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::removed, id, former);
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::added, id, folderId);
+    });
+}
+
+Status LocalService::copyItem(const HString& id, const HString& folderId, const HString& name,
+                              Item& created) {
+    return data_->change([&](Change& change) {
+        const Item source = change.need<Item>(id);
+        const auto target = change.need<Store::Folder>(folderId);
+        change.allow(source.folderId, Role::reader);
+        change.allow(folderId, Role::editor);
+
+        Item copy = source;
+        copy.id = newLineageId();
+        copy.folderId = folderId;
+        copy.projectId = target.projectId;
+        copy.tipVersion = 1;
+        copy.createdBy = copy.modifiedBy = change.userId;
+        copy.created = copy.modified = change.time;
+        copy.name = freeItemName(change, name.empty() ? source.name : checkedName(name), copy);
+
+        Version version = change.need<Version>(source.tipVersionId());
+        version.id = copy.tipVersionId();
+        version.itemId = copy.id;
+        version.number = 1;
+        version.name = copy.name;
+        version.createdBy = change.userId;
+        version.created = change.time;
+        version.milestone.clear();
+        version.milestoneDescription.clear();
+
+        change.db.save(copy);
+        change.db.save(version);
+        change.db.run(
+            "INSERT INTO refs SELECT ?, toItem, toVersion, kind, name FROM refs WHERE fromVersion = ?",
+            version.id, source.tipVersionId());
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::added, copy.id, folderId);
+        created = copy;
+    });
+}
+
+Status LocalService::trashItem(const HString& id, bool trashed) {
+    return data_->change([&](Change& change) {
+        Item item = usableItem(change, id);
+        if (item.trashed == trashed)
+            return;
+        if (!trashed)
+            item.name = freeItemName(change, item.name, item);
+        item.trashed = trashed;
+        change.db.save(item);
+        change.announce(LocalServiceEvent::item,
+                        trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, item.folderId);
+    });
+}
+
+std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Item>("WHERE project = ? AND trashed = 1 ORDER BY modified DESC", projectId);
+    });
+}
+
+Status LocalService::addVersion(const NewVersion& request, Version& created) {
+    if (!request.requestId.empty()) {
+        const auto made = data_->read([&](Database& db) {
+            return db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)",
+                                   request.requestId);
+        });
+        if (made) {
+            created = *made;
+            return {};
+        }
+    }
+    const auto place = [&](Change& change) {
+        const auto known = change.db.one<Item>("WHERE id = ?", request.itemId);
+        const HString& folderId = known ? known->folderId : request.folderId;
+        change.need<Store::Folder>(folderId);
+        change.allow(folderId, Role::editor);
+        return known;
+    };
+    // Refuse before the bytes are moved, and again below: others may change the place meanwhile.
+    Status status = data_->change([&](Change& change) { place(change); });
+    Version version;
+    std::error_code error;
+    if (status.isOk())
+        status = data_->contents->add(request.file, request.shareFile, version.content);
+    if (status.isOk() && !request.thumbnail.empty())
+        status = data_->contents->add(request.thumbnail, request.shareFile, version.thumbnail);
+    if (status.isError())
+        return status;
+
+    return data_->change([&](Change& change) {
+        const auto known = place(change);
+        Item item = known.value_or(Item());
+        if (!known) {
+            item.id = isLineageId(request.itemId) ? request.itemId : newLineageId();
+            item.folderId = request.folderId;
+            item.projectId = change.need<Store::Folder>(request.folderId).projectId;
+            item.createdBy = change.userId;
+            item.created = change.time;
+        }
+        for (const auto& [own, given] :
+             {std::pair(&item.extension, &request.extension), std::pair(&item.mimeType, &request.mimeType),
+              std::pair(&item.subType, &request.subType)}) {
+            if (!given->empty())
+                *own = *given;
+        }
+        // A file of this name that came in between costs nobody a design: the new one is numbered.
+        item.name = freeItemName(change, checkedName(request.name.empty() ? item.name : request.name), item);
+        item.size = version.size =
+            std::int64_t(std::filesystem::file_size(data_->contents->path(version.content)));
+        item.tipVersion += 1;
+        item.modified = change.time;
+        item.modifiedBy = change.userId;
+        item.trashed = false;
+
+        version.id = item.tipVersionId();
+        version.itemId = item.id;
+        version.number = item.tipVersion;
+        version.name = item.name;
+        version.createdBy = change.userId;
+        version.created = change.time;
+        version.description = request.description;
+        version.properties = request.properties;
+
+        change.db.save(item);
+        change.db.save(version);
+        for (Reference reference : request.references) {
+            reference.fromVersionId = version.id;
+            change.db.run("INSERT INTO refs VALUES(?, ?, ?, ?, ?)", reference.fromVersionId,
+                          reference.toItemId, reference.toVersion, reference.kind, reference.name);
+        }
+        if (!request.requestId.empty())
+            change.db.run("INSERT INTO requests VALUES(?, ?)", request.requestId, version.id);
+        change.announce(LocalServiceEvent::item,
+                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, item.id,
+                        item.folderId);
+        change.announce(LocalServiceEvent::version, LocalServiceEvent::added, version.id, item.id);
+        created = version;
+    });
+}
+
+std::optional<Version> LocalService::version(const HString& versionId) const {
+    return data_->read([&](Database& db) { return db.one<Version>("WHERE id = ?", versionId); });
+}
+
+std::vector<Version> LocalService::versions(const HString& itemId) const {
+    return data_->read(
+        [&](Database& db) { return db.all<Version>("WHERE item = ? ORDER BY number DESC", itemId); });
+}
+
+std::filesystem::path LocalService::content(const HString& versionId) const {
+    const auto found = version(versionId);
+    return found ? data_->contents->path(found->content) : std::filesystem::path();
+}
+
+Status LocalService::fetch(const HString& versionId, const std::filesystem::path& target) const {
+    const auto source = content(versionId);
+    if (source.empty())
+        return StatusCode::makeError(StringTable::getLocalizedString("LocalService", "VersionNotFound",
+                                                                     "This version no longer exists."),
+                                     "NOT_FOUND");
+    return FileUtil::writeFile(target, [&](const auto& beside) { return linkOrCopy(source, beside, true); });
+}
+
+std::filesystem::path LocalService::thumbnail(const HString& versionId) const {
+    const auto found = version(versionId);
+    return found && !found->thumbnail.empty() ? data_->contents->path(found->thumbnail)
+                                              : std::filesystem::path();
+}
+
+Status LocalService::setThumbnail(const HString& versionId, const std::filesystem::path& picture) {
+    return data_->change([&](Change& change) {
+        HString name;
+        const Status status = data_->contents->add(picture, false, name);
+        if (status.isError())
+            throw Refusal(status);
+        changeVersion(change, versionId, [&](Version& version) { version.thumbnail = name; });
+    });
+}
+
+Status LocalService::describeVersion(const HString& versionId, const HString& description) {
+    return data_->change([&](Change& change) {
+        changeVersion(change, versionId, [&](Version& version) { version.description = description; });
+    });
+}
+
+Status LocalService::setMilestone(const HString& versionId, const HString& name, const HString& description) {
+    return data_->change([&](Change& change) {
+        changeVersion(change, versionId, [&](Version& version) {
+            version.milestone = name;
+            version.milestoneDescription = description;
+        });
+    });
+}
+
+std::vector<Reference> LocalService::references(const HString& versionId) const {
+    return data_->read([&](Database& db) { return db.all<Reference>("WHERE fromVersion = ?", versionId); });
+}
+
+std::vector<Reference> LocalService::usedBy(const HString& itemId) const {
+    return data_->read([&](Database& db) {
+        auto references = db.all<Reference>("WHERE toItem = ?", itemId);
+        std::erase_if(references, [&](const Reference& reference) {
+            return !db.value<int>("SELECT 1 FROM items WHERE id = ? AND tipVersion = ? AND trashed = 0",
+                                  lineageOfVersion(reference.fromVersionId),
+                                  numberOfVersion(reference.fromVersionId));
+        });
+        return references;
+    });
+}
+
+std::vector<Item> LocalService::recents(int limit) const {
+    return data_->read([&](Database& db) {
+        const HString user = data_->actor();
+        auto items = db.all<Item>(
+            "JOIN recents ON item = id WHERE user = ? AND trashed = 0 ORDER BY used DESC LIMIT ?", user,
+            limit);
+        std::map<HString, bool> readable;
+        std::erase_if(items, [&](const Item& item) {
+            const auto [known, isNew] = readable.try_emplace(item.projectId);
+            if (isNew)
+                known->second = roleAt(db, user, item.projectId) != Role::none;
+            return !known->second;
+        });
+        return items;
+    });
+}
+
+Status LocalService::addRecent(const HString& itemId) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(itemId);
+        change.db.run("INSERT OR REPLACE INTO recents VALUES(?, ?, ?)", change.userId, itemId, change.time);
+        change.announce(LocalServiceEvent::recent, LocalServiceEvent::added, itemId, item.folderId);
+    });
+}
+
+Status LocalService::removeRecent(const HString& itemId) {
+    return data_->change([&](Change& change) {
+        change.db.run("DELETE FROM recents WHERE user = ? AND item = ?", change.userId, itemId);
+        change.announce(LocalServiceEvent::recent, LocalServiceEvent::removed, itemId, {});
+    });
+}
+
+}  // namespace Ks

@@ -1,0 +1,238 @@
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Service/LocalServiceData.h"
+
+#include <QtCore/QRandomGenerator>
+#include <QtNetwork/QPasswordDigestor>
+
+namespace Ks {
+
+using namespace Store;
+
+namespace {
+
+HString hashOfPassword(const HString& password, const HString& salt) {
+    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256, QByteArray::fromStdString(password),
+                                              QByteArray::fromHex(QByteArray::fromStdString(salt)), 100000,
+                                              32)
+        .toHex()
+        .toStdString();
+}
+
+}  // namespace
+
+std::vector<Comment> LocalService::comments(const HString& itemId) const {
+    return data_->read(
+        [&](Database& db) { return db.all<Comment>("WHERE item = ? ORDER BY created, id", itemId); });
+}
+
+Status LocalService::saveComment(Comment& comment) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(comment.itemId);
+        change.allow(item.folderId, Role::reader);
+        const auto known = change.db.one<Comment>("WHERE id = ?", comment.id);
+        if (known && known->authorId != change.userId)
+            throw Refusal("NO_PERMISSION",
+                          StringTable::getLocalizedString("LocalService", "OthersComment",
+                                                          "Only its author can change a comment."));
+        Comment saved = comment;
+        if (saved.id.empty())
+            saved.id = newId();
+        saved.authorId = change.userId;
+        saved.created = known ? known->created : change.time;
+        saved.modified = change.time;
+        change.db.save(saved);
+        change.announce(LocalServiceEvent::comment,
+                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id, item.id);
+        comment = saved;
+    });
+}
+
+Status LocalService::removeComment(const HString& id) {
+    return data_->change([&](Change& change) {
+        const Comment comment = change.need<Comment>(id);
+        if (comment.authorId != change.userId)
+            change.allow(change.need<Item>(comment.itemId).folderId, Role::administrator);
+        change.db.run("DELETE FROM comments WHERE id = ? OR parent = ?", id, id);
+        change.announce(LocalServiceEvent::comment, LocalServiceEvent::removed, id, comment.itemId);
+    });
+}
+
+std::optional<PublicLink> LocalService::publicLink(const HString& versionId) const {
+    return data_->read([&](Database& db) { return db.one<PublicLink>("WHERE version = ?", versionId); });
+}
+
+Status LocalService::savePublicLink(PublicLink& link, const HString& password) {
+    return data_->change([&](Change& change) {
+        const Version version = change.need<Version>(link.versionId);
+        change.allow(change.need<Item>(version.itemId).folderId, Role::editor);
+        PublicLink saved = link;
+        const auto known = change.db.one<PublicLink>("WHERE version = ?", link.versionId);
+        saved.id = known ? known->id : newId();
+        saved.created = known ? known->created : change.time;
+        const bool hasPassword =
+            change.db.value<int>("SELECT 1 FROM linkPasswords WHERE version = ?", link.versionId).has_value();
+        if (saved.passwordProtected && password.empty() && !hasPassword)
+            throw Refusal("NO_PASSWORD", StringTable::getLocalizedString("LocalService", "NoPassword",
+                                                                         "Enter a password for the link."));
+        if (!saved.passwordProtected) {
+            change.db.run("DELETE FROM linkPasswords WHERE version = ?", link.versionId);
+        } else if (!password.empty()) {
+            const HString salt = newId();
+            change.db.run("INSERT OR REPLACE INTO linkPasswords VALUES(?, ?, ?)", link.versionId, salt,
+                          hashOfPassword(password, salt));
+        }
+        change.db.save(saved);
+        change.announce(LocalServiceEvent::publicLink,
+                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id,
+                        version.itemId);
+        link = saved;
+    });
+}
+
+Status LocalService::removePublicLink(const HString& versionId) {
+    return data_->change([&](Change& change) {
+        const Version version = change.need<Version>(versionId);
+        change.allow(change.need<Item>(version.itemId).folderId, Role::editor);
+        change.db.run("DELETE FROM publicLinks WHERE version = ?", versionId);
+        change.db.run("DELETE FROM linkPasswords WHERE version = ?", versionId);
+        change.announce(LocalServiceEvent::publicLink, LocalServiceEvent::removed, versionId, version.itemId);
+    });
+}
+
+bool LocalService::opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const {
+    return data_->read([&](Database& db) {
+        const auto link = db.one<PublicLink>("WHERE id = ?", linkId);
+        if (!link || (link->expires && link->expires < now()))
+            return false;
+        if (link->passwordProtected) {
+            const auto salt =
+                db.value<HString>("SELECT salt FROM linkPasswords WHERE version = ?", link->versionId);
+            const auto hash =
+                db.value<HString>("SELECT hash FROM linkPasswords WHERE version = ?", link->versionId);
+            if (!salt || !hash || hashOfPassword(password, *salt) != *hash)
+                return false;
+        }
+        versionId = link->versionId;
+        return true;
+    });
+}
+
+std::optional<Reservation> LocalService::reservation(const HString& itemId) const {
+    return data_->read([&](Database& db) { return db.one<Reservation>("WHERE item = ?", itemId); });
+}
+
+Status LocalService::reserve(const HString& itemId, const HString& note) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(itemId);
+        change.allow(item.folderId, Role::editor);
+        const auto known = change.db.one<Reservation>("WHERE item = ?", itemId);
+        if (known && known->userId != change.userId) {
+            const IString name = ToIString(change.need<User>(known->userId).name());
+            throw Refusal("RESERVED", name + StringTable::getLocalizedString("LocalService", "Reserved",
+                                                                             " has reserved this file."));
+        }
+        change.db.save(Reservation{itemId, change.userId, note, change.time});
+        change.announce(LocalServiceEvent::reservation, LocalServiceEvent::added, itemId, item.folderId);
+    });
+}
+
+Status LocalService::release(const HString& itemId) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(itemId);
+        const auto known = change.db.one<Reservation>("WHERE item = ?", itemId);
+        if (!known)
+            return;
+        if (known->userId != change.userId)
+            change.allow(item.folderId, Role::administrator);
+        change.db.run("DELETE FROM reservations WHERE item = ?", itemId);
+        change.announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, itemId, item.folderId);
+    });
+}
+
+std::vector<Invitation> LocalService::invitations() const {
+    return data_->read([&](Database& db) {
+        return db.all<Invitation>(
+            "WHERE email = (SELECT email FROM users WHERE id = ?) COLLATE NOCASE AND status = 'PENDING' "
+            "ORDER BY created",
+            data_->actor());
+    });
+}
+
+Status LocalService::invite(Invitation& invitation) {
+    return data_->change([&](Change& change) {
+        const HString place = invitation.projectId.empty() ? invitation.hubId : invitation.projectId;
+        change.need<Hub>(invitation.hubId);
+        change.allow(place, Role::administrator);
+        if (!QString::fromStdString(invitation.email).contains('@'))
+            throw Refusal("INVALID_NAME", StringTable::getLocalizedString(
+                                              "LocalService", "NoEmail", "Enter a complete e-mail address."));
+        Invitation saved = invitation;
+        saved.id = newId();
+        saved.fromUserId = change.userId;
+        saved.status = "PENDING";
+        saved.created = change.time;
+        change.db.save(saved);
+        change.announce(LocalServiceEvent::invitation, LocalServiceEvent::added, saved.id, place);
+        invitation = saved;
+    });
+}
+
+Status LocalService::answerInvitation(const HString& id, bool accept) {
+    return data_->change([&](Change& change) {
+        auto invitation = change.need<Invitation>(id);
+        const auto user = change.db.one<User>("WHERE id = ?", change.userId);
+        if (!user || QString::fromStdString(user->email)
+                             .compare(QString::fromStdString(invitation.email), Qt::CaseInsensitive) != 0)
+            throw Refusal("NO_PERMISSION",
+                          StringTable::getLocalizedString("LocalService", "OthersInvitation",
+                                                          "This invitation is for someone else."));
+        invitation.status = accept ? "ACCEPTED" : "DECLINED";
+        change.db.save(invitation);
+        if (accept) {
+            const auto join = [&](const HString& place, Role role) {
+                change.db.run("INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO NOTHING", place,
+                              change.userId, role);
+            };
+            join(invitation.hubId, invitation.projectId.empty() ? invitation.role : Role::reader);
+            if (!invitation.projectId.empty())
+                join(invitation.projectId, invitation.role);
+            change.announce(LocalServiceEvent::member, LocalServiceEvent::added, change.userId,
+                            invitation.hubId);
+        }
+        change.announce(LocalServiceEvent::invitation, LocalServiceEvent::changed, id, invitation.hubId);
+    });
+}
+
+std::vector<Job> LocalService::jobs() const {
+    return data_->read(
+        [&](Database& db) { return db.all<Job>("WHERE owner = ? ORDER BY created DESC", data_->actor()); });
+}
+
+std::optional<Job> LocalService::job(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<Job>("WHERE id = ?", id); });
+}
+
+Status LocalService::saveJob(Job& job) {
+    return data_->change([&](Change& change) {
+        const auto known = change.db.one<Job>("WHERE id = ?", job.id);
+        Job saved = job;
+        if (saved.id.empty())
+            saved.id = newId();
+        saved.ownerId = known ? known->ownerId : change.userId;
+        saved.created = known ? known->created : change.time;
+        saved.modified = change.time;
+        change.db.save(saved);
+        change.announce(LocalServiceEvent::job, known ? LocalServiceEvent::changed : LocalServiceEvent::added,
+                        saved.id, {});
+        job = saved;
+    });
+}
+
+Status LocalService::removeJob(const HString& id) {
+    return data_->change([&](Change& change) {
+        change.db.run("DELETE FROM jobs WHERE id = ?", id);
+        change.announce(LocalServiceEvent::job, LocalServiceEvent::removed, id, {});
+    });
+}
+
+}  // namespace Ks

@@ -1,0 +1,406 @@
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Service/LocalServiceData.h"
+
+#include <boost/format.hpp>
+
+namespace Ks {
+
+using namespace Store;
+
+namespace {
+
+IString text(const HString& key, const HString& otherwise) {
+    return StringTable::getLocalizedString("LocalService", key, otherwise);
+}
+
+/// "My First Team" as a host label that no hub has yet.
+HString hubIdFor(Database& db, const HString& name) {
+    HString label;
+    for (const QChar c : QString::fromStdString(name).normalized(QString::NormalizationForm_D).toLower()) {
+        if (c.unicode() < 128 && c.isLetterOrNumber())
+            label += char(c.unicode());
+        else if (c.isSpace() && !label.empty() && label.back() != '-')
+            label += '-';
+    }
+    label = label.substr(0, 40);
+    while (label.ends_with('-'))
+        label.pop_back();
+    if (label.empty())
+        label = "team";
+    HString id = label;
+    for (int number = 2; db.value<int>("SELECT 1 FROM hubs WHERE id = ?", id); ++number)
+        id = label + "-" + std::to_string(number);
+    return id;
+}
+
+Store::Folder newFolder(const Change& change, const HString& projectId, const HString& parentId,
+                        const HString& name) {
+    return {newFolderId(), projectId, parentId, name, change.userId, change.time, change.time, false};
+}
+
+/// The folder and all below it that are in the same state.
+constexpr const char* subtree =
+    "WITH RECURSIVE tree(id) AS (VALUES(?) UNION SELECT folders.id FROM folders JOIN tree ON parent = "
+    "tree.id "
+    "WHERE trashed = ?) ";
+
+}  // namespace
+
+IString Change::missing(std::string_view table) {
+    static const std::map<std::string_view, std::pair<const char*, const char*>> texts = {
+        {"hubs", {"HubNotFound", "This team no longer exists, or you are not a member of it."}},
+        {"projects", {"ProjectNotFound", "This project no longer exists. Choose another one."}},
+        {"folders", {"FolderNotFound", "This folder no longer exists. Choose another one."}},
+        {"items", {"ItemNotFound", "This file no longer exists."}},
+        {"versions", {"VersionNotFound", "This version no longer exists."}}};
+    const auto found = texts.find(table);
+    return found == texts.end() ? text("NotFound", "This no longer exists.")
+                                : text(found->second.first, found->second.second);
+}
+
+Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) {
+    const auto member = [&](const HString& place) {
+        return db
+            .value<Role>("SELECT role FROM members WHERE place = ? AND user = ? AND status = 'ACTIVE'", place,
+                         userId)
+            .value_or(Role::none);
+    };
+    HString projectId = placeId;
+    std::optional<Role> ofFolder;
+    for (HString id = placeId; isFolderId(id);) {
+        const auto folder = db.one<Store::Folder>("WHERE id = ?", id);
+        if (!folder || folder->trashed)
+            return Role::none;
+        if (!ofFolder)
+            ofFolder =
+                db.value<Role>("SELECT role FROM folderRoles WHERE folder = ? AND user = ?", id, userId);
+        projectId = folder->projectId;
+        id = folder->parentId;
+    }
+    const auto project = db.one<Project>("WHERE id = ?", projectId);
+    if (!project)
+        return member(placeId);
+
+    const Role ofHub = member(project->hubId);
+    if (project->isSample() || project->archived)
+        return std::min(ofHub, Role::reader);
+    if (ofHub == Role::administrator)
+        return ofHub;
+    const Role ofProject = member(projectId);
+    return ofProject == Role::administrator ? ofProject : ofFolder.value_or(ofProject);
+}
+
+void Change::allow(const HString& placeId, Role role) {
+    if (roleAt(db, userId, placeId) < role)
+        throw Refusal("NO_PERMISSION",
+                      text("NoPermission",
+                           "You don't have permission to change this. Ask the project's administrator "
+                           "for it, or choose another place."));
+}
+
+HString Store::checkedName(const HString& name) {
+    const HString trimmed = QString::fromStdString(name).trimmed().toStdString();
+    if (trimmed.empty())
+        throw Refusal("INVALID_NAME", text("NoName", "Enter a name."));
+    return trimmed;
+}
+
+HString Store::freeName(const HString& name, const std::function<bool(const HString&)>& taken) {
+    HString free = name;
+    for (int number = 2; taken(free); ++number)
+        free = name + " (" + std::to_string(number) + ")";
+    return free;
+}
+
+std::optional<User> LocalService::user(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<User>("WHERE id = ?", id); });
+}
+
+std::optional<User> LocalService::userByEmail(const HString& email) const {
+    return data_->read([&](Database& db) { return db.one<User>("WHERE email = ? COLLATE NOCASE", email); });
+}
+
+std::vector<User> LocalService::users() const {
+    return data_->read([](Database& db) { return db.all<User>("ORDER BY firstName, lastName"); });
+}
+
+Status LocalService::saveUser(const User& user) {
+    return data_->change([&](Change& change) {
+        change.db.save(user);
+        change.announce(LocalServiceEvent::user, LocalServiceEvent::changed, user.id, {});
+    });
+}
+
+std::vector<Hub> LocalService::hubs() const {
+    return data_->read([&](Database& db) {
+        return db.all<Hub>(
+            "WHERE id IN (SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY created",
+            data_->actor());
+    });
+}
+
+std::optional<Hub> LocalService::hub(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<Hub>("WHERE id = ?", id); });
+}
+
+Status LocalService::createHub(const HString& name, const HString& edition, Hub& created) {
+    return data_->change([&](Change& change) {
+        Hub hub;
+        hub.name = checkedName(name);
+        hub.id = hubIdFor(change.db, hub.name);
+        hub.edition = edition;
+        hub.ownerId = change.userId;
+        hub.created = change.time;
+        change.db.save(hub);
+        change.db.run("INSERT INTO members VALUES(?, ?, ?, 'ACTIVE')", hub.id, change.userId,
+                      Role::administrator);
+        change.announce(LocalServiceEvent::hub, LocalServiceEvent::added, hub.id, {});
+        created = hub;
+    });
+}
+
+Status LocalService::saveHub(const Hub& hub) {
+    return data_->change([&](Change& change) {
+        change.need<Hub>(hub.id);
+        change.allow(hub.id, Role::administrator);
+        change.db.save(hub);
+        change.announce(LocalServiceEvent::hub, LocalServiceEvent::changed, hub.id, {});
+    });
+}
+
+std::vector<Member> LocalService::members(const HString& placeId) const {
+    return data_->read(
+        [&](Database& db) { return db.all<Member>("WHERE place = ? ORDER BY role DESC", placeId); });
+}
+
+Status LocalService::setMember(const HString& placeId, const Member& member) {
+    return data_->change([&](Change& change) {
+        change.allow(placeId, Role::administrator);
+        change.need<User>(member.userId);
+        change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, ?)", placeId, member.userId,
+                      member.role, member.status);
+        change.announce(LocalServiceEvent::member, LocalServiceEvent::changed, member.userId, placeId);
+    });
+}
+
+Status LocalService::removeMember(const HString& placeId, const HString& userId) {
+    return data_->change([&](Change& change) {
+        if (userId != change.userId)
+            change.allow(placeId, Role::administrator);
+        const auto others =
+            change.db.value<int>("SELECT count(*) FROM members WHERE place = ? AND role = ? AND user <> ?",
+                                 placeId, Role::administrator, userId);
+        const bool isProject =
+            change.db.value<int>("SELECT 1 FROM projects WHERE id = ?", placeId).has_value();
+        if (!isProject && others.value_or(0) == 0)
+            throw Refusal("NO_PERMISSION", text("LastAdministrator",
+                                                "A team needs an administrator. Give someone else "
+                                                "this role first."));
+        change.db.run("DELETE FROM members WHERE place = ? AND user = ?", placeId, userId);
+        change.announce(LocalServiceEvent::member, LocalServiceEvent::removed, userId, placeId);
+    });
+}
+
+std::vector<Project> LocalService::projects(const HString& hubId) const {
+    return data_->read([&](Database& db) {
+        auto projects = db.all<Project>("WHERE hub = ? ORDER BY name COLLATE NOCASE", hubId);
+        std::erase_if(projects, [&](const Project& project) {
+            return roleAt(db, data_->actor(), project.id) == Role::none;
+        });
+        return projects;
+    });
+}
+
+std::optional<Project> LocalService::project(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<Project>("WHERE id = ?", id); });
+}
+
+Status LocalService::createProject(const HString& hubId, const HString& name, Project& created,
+                                   const HString& kind) {
+    return data_->change([&](Change& change) {
+        const Hub hub = change.need<Hub>(hubId);
+        change.allow(hubId, Role::editor);
+        if (hub.status == "READ_ONLY")
+            throw Refusal("NO_PERMISSION",
+                          text("ReadOnlyHub", "This team can only be read. Choose another team."));
+        Project project;
+        project.id = newId();
+        project.hubId = hubId;
+        project.name = checkedName(name);
+        project.ownerId = change.userId;
+        project.kind = kind;
+        project.created = project.modified = change.time;
+        if (change.db.value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ?", hubId, project.name))
+            throw Refusal("NAME_TAKEN", text("ProjectNameTaken",
+                                             "There is already a project with this name. Choose "
+                                             "another name."));
+        const Store::Folder root = newFolder(change, project.id, {}, project.name);
+        project.rootFolderId = root.id;
+        change.db.save(root);
+        change.db.save(project);
+        change.db.run("INSERT INTO members VALUES(?, ?, ?, 'ACTIVE')", project.id, change.userId,
+                      Role::administrator);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::added, project.id, hubId);
+        created = project;
+    });
+}
+
+Status LocalService::renameProject(const HString& id, const HString& name) {
+    return data_->change([&](Change& change) {
+        Project project = change.need<Project>(id);
+        change.allow(id, Role::administrator);
+        project.name = checkedName(name);
+        project.modified = change.time;
+        if (change.db.value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ? AND id <> ?",
+                                 project.hubId, project.name, id))
+            throw Refusal("NAME_TAKEN", text("ProjectNameTaken",
+                                             "There is already a project with this name. Choose "
+                                             "another name."));
+        change.db.save(project);
+        change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::changed, id, project.hubId);
+    });
+}
+
+Status LocalService::archiveProject(const HString& id, bool archived) {
+    return data_->change([&](Change& change) {
+        const Project project = change.need<Project>(id);
+        // An archived project itself can only be read, so its hub or its owner decides.
+        if (change.userId != project.ownerId)
+            change.allow(project.hubId, Role::administrator);
+        change.db.run("UPDATE projects SET archived = ?, modified = ? WHERE id = ?", archived, change.time,
+                      id);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::changed, id, project.hubId);
+    });
+}
+
+Status LocalService::moveProject(const HString& id, const HString& hubId) {
+    return data_->change([&](Change& change) {
+        Project project = change.need<Project>(id);
+        change.need<Hub>(hubId);
+        change.allow(id, Role::administrator);
+        change.allow(hubId, Role::editor);
+        const HString formerHub = std::exchange(project.hubId, hubId);
+        project.name = freeName(project.name, [&](const HString& name) {
+            return change.db
+                .value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ? AND id <> ?", hubId, name, id)
+                .has_value();
+        });
+        project.modified = change.time;
+        change.db.save(project);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
+        change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
+    });
+}
+
+std::optional<Store::Folder> LocalService::folder(const HString& id) const {
+    return data_->read([&](Database& db) { return db.one<Store::Folder>("WHERE id = ?", id); });
+}
+
+std::vector<Store::Folder> LocalService::folders(const HString& parentId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE",
+                                     parentId);
+    });
+}
+
+Status LocalService::createFolder(const HString& parentId, const HString& name, Store::Folder& created) {
+    return data_->change([&](Change& change) {
+        const auto parent = change.need<Store::Folder>(parentId);
+        change.allow(parentId, Role::editor);
+        const auto folder = newFolder(change, parent.projectId, parentId, checkedName(name));
+        if (change.db.value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0",
+                                 parentId, folder.name))
+            throw Refusal("NAME_TAKEN", text("FolderNameTaken",
+                                             "There is already a folder with this name. Choose "
+                                             "another name."));
+        change.db.save(folder);
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, folder.id, parentId);
+        created = folder;
+    });
+}
+
+Status LocalService::renameFolder(const HString& id, const HString& name) {
+    return data_->change([&](Change& change) {
+        auto folder = change.need<Store::Folder>(id);
+        change.allow(id, Role::editor);
+        if (folder.parentId.empty())
+            throw Refusal("NO_PERMISSION",
+                          text("RootFolder", "This is a project's own folder. Rename the project."));
+        folder.name = checkedName(name);
+        folder.modified = change.time;
+        if (change.db.value<int>(
+                "SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
+                folder.parentId, folder.name, id))
+            throw Refusal("NAME_TAKEN", text("FolderNameTaken",
+                                             "There is already a folder with this name. Choose "
+                                             "another name."));
+        change.db.save(folder);
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, folder.parentId);
+    });
+}
+
+Status LocalService::moveFolder(const HString& id, const HString& parentId) {
+    return data_->change([&](Change& change) {
+        auto folder = change.need<Store::Folder>(id);
+        const auto parent = change.need<Store::Folder>(parentId);
+        change.allow(id, Role::editor);
+        change.allow(parentId, Role::editor);
+        const auto inside = change.db.values<HString>(HString(subtree) + "SELECT id FROM tree", id, 0);
+        if (folder.parentId.empty() || std::ranges::find(inside, parentId) != inside.end())
+            throw Refusal("INVALID_NAME", text("MoveIntoItself",
+                                               "A folder can't be moved into itself. Choose another "
+                                               "place."));
+        const HString former = std::exchange(folder.parentId, parentId);
+        folder.name = freeName(folder.name, [&](const HString& name) {
+            return change.db
+                .value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
+                            parentId, name, id)
+                .has_value();
+        });
+        folder.modified = change.time;
+        change.db.save(folder);
+        for (const HString& moved : inside) {
+            change.db.run("UPDATE folders SET project = ? WHERE id = ?", parent.projectId, moved);
+            change.db.run("UPDATE items SET project = ? WHERE folder = ?", parent.projectId, moved);
+        }
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::removed, id, former);
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, id, parentId);
+    });
+}
+
+Status LocalService::trashFolder(const HString& id, bool trashed) {
+    return data_->change([&](Change& change) {
+        const auto folder = change.need<Store::Folder>(id);
+        change.allow(folder.parentId.empty() ? folder.projectId : folder.parentId, Role::editor);
+        if (folder.parentId.empty() || folder.trashed == trashed)
+            return;
+        // 1 marks what was thrown away itself, 2 what went with its folder and comes back with it.
+        const int from = trashed ? 0 : 2;
+        const int to = trashed ? 2 : 0;
+        const auto inside = change.db.values<HString>(HString(subtree) + "SELECT id FROM tree", id, from);
+        for (const HString& each : inside) {
+            change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
+            change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);
+        }
+        if (trashed)
+            change.db.run("UPDATE folders SET trashed = 1 WHERE id = ?", id);
+        change.announce(LocalServiceEvent::folder,
+                        trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, folder.parentId);
+    });
+}
+
+Role LocalService::role(const HString& placeId) const {
+    return data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
+}
+
+Status LocalService::setFolderRole(const HString& folderId, const HString& userId, Role role) {
+    return data_->change([&](Change& change) {
+        const auto folder = change.need<Store::Folder>(folderId);
+        change.allow(folder.projectId, Role::administrator);
+        change.db.run("INSERT OR REPLACE INTO folderRoles VALUES(?, ?, ?)", folderId, userId, role);
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, folderId, folder.parentId);
+    });
+}
+
+}  // namespace Ks

@@ -1,0 +1,75 @@
+#include "Platform/Data/Service/Records.h"
+
+#include <charconv>
+
+namespace Ks::Store {
+
+namespace {
+
+constexpr std::string_view lineagePrefix = "urn:varn.local:lineage:";
+constexpr std::string_view versionPrefix = "urn:varn.local:file:vf.";
+constexpr std::string_view folderPrefix = "urn:varn.local:folder:co.";
+constexpr std::string_view versionMark = "?version=";
+
+}  // namespace
+
+Time now() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(
+               std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+HString newId() {
+    return QUuid::createUuid().toString(QUuid::Id128).toStdString();
+}
+
+HString newLineageId() {
+    return HString(lineagePrefix) + newId();
+}
+
+HString newFolderId() {
+    return HString(folderPrefix) + newId();
+}
+
+HString versionId(std::string_view lineageId, int number) {
+    if (!isLineageId(lineageId) || number < 1)
+        return {};
+    return HString(versionPrefix) + HString(lineageId.substr(lineagePrefix.size())) + HString(versionMark) +
+           std::to_string(number);
+}
+
+HString lineageOfVersion(std::string_view versionId) {
+    if (!isVersionId(versionId))
+        return {};
+    const auto end = versionId.rfind(versionMark);
+    return HString(lineagePrefix) +
+           HString(versionId.substr(versionPrefix.size(), end - versionPrefix.size()));
+}
+
+int numberOfVersion(std::string_view versionId) {
+    const auto mark = versionId.rfind(versionMark);
+    if (!versionId.starts_with(versionPrefix) || mark == std::string_view::npos)
+        return 0;
+    const char* end = versionId.data() + versionId.size();
+    int number = 0;
+    const auto [stop, error] = std::from_chars(versionId.data() + mark + versionMark.size(), end, number);
+    return error == std::errc() && stop == end ? number : 0;
+}
+
+bool isVersionId(std::string_view text) {
+    return numberOfVersion(text) > 0;
+}
+
+bool isLineageId(std::string_view text) {
+    return text.starts_with(lineagePrefix) && text.size() > lineagePrefix.size();
+}
+
+bool isFolderId(std::string_view text) {
+    return text.starts_with(folderPrefix) && text.size() > folderPrefix.size();
+}
+
+HString Item::tipVersionId() const {
+    return versionId(id, tipVersion);
+}
+
+}  // namespace Ks::Store

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Tests/Support/TestSupport.h"
+
+namespace Tests {
+
+/// How a run of the program ended.
+struct Outcome {
+    int status = -1;
+    std::string output;
+    std::string errors;
+};
+
+/// Runs the program with these text commands, as a script would. Runs with one data folder see each other's
+/// work.
+inline Outcome execute(const QStringList& lines, const std::filesystem::path& data = newFolder()) {
+    QProcess program;
+    program.start(QCoreApplication::applicationDirPath() + "/veltra",
+                  QStringList{"-data", QString::fromStdString(data.string()), "execute"} + lines);
+    EXPECT_TRUE(program.waitForFinished(120000)) << program.errorString().toStdString();
+    return {program.exitStatus() == QProcess::NormalExit ? program.exitCode() : -1,
+            program.readAllStandardOutput().toStdString(), program.readAllStandardError().toStdString()};
+}
+
+}  // namespace Tests

@@ -1,0 +1,153 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+
+#include <QtCore/QProcess>
+#include <QtCore/QRandomGenerator>
+
+#include <fstream>
+#include <iostream>
+
+using namespace Ks;
+
+namespace {
+
+constexpr const char* folderVariable = "VELTRA_TEST_STORE";
+
+/// Another program on the same data: this test program once more, running one of the roles below.
+class OtherProgram {
+public:
+    OtherProgram(const char* role, const std::filesystem::path& folder) {
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert(folderVariable, QString::fromStdString(folder));
+        environment.insert("TMPDIR", QString::fromStdString(Tests::newFolder()));
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        process.start(QCoreApplication::applicationFilePath(),
+                      {QString("--gtest_filter=OtherProgram.DISABLED_%1").arg(role),
+                       "--gtest_also_run_disabled_tests"});
+    }
+    ~OtherProgram() {
+        process.kill();
+        process.waitForFinished();
+    }
+
+    /// The next line that the program reports.
+    QString line() {
+        while (process.canReadLine() || process.waitForReadyRead(30000)) {
+            while (process.canReadLine()) {
+                const QString line = QString::fromUtf8(process.readLine()).trimmed();
+                if (line.startsWith('@'))
+                    return line.mid(1);
+            }
+        }
+        return {};
+    }
+
+    QProcess process;
+};
+
+std::string contentOf(unsigned seed) {
+    std::string content(1 + seed % 300'000, ' ');
+    std::minstd_rand random(seed);
+    for (char& c : content)
+        c = char(random());
+    return content;
+}
+
+// The roles. They only run inside OtherProgram.
+
+TEST(OtherProgram, DISABLED_Opens) {
+    const Status status = LocalService::get()->open(qEnvironmentVariable(folderVariable).toStdString(), 0);
+    std::cout << "@" << (status.isOk() ? "open" : status.codes().front().code()) << std::endl;
+    std::cin.get();
+}
+
+TEST(OtherProgram, DISABLED_Writes) {
+    LocalService& service = *LocalService::get();
+    ASSERT_TRUE(service.open(qEnvironmentVariable(folderVariable).toStdString(), 10000).isOk());
+    service.signIn(service.localUserId());
+    const HString folderId = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    const auto work = [&](unsigned seed) {
+        const auto file = Tests::dataFolder() / std::to_string(seed);
+        std::minstd_rand random(seed);
+        for (;;) {
+            const auto items = service.items(folderId);
+            Store::NewVersion version;
+            version.folderId = folderId;
+            version.name = "design " + std::to_string(random() % 50);
+            version.shareFile = random() % 2;
+            if (!items.empty() && random() % 3)
+                version.itemId = items[random() % items.size()].id;
+            const unsigned content = unsigned(random());
+            FileUtil::writeFile(file, contentOf(content));
+            version.file = file;
+            Store::Version created;
+            if (service.addVersion(version, created).isOk())
+                std::cout << ("@" + created.id + " " + std::to_string(content) + "\n") << std::flush;
+            if (random() % 4 == 0 && !items.empty())
+                service.renameItem(items.back().id, "renamed " + std::to_string(random() % 1000));
+            if (random() % 8 == 0 && !items.empty())
+                service.trashItem(items.front().id);
+        }
+    };
+    std::thread(work, QRandomGenerator::global()->generate()).detach();
+    work(QRandomGenerator::global()->generate());
+}
+
+TEST(LocalServiceProcesses, OnlyOneProgramUsesAFolder) {
+    const auto folder = Tests::newFolder();
+    LocalService& service = *LocalService::get();
+    ASSERT_TRUE(service.open(folder).isOk());
+    EXPECT_EQ(OtherProgram("Opens", folder).line(), "ALREADY_RUNNING");
+    service.close();
+
+    OtherProgram former("Opens", folder);
+    ASSERT_EQ(former.line(), "open");
+    EXPECT_TRUE(service.open(folder).matchingError("ALREADY_RUNNING"));
+    // A restarted program waits for the former one to end.
+    std::thread end([id = former.process.processId()] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        ::kill(pid_t(id), SIGKILL);
+    });
+    EXPECT_TRUE(service.open(folder, 10000).isOk());
+    end.join();
+}
+
+/// VELTRA_KILLS says how often; the target `killtest` takes longer over it.
+TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
+    const auto folder = Tests::newFolder();
+    LocalService& service = *LocalService::get();
+    const int kills = std::max(1, qEnvironmentVariable("VELTRA_KILLS", "20").toInt());
+    std::map<HString, unsigned> saved;
+    for (int i = 0; i < kills; ++i) {
+        {
+            OtherProgram writer("Writes", folder);
+            // The first start makes its content; being killed in it is part of the trial too.
+            const int time = int(QRandomGenerator::global()->bounded(i % 5 == 0 ? 300 : 1500));
+            QElapsedTimer timer;
+            timer.start();
+            while (timer.elapsed() < time)
+                writer.process.waitForReadyRead(std::max(1, time - int(timer.elapsed())));
+            writer.process.kill();
+            writer.process.waitForFinished();
+            for (const QByteArray& line : writer.process.readAllStandardOutput().split('\n')) {
+                const auto words = line.split(' ');
+                if (line.startsWith('@') && words.size() == 2)
+                    saved[words[0].mid(1).toStdString()] = words[1].toUInt();
+            }
+        }
+        ASSERT_TRUE(service.open(folder).isOk());
+        service.signIn(service.localUserId());
+        const Status damage = service.check();
+        EXPECT_TRUE(damage.isOk()) << ToHString(damage.toString());
+        ASSERT_EQ(service.hubs().size(), 1u);
+        service.close();
+    }
+    ASSERT_TRUE(service.open(folder).isOk());
+    for (const auto& [id, seed] : saved)
+        ASSERT_EQ(FileUtil::readTextFile(service.content(id)), contentOf(seed)) << id;
+    EXPECT_GT(saved.size(), std::size_t(kills));
+}
+
+}  // namespace

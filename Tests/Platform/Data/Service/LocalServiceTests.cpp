@@ -1,0 +1,205 @@
+#include "Platform/Data/Service/LocalService.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
+#include "Tests/Support/TestSupport.h"
+
+#include <sys/resource.h>
+
+#include <csignal>
+#include <fstream>
+
+using namespace Ks;
+
+namespace {
+
+std::string read(const std::filesystem::path& file) {
+    return FileUtil::readTextFile(file).value_or("(no file)");
+}
+
+class LocalServiceTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        folder = Tests::newFolder();
+        ASSERT_TRUE(service.open(folder).isOk());
+        service.signIn(service.localUserId());
+        hub = service.hubs().at(0);
+        ASSERT_TRUE(service.createProject(hub.id, "Project", project).isOk());
+    }
+
+    std::filesystem::path fileWith(const std::string& content) {
+        const auto file = Tests::newFolder() / "file";
+        std::ofstream(file) << content;
+        return file;
+    }
+
+    Store::Version add(const HString& name, const std::string& content, HString itemId = {},
+                       HString requestId = {}) {
+        Store::NewVersion version;
+        version.itemId = std::move(itemId);
+        version.folderId = project.rootFolderId;
+        version.name = name;
+        version.extension = "v3d";
+        version.file = fileWith(content);
+        version.requestId = std::move(requestId);
+        Store::Version created;
+        const Status status = service.addVersion(version, created);
+        EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+        return created;
+    }
+
+    LocalService& service = *LocalService::get();
+    std::filesystem::path folder;
+    Store::Hub hub;
+    Store::Project project;
+};
+
+TEST_F(LocalServiceTest, KeepsVersionsOverARestart) {
+    const auto first = add("Bracket", "one");
+    const auto second = add("Bracket", "two", first.itemId);
+    EXPECT_EQ(second.number, 2);
+    EXPECT_EQ(Store::lineageOfVersion(second.id), first.itemId);
+    ASSERT_TRUE(service.setMilestone(first.id, "M1", "for the customer").isOk());
+
+    service.close();
+    EXPECT_TRUE(service.items(project.rootFolderId).empty());
+    ASSERT_TRUE(service.open(folder).isOk());
+    ASSERT_EQ(service.items(project.rootFolderId).size(), 1u);
+    const auto versions = service.versions(first.itemId);
+    ASSERT_EQ(versions.size(), 2u);
+    EXPECT_EQ(read(service.content(versions[0].id)), "two");
+    EXPECT_EQ(read(service.content(versions[1].id)), "one");
+    EXPECT_EQ(versions[1].milestone, "M1");
+}
+
+TEST_F(LocalServiceTest, NamesAreDataNotPaths) {
+    const std::vector<HString> names = {
+        "../x", "a/b", ".", "..", HString(255, 'n'), "\U0001F9F2 magnet", "\"quoted\" 'n'", "%s", "a\\b"};
+    for (const HString& name : names)
+        EXPECT_EQ(read(service.content(add(name, name).id)), name);
+    std::vector<HString> listed;
+    for (const auto& item : service.items(project.rootFolderId))
+        listed.push_back(item.name);
+    EXPECT_THAT(listed, ::testing::UnorderedElementsAreArray(names));
+    EXPECT_THAT(service.tree(), ::testing::HasSubstr("../x"));
+
+    Store::Folder created;
+    EXPECT_TRUE(service.createFolder(project.rootFolderId, " \t ", created).matchingError("INVALID_NAME"));
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "../up", created).isOk());
+    EXPECT_TRUE(service.createFolder(project.rootFolderId, "../up", created).matchingError("NAME_TAKEN"));
+}
+
+TEST_F(LocalServiceTest, AnUploadSentAgainMakesNoSecondVersion) {
+    const auto first = add("Bracket", "one", {}, "upload 1");
+    EXPECT_EQ(add("Bracket", "one", first.itemId, "upload 1").id, first.id);
+    EXPECT_EQ(service.versions(first.itemId).size(), 1u);
+    // Another design that happens to have the same name is numbered, not mixed up.
+    const auto other = add("Bracket", "other");
+    EXPECT_EQ(other.name, "Bracket (2)");
+}
+
+TEST_F(LocalServiceTest, SharedFilesAreLinkedAndOthersCopied) {
+    for (const bool share : {true, false}) {
+        const auto file = fileWith(share ? "shared" : "copied");
+        Store::NewVersion version;
+        version.folderId = project.rootFolderId;
+        version.name = share ? "shared" : "copied";
+        version.file = file;
+        version.shareFile = share;
+        Store::Version created;
+        ASSERT_TRUE(service.addVersion(version, created).isOk());
+        EXPECT_EQ(std::filesystem::equivalent(file, service.content(created.id)), share);
+        const auto fetched = Tests::newFolder() / "cache" / "design.v3d";
+        ASSERT_TRUE(service.fetch(created.id, fetched).isOk());
+        EXPECT_TRUE(std::filesystem::equivalent(fetched, service.content(created.id)));
+    }
+}
+
+TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
+    Store::Folder outer, inner;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "outer", outer).isOk());
+    ASSERT_TRUE(service.createFolder(outer.id, "inner", inner).isOk());
+    const auto kept = add("kept", "1"), thrown = add("thrown", "2");
+    for (const auto* version : {&kept, &thrown})
+        ASSERT_TRUE(service.moveItem(version->itemId, inner.id).isOk());
+    ASSERT_TRUE(service.trashItem(thrown.itemId).isOk());
+    ASSERT_TRUE(service.addRecent(kept.itemId).isOk());
+
+    ASSERT_TRUE(service.trashFolder(outer.id).isOk());
+    EXPECT_TRUE(service.folders(project.rootFolderId).empty());
+    EXPECT_TRUE(service.item(kept.itemId)->trashed);
+    EXPECT_TRUE(service.recents().empty());
+    EXPECT_TRUE(service.renameItem(kept.itemId, "x").matchingError("NO_PERMISSION"));
+
+    ASSERT_TRUE(service.trashFolder(outer.id, false).isOk());
+    ASSERT_EQ(service.items(inner.id).size(), 1u);
+    EXPECT_EQ(service.items(inner.id)[0].id, kept.itemId);
+    EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());
+}
+
+TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    const auto version = add("Bracket", "one");
+    const auto rename = [&] {
+        const LocalServiceActor actor(robin.id);
+        return service.renameItem(version.itemId, "Robin's");
+    };
+    EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
+
+    Store::Invitation invitation;
+    invitation.hubId = hub.id;
+    invitation.projectId = project.id;
+    invitation.email = "Robin@varn.local";
+    invitation.role = Store::Role::viewer;
+    ASSERT_TRUE(service.invite(invitation).isOk());
+    EXPECT_TRUE(service.answerInvitation(invitation.id, true).matchingError("NO_PERMISSION"));
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_EQ(service.invitations().size(), 1u);
+        ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+        EXPECT_EQ(service.projects(hub.id).size(), 1u);
+    }
+    EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
+    ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());
+    EXPECT_TRUE(rename().isOk());
+}
+
+TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {
+    Store::PublicLink link;
+    link.versionId = add("Bracket", "one").id;
+    link.passwordProtected = true;
+    EXPECT_TRUE(service.savePublicLink(link).matchingError("NO_PASSWORD"));
+    ASSERT_TRUE(service.savePublicLink(link, "secret").isOk());
+    ASSERT_TRUE(service.savePublicLink(link).isOk());
+    HString version;
+    EXPECT_FALSE(service.opensPublicLink(link.id, "Secret", version));
+    EXPECT_TRUE(service.opensPublicLink(link.id, "secret", version));
+    EXPECT_EQ(version, link.versionId);
+    link.expires = Store::now() - 1;
+    ASSERT_TRUE(service.savePublicLink(link).isOk());
+    EXPECT_FALSE(service.opensPublicLink(link.id, "secret", version));
+}
+
+TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
+    const auto kept = add("kept", "kept");
+    const auto large = fileWith(std::string(3'000'000, 'x'));
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1'000'000, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    Store::NewVersion version;
+    version.itemId = kept.itemId;
+    version.file = large;
+    Store::Version created;
+    const Status status = service.addVersion(version, created);
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+
+    EXPECT_TRUE(status.matchingError("DISK_FULL")) << ToHString(status.toString());
+    EXPECT_EQ(service.versions(kept.itemId).size(), 1u);
+    ASSERT_TRUE(service.addVersion(version, created).isOk());
+    EXPECT_EQ(created.number, 2);
+}
+
+}  // namespace

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Base/Resource.h"
+
+namespace Ku::Commands {
+
+/// The pictures, style sheets, pages, layouts and other files of this module, by name. A new one gets a line
+/// in ResourceCatalogue.inc; a picture also one in Resources/icons.json.
+class Resources : private Ks::ResourceMgr {
+public:
+#define IMAGE_SET(name, path) static Ks::ImageSetResource* name();
+#define IMAGE(name, path) static Ks::ImageResource* name();
+#define CURSOR(name, path, x, y) static Ks::CursorResource* name();
+#define RESOURCE_FILE(name, path) static Ks::Resource* name();
+#include "UI/Commands/Support/ResourceCatalogue.inc"
+
+    /// The flag of a milestone, which is called a version in the newer vocabulary.
+    static Ks::ImageSetResource* MilestoneFlag();
+    static Ks::ImageSetResource* RevisionMilestoneFlag();
+    static Ks::ImageSetResource* CAMDemo(int index);
+    /// The switcher shows the pictures of the workspaces themselves.
+    static Ks::ImageSetResource* ActivateEnvironment() {
+        return nullptr;
+    }
+
+    static Ks::Resource* AssetShellLayout();
+    static Ks::Resource* UDAWebShellLayout();
+    static Ks::Resource* ToolbarXml(bool flag);
+    static Ks::Resource* HUDXml();
+    /// The address of the folder with the guide's pages.
+    static std::wstring GuideDir();
+
+    static const std::filesystem::path& folder();
+
+private:
+    Resources();
+    static Resources* get();
+};
+
+}  // namespace Ku::Commands
