@@ -72,6 +72,8 @@ void Application::stop() {
         std::swap(pump, pump_);
     }
     delete pump;
+    // Some widgets can't be deleted any more once the QCoreApplication ends.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
 void Application::wake() {

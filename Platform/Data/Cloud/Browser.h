@@ -4,6 +4,11 @@
 #include "Platform/Base/Singleton.h"
 #include "Platform/Data/Cloud/Objects.h"
 
+namespace Ks::Network::EC {
+/// The code of errors that come from working offline.
+inline const HString eOfflineState = "eOfflineState";
+}  // namespace Ks::Network::EC
+
 namespace Ks::CloudBrowser {
 
 /// Hubs, projects, folders and files of the signed-in user. See Objects.h for how requests answer.
@@ -31,6 +36,8 @@ public:
     virtual std::shared_ptr<Tenant> currentTenant() const;
     virtual HString currentHubId() const;
     virtual HString currentRegionId() const;
+    /// The current hub's address, without a slash at its end; empty without a hub.
+    HString currentHubUrl() const;
     virtual Status switchHub(const std::shared_ptr<Tenant>& hub, const HString& reason = {});
     virtual Status getTenants(Collection<Tenant>& hubs, bool = true);
     Collection<Tenant> getTenants(bool = true);
@@ -43,7 +50,8 @@ public:
     std::shared_ptr<Tenant> getFirstCompatibleTenant() { return getFallbackTenant(); }
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
     /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
-    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr, bool = true, bool = false);
+    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr, bool = true,
+                                                     bool = false);
     /// The hub document as it was last fetched.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
@@ -60,8 +68,11 @@ public:
     // Projects.
     virtual Status areProjectsAvailable();
     virtual Status getGroupById(std::string_view id, std::shared_ptr<Group>& group);
-    virtual std::shared_ptr<Group> getGroupByIdAsync(const HString& id, const Completion<Group>& completion = {});
-    Status getGroupByWipId(std::string_view id, std::shared_ptr<Group>& group) { return getGroupById(id, group); }
+    virtual std::shared_ptr<Group> getGroupByIdAsync(const HString& id,
+                                                     const Completion<Group>& completion = {});
+    Status getGroupByWipId(std::string_view id, std::shared_ptr<Group>& group) {
+        return getGroupById(id, group);
+    }
     Collection<Group> getGroupsFromTenant(const std::shared_ptr<Tenant>& hub);
     virtual std::shared_ptr<Group> getDemoProject();
     virtual HString getLastUsedProjectId(bool = false);
@@ -79,8 +90,8 @@ public:
     virtual bool setFileStatus(std::string_view id, int status);
     virtual void addRecentItemToTop(const HString& id);
 
-    /// The ids of the folder that the data panel shows, root first. False when it shows none, or one of a project
-    /// that the filter refuses.
+    /// The ids of the folder that the data panel shows, root first. False when it shows none, or one of a
+    /// project that the filter refuses.
     using GroupFilter = std::function<bool(const std::shared_ptr<Group>&)>;
     virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);
@@ -108,9 +119,13 @@ public:
     virtual bool supportsTeamHubOnboarding() const { return false; }
     virtual bool supportManyform() const { return false; }
 
-    /// Asks the service for something and calls `done` later, on the user-interface thread: with an error when the
-    /// service does not answer, else with what `work` returns on the browser's own thread.
-    void later(const HString& operation, std::function<Status()> work, std::function<void(const Status&)> done);
+    /// Asks the service for something and calls `done` later, on the user-interface thread: with an error
+    /// when the service does not answer, else with what `work` returns on the browser's own thread.
+    void later(const HString& operation, std::function<Status()> work,
+               std::function<void(const Status&)> done);
+    /// The same for changes, which offline work can't make: they fail with the code "eOfflineState".
+    void laterOnline(const HString& operation, std::function<Status()> work,
+                     std::function<void(const Status&)> done);
 
 private:
     struct Data;
@@ -125,7 +140,9 @@ public:
 
     const IString& jsonArgs() const { return jsonArgs_; }
     const HString& regionId() const { return regionId_; }
-    bool regionIdIsCurrent() const { return regionId_.empty() || regionId_ == Browser::get()->currentRegionId(); }
+    bool regionIdIsCurrent() const {
+        return regionId_.empty() || regionId_ == Browser::get()->currentRegionId();
+    }
 
 private:
     IString jsonArgs_;
@@ -158,12 +175,18 @@ class BrowserEventSource : public EventSource<BrowserEventSite> {
 public:
     static BrowserEventSource* get();
     using Notification = BrowserNotificationEvent;
-    void fireActiveDocumentsActivation(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsActivation, e); }
+    void fireActiveDocumentsActivation(Notification& e) {
+        fire(&BrowserEventSite::onActiveDocumentsActivation, e);
+    }
     void fireActiveDocumentsDeactivation(Notification& e) {
         fire(&BrowserEventSite::onActiveDocumentsDeactivation, e);
     }
-    void fireActiveDocumentsInactive(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsInactive, e); }
-    void fireActiveDocumentsRefreshed(Notification& e) { fire(&BrowserEventSite::onActiveDocumentsRefreshed, e); }
+    void fireActiveDocumentsInactive(Notification& e) {
+        fire(&BrowserEventSite::onActiveDocumentsInactive, e);
+    }
+    void fireActiveDocumentsRefreshed(Notification& e) {
+        fire(&BrowserEventSite::onActiveDocumentsRefreshed, e);
+    }
     void fireFileAllowedActionsUpdated(BrowserFileEvent& e) {
         fire(&BrowserEventSite::onFileAllowedActionsUpdated, e);
     }

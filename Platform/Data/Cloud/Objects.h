@@ -7,12 +7,14 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
 
-/// Hubs, projects, folders and files as the program sees them: held in memory, one object for each thing, kept up to
-/// date while others change it. Usable from any thread.
+/// Hubs, projects, folders and files as the program sees them: held in memory, one object for each thing,
+/// kept up to date while others change it. Usable from any thread.
 ///
-/// A request answers at once with what is held. Given a completion it also asks the service, and calls the completion
-/// later on the user-interface thread, never inside the request. Completions may be empty.
+/// A request answers at once with what is held. Given a completion it also asks the service, and calls the
+/// completion later on the user-interface thread, never inside the request. Completions may be empty.
 namespace Ks::CloudBrowser {
 
 class Tenant;
@@ -83,6 +85,42 @@ private:
     std::atomic<std::shared_ptr<const Record>> record_;
 };
 
+/// An answer that is kept until something changes.
+template <class T>
+class Kept {
+public:
+    std::optional<T> value() const {
+        const std::lock_guard lock(mutex_);
+        return value_;
+    }
+    void forget() {
+        const std::lock_guard lock(mutex_);
+        ++changes_;
+        value_.reset();
+    }
+    /// What is kept, or what `load` answers. A change during the loading makes the next call load again.
+    template <class Load>
+    T valueOr(Load&& load) {
+        int before;
+        {
+            const std::lock_guard lock(mutex_);
+            if (value_)
+                return *value_;
+            before = changes_;
+        }
+        T loaded = load();
+        const std::lock_guard lock(mutex_);
+        if (changes_ == before)
+            value_ = loaded;
+        return loaded;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::optional<T> value_;
+    int changes_ = 0;
+};
+
 class User : public Held<Store::User> {
 public:
     using Held::Held;
@@ -126,6 +164,10 @@ public:
     Status update(bool force = false);
     /// Answers true when the request is under way.
     bool createGroup(const HString& name, const Completion<Group>& completion);
+
+private:
+    friend class Memory;
+    Kept<Collection<Group>> groups_;
 };
 
 /// A project.
@@ -182,13 +224,18 @@ public:
     Collection<Folder> folders();
     /// Starts fetching the content. What is held already is in `files` and `folders`.
     void content(const ContentCompletion& completion);
+    /// Whether the content is held, so that `files` and `folders` answer all of it.
+    bool hasContent() const { return content_.value().has_value(); }
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// {"id", "name", "loquoServer", "rootFolder": {"fd", "parentVd", "name", "contentLink"}}
     JSONNode mergedProjectJson(Status* status = nullptr) const;
 
 private:
-    friend class Browser;
-    std::atomic<std::shared_ptr<const std::pair<Collection<File>, Collection<Folder>>>> content_;
+    friend class Memory;
+    using Content = std::pair<Collection<File>, Collection<Folder>>;
+    Content load();
+    Content contentNow();
+    Kept<Content> content_;
 };
 
 class FileVersion : public Held<Store::Version> {

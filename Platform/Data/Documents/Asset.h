@@ -1,22 +1,101 @@
 #pragma once
 
-#include "Platform/Base/Object.h"
-#include "Platform/Base/Ref.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Documents/AssetAdapter.h"
+#include "Platform/Data/Documents/Attribute.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Documents/Segment.h"
 
 namespace Ks {
 
 class Document;
+class TransactionMgr;
 
-/// One design inside a document.
+/// One design inside a document: its entities, and the adapter through which others work with it.
 class Asset : public Object, public RefCounted {
     KS_INTERFACE("Ks::Asset", Asset)
 public:
-    explicit Asset(Document* document) : document_(document) {}
+    Asset(Document* document, AssetType* type, HString subType = {}, IString name = {});
+    ~Asset() override;
 
     Document* document() const { return document_; }
+    AssetAdapter* adapter() const { return adapter_.get(); }
+    TransactionMgr* transactionMgr() const;
+    AssetType* assetType() const { return type_; }
+    const HString& assetTypeIdentifier() const { return type_->identifier(); }
+    const IString& assetTypeName() const { return type_->name(); }
+    const AssetSubType* assetSubType() const;
+    const IString& name() const { return name_; }
+    IString toString(bool = false) const;
+
+    // Entities. New ones go last among their parent's children.
+    template <class T>
+    T* create(Entity* parent, std::wstring_view name) {
+        return query<T>(create(EntityClassBase::nameOf(T::interfaceId()), parent, name));
+    }
+    Entity* create(const HString& typeName, Entity* parent, std::wstring_view name);
+    /// Takes an entity and everything below it out of the design. Undo brings back the same objects.
+    void remove(Entity* entity);
+    Entity* entity(EntityId id) const;
+    const std::map<EntityId, StrongRef<Entity>>& entities() const { return entities_; }
+    /// Entities directly below another one, or below none, in order.
+    std::vector<Entity*> children(const Entity* parent) const;
+
+    int segments() const { return int(segments_.size()); }
+    Segment* segment(int index) const;
+    Segment* segmentOf(const Entity* entity) const;
+
+    /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false,
+    /// its document's own state stays as it is.
+    bool isDirty(bool = false) const { return dirty_; }
+    void markDirty(bool andDocument);
+    /// Changed only by the program itself, as after an update of references. No reason to ask the user.
+    bool isSmudge() const { return smudge_; }
+    void markSmudge() { smudge_ = true; }
+    void clearChange();
+    /// Grows with each change of the design's data.
+    std::uint64_t changeCount() const { return changes_; }
+
+    /// Completes what opening leaves for later, such as meshes that nobody has looked at yet.
+    void fullyInitializeIfNeeded(Status& status);
+    /// Takes the design out of its document.
+    void erase(Status& status);
+
+    // Designs that this one shows as external components. Null when one is not loaded.
+    int refdAssets() const;
+    Asset* refdAsset(int index) const;
+    bool isAssetRefd(const Asset* other, bool = false) const;
 
 private:
-    Document* document_;
+    friend class Document;
+    friend class Entity;
+    friend class TransactionMgr;
+    friend class DesignFile;
+
+    void assign(Entity* entity, const HString& key, Property value);
+    void place(Entity* entity, const HString& key, Property value);
+    void insert(Entity* entity);
+    void extract(Entity* entity);
+    void index(Entity* entity, bool add);
+    std::int64_t nextPosition() { return ++lastPosition_; }
+    void changed();
+    std::vector<Asset*> references() const;
+
+    Document* const document_;
+    AssetType* const type_;
+    const HString subType_;
+    const IString name_;
+    std::map<EntityId, StrongRef<Entity>> entities_;
+    /// Children by parent and position.
+    std::map<std::pair<EntityId, std::int64_t>, Entity*> order_;
+    EntityId lastId_ = 0;
+    std::int64_t lastPosition_ = 0;
+    std::vector<StrongRef<Segment>> segments_;
+    StrongRef<AssetAdapter> adapter_;
+    bool dirty_ = false;
+    bool smudge_ = false;
+    bool initialized_ = false;
+    std::uint64_t changes_ = 0;
 };
 
 }  // namespace Ks

@@ -1,1 +1,312 @@
 #include "Platform/Data/Documents/Document.h"
+
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/BestMatch.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/Links.h"
+
+#include <boost/uuid/random_generator.hpp>
+
+#include <unistd.h>
+
+namespace Ks {
+
+static std::uint32_t nextSessionWideId() {
+    static std::atomic<std::uint32_t> last{0};
+    return ++last;
+}
+
+Document::Document(const DocumentType* type)
+    : type_(type),
+      sessionWideId_(nextSessionWideId()),
+      transactions_(std::make_unique<TransactionMgr>(this)),
+      links_(std::make_unique<LinkMgr>(this)) {
+    renewIdentity();
+}
+
+Document::~Document() = default;
+
+void Document::renewIdentity() {
+    identifier(boost::uuids::random_generator()());
+    resetLineageId();
+}
+
+void Document::resetLineageId() {
+    lineageId(L"urn:varn.local:lineage:" + ToIString(UuidGenerator::generateRandomUuid()));
+    if (open_) {
+        DocumentEvent event(this, Event::after);
+        DocumentEventSource::get()->fireDocumentLineageIdChanged(event);
+    }
+}
+
+void Document::path(const IString& path) {
+    path_ = path;
+}
+
+void Document::clearPath() {
+    path_.clear();
+    onDisk_ = false;
+}
+
+void Document::documentName(const IString& name) {
+    if (name == documentName_)
+        return;
+    setDocumentNameSilently(name);
+    markDirty(false);
+    if (open_) {
+        DocumentEvent event(this, Event::after);
+        DocumentEventSource::get()->fireDocumentRenamed(event);
+    }
+}
+
+void Document::setDocumentNameSilently(const IString& name) {
+    const IString before = std::exchange(documentName_, name);
+    const Asset* design = activeAsset();
+    auto* adapter = design ? query<Comp::ComponentAssetAdapter>(design->adapter()) : nullptr;
+    auto* root = adapter ? adapter->rootComponent() : nullptr;
+    // The root component carries the design's name until the user gives it one of its own.
+    if (root && (root->name() == before || root->name() == L"(Unsaved)"))
+        root->store("name", ToHString(name));
+}
+
+IString Document::displayName() const {
+    if (!documentName_.empty())
+        return documentName_;
+    const IString stem = std::filesystem::path(path_).stem().wstring();
+    return stem.empty() ? IString(L"Untitled") : stem;
+}
+
+IString Document::toString(bool) const {
+    return displayName() + L" [" + std::to_wstring(sessionWideId_) + L"]";
+}
+
+IString Document::defaultDescription() {
+    return StringTable::getLocalizedString("KuCommands", "UserSavedDescription", "User Saved");
+}
+
+bool Document::isDirty(bool) const {
+    return dirty_ ||
+           std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isDirty(); });
+}
+
+void Document::markDirty(bool andAssets) {
+    const bool wasDirty = isDirty();
+    dirty_ = true;
+    ++ownChanges_;
+    if (andAssets) {
+        for (const auto& asset : assets_)
+            asset->markDirty(false);
+    }
+    tellDirty(wasDirty);
+}
+
+void Document::clearChange(bool) {
+    const bool wasDirty = isDirty();
+    dirty_ = false;
+    for (const auto& asset : assets_)
+        asset->clearChange();
+    tellDirty(wasDirty);
+}
+
+void Document::tellDirty(bool wasDirty) {
+    const bool changed = isDirty() != wasDirty;
+    if (!open_ || !changed)
+        return;
+    DocumentChangeEvent event(this, changed);
+    DocumentEventSource::get()->fireDocumentDirtyFlagChanging(event);
+    DocumentEventSource::get()->fireDocumentChange(event);
+}
+
+bool Document::isSmudge() const {
+    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isSmudge(); });
+}
+
+std::uint64_t Document::changeCount() const {
+    std::uint64_t count = ownChanges_;
+    for (const auto& asset : assets_)
+        count += asset->changeCount();
+    return count;
+}
+
+bool Document::isReadOnlyOnDisk() const {
+    std::error_code error;
+    const std::filesystem::path file(path_);
+    const auto status = std::filesystem::status(file, error);
+    return std::filesystem::exists(status) &&
+           (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
+}
+
+void Document::readOnly(ROType kind, bool value) {
+    if (value)
+        readOnly_.insert(int(kind));
+    else
+        readOnly_.erase(int(kind));
+}
+
+HString Document::getCustomFlag(const HString& key) const {
+    const auto found = customFlags_.find(key);
+    return found == customFlags_.end() ? HString() : found->second;
+}
+
+void Document::setCustomFlag(const HString& key, const HString& value) {
+    if (value.empty())
+        customFlags_.erase(key);
+    else
+        customFlags_[key] = value;
+}
+
+Asset* Document::asset(int index) const {
+    return index >= 0 && index < assets() ? assets_[std::size_t(index)].get() : nullptr;
+}
+
+Asset* Document::asset(std::wstring_view name) const {
+    for (const auto& asset : assets_) {
+        if (asset->name() == name)
+            return asset.get();
+    }
+    return nullptr;
+}
+
+Asset* Document::bestAsset(std::wstring_view text) const {
+    std::vector<Asset*> all;
+    for (const auto& asset : assets_)
+        all.push_back(asset.get());
+    return Strings::bestMatch(all, text, [](const Asset* asset) {
+        return std::vector{asset->name(), asset->assetTypeName(), ToIString(asset->assetTypeIdentifier())};
+    });
+}
+
+Asset* Document::activeAsset() const {
+    return activeAsset_ ? activeAsset_.get() : asset(0);
+}
+
+void Document::activeAsset(Asset* asset) {
+    if (activeAsset_.get() == asset)
+        return;
+    activeAsset_ = asset;
+    if (open_ && asset) {
+        AssetEvent event(asset, Event::after);
+        AssetEventSource::get()->fireAssetActivated(event);
+    }
+}
+
+Asset* Document::findAsset(std::string_view type) const {
+    const auto found = findAssets(type);
+    return found.empty() ? nullptr : found.front();
+}
+
+std::vector<Asset*> Document::findAssets(std::string_view type, std::string_view subType) const {
+    std::vector<Asset*> found;
+    for (const auto& asset : assets_) {
+        if (asset->assetTypeIdentifier() == type && (subType.empty() || asset->subType_ == subType))
+            found.push_back(asset.get());
+    }
+    return found;
+}
+
+std::vector<Asset*> Document::findAssets(const std::vector<HString>& types, bool) const {
+    std::vector<Asset*> found;
+    for (const auto& asset : assets_) {
+        if (std::find(types.begin(), types.end(), asset->assetTypeIdentifier()) != types.end())
+            found.push_back(asset.get());
+    }
+    return found;
+}
+
+Asset* Document::addAsset(AssetType* type, HString subType, IString name) {
+    assets_.push_back(makeRef<Asset>(this, type, std::move(subType), std::move(name)));
+    Asset* asset = assets_.back().get();
+    if (open_) {
+        markDirty(false);
+        AssetEvent event(asset, Event::after);
+        AssetEventSource::get()->fireAssetCreated(event);
+    }
+    return asset;
+}
+
+bool Document::save(Status& status, const std::shared_ptr<NWReqInfo>& request) {
+    if (path_.empty()) {
+        status.addError(L"The design has no file yet.");
+        return false;
+    }
+    for (Document* document : Utility::getSavableDocuments(this)) {
+        DocumentEvent before(document, Event::before, request);
+        DocumentEventSource::get()->fireDocumentPreSave(before);
+        if (!document->write(document->path_, status))
+            return false;
+        document->previousSavePath(document->path_);
+        document->clearChange();
+        DocumentEvent after(document, Event::after, request);
+        DocumentEventSource::get()->fireDocumentSaved(after);
+        status += after.status();
+    }
+    return true;
+}
+
+bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request) {
+    if (!save(status, request))
+        return false;
+    isCloudTipVersion(true);
+    return true;
+}
+
+bool Document::saveAs(const IString& path, Status& status) {
+    if (!write(path, status))
+        return false;
+    path_ = path;
+    previousSavePath(path);
+    setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    clearChange();
+    DocumentEvent event(this, Event::after);
+    DocumentEventSource::get()->fireDocumentSaved(event);
+    return true;
+}
+
+bool Document::saveCopyAs(const IString& path, Status& status, bool, bool) {
+    const bool onDisk = onDisk_;
+    const bool written = write(path, status);
+    onDisk_ = onDisk;
+    return written;
+}
+
+bool Document::write(const IString& path, Status& status) {
+    documentSaving(true);
+    for (const auto& asset : assets_) {
+        AssetEvent event(asset.get(), Event::before);
+        AssetEventSource::get()->fireAssetSaving(event);
+    }
+    const bool written = DesignFile::write(*this, path, status);
+    documentSaving(false);
+    if (written)
+        onDisk_ = true;
+    return written;
+}
+
+bool Document::close() {
+    if (!open_ || closing_)
+        return false;
+    closing_ = true;
+    DocumentMgr::get()->remove(this);
+    return true;
+}
+
+void Document::addLock(const HString& holder) {
+    locks_.insert(holder);
+    addRef();
+}
+
+void Document::releaseLock(const HString& holder) {
+    const auto lock = locks_.find(holder);
+    if (lock == locks_.end())
+        return;
+    locks_.erase(lock);
+    release();
+}
+
+}  // namespace Ks

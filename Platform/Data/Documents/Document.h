@@ -1,13 +1,186 @@
 #pragma once
 
 #include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Transaction.h"
+
+#include <boost/uuid/uuid.hpp>
+
+#include <set>
 
 namespace Ks {
 
-/// An open file with its designs.
+class LinkMgr;
+class NWReqInfo;
+class RelationshipGraph;
+
+/// Why a document can't be written.
+enum class ROType {
+    none = 0,
+    noWritePermission = 1,
+    sample = 2,
+    markedReadOnly = 3,
+    reserved = 4,
+    locked = 5
+};
+
+/// An open file with its designs. DocumentMgr creates, opens and owns documents.
 class Document : public Object, public RefCounted {
     KS_INTERFACE("Ks::Document", Document)
 public:
+    ~Document() override;
+
+    // Identity. A failed save as puts these back, so all can be written.
+    Attribute<boost::uuids::uuid> identifier;
+    /// The version it was opened from or saved as, and its lineage; both empty until the design is in the
+    /// cloud.
+    Attribute<IString> url;
+    Attribute<IString> lineageUrl;
+    /// The design's lineage, from its first moment.
+    Attribute<IString> lineageId;
+    void resetLineageId();
+    Attribute<IString> sourceVersionUrn;
+    Attribute<IString> sourceLineageUrn;
+    Attribute<IString> newRootPartNumber;
+    Attribute<IString> projectId;
+    Attribute<IString> parentFolderUrn;
+    /// A number for text commands: unique while the program runs.
+    std::uint32_t sessionWideID() const { return sessionWideId_; }
+
+    // Place and name.
+    const IString& path() const { return path_; }
+    void path(const IString& path);
+    /// Forgets the file, which stays as it is.
+    void clearPath();
+    /// The path, else the name.
+    const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
+    Attribute<IString> previousSavePath;
+    bool isOnDisk() const { return onDisk_; }
+    void onDisk(bool value) { onDisk_ = value; }
+    Attribute<bool> isCloud;
+    const IString& documentName() const { return documentName_; }
+    /// Renames the design and its root component, marks it changed and tells others.
+    void documentName(const IString& name);
+    void setDocumentNameSilently(const IString& name);
+    /// What titles and lists show; never empty.
+    IString displayName() const;
+    IString toString(bool = false) const;
+    /// What the user says about the next version.
+    Attribute<IString> description;
+    static IString defaultDescription();
+
+    // State.
+    bool isDirty(bool = false) const;
+    /// Marks it changed, with either value: `andAssets` marks its designs too.
+    void markDirty(bool andAssets);
+    void markChange(int = 0, bool = true) { markDirty(false); }
+    /// Forgets that there are changes.
+    void clearChange(bool = false);
+    bool isSmudge() const;
+    /// Whether it has changes that no recovery copy holds.
+    bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }
+    void autoSaved() { backedUpChange_ = changeCount(); }
+    std::uint64_t changeCount() const;
+    /// Whether the file itself can't be written.
+    bool isReadOnlyOnDisk() const;
+    bool isReadOnly(ROType kind) const { return readOnly_.contains(int(kind)); }
+    bool isReadOnly(int kind) const { return readOnly_.contains(kind); }
+    bool isReadOnly() const { return !readOnly_.empty() || isReadOnlyOnDisk(); }
+    void readOnly(ROType kind, bool value);
+    bool isUnlockNeeded() const { return isReadOnly(ROType::locked); }
+    bool isReadOnlyCloudFile() const { return isCloud() && isReadOnly(); }
+    bool isReadOnlyInParentContext() const { return openedForReference() && isReadOnly(); }
+    /// Whether it is the latest version of its lineage.
+    Attribute<bool> isCloudTipVersion{true};
+    bool isTipVersion() const { return isCloudTipVersion(); }
+    Attribute<bool> isRecoveredFile;
+    void clearRecoveryFlag() { isRecoveredFile(false); }
+    Attribute<bool> isNoUI;
+    Attribute<bool> isNoGraphics;
+    Attribute<bool> openedForReference;
+    bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
+    Attribute<bool> managedByCommand;
+    Attribute<bool> documentSaving;
+    /// Configured designs come from modules that this program doesn't have.
+    bool isConfiguredDesign(bool = false) const { return false; }
+    Attribute<bool> isConfigMember;
+    void setIsConfigMember(bool value) { isConfigMember(value); }
+    bool supportsMultiWindow() const { return true; }
+    /// Facts that features keep with a design; saved with it.
+    HString getCustomFlag(const HString& key) const;
+    void setCustomFlag(const HString& key, const HString& value);
+    const std::map<HString, HString>& customFlags() const { return customFlags_; }
+    /// The version of this program that wrote the file; 0 for a new design.
+    Attribute<std::uint64_t> lastSavedSoftwareVersion;
+    /// A file of another program that is only kept here.
+    Attribute<bool> nonVeltraCADFile;
+    Attribute<HString> nonVeltraCADFileMimeType;
+
+    // For editing a referenced design in the context of another one.
+    Attribute<PassiveRef<Document>> contextDocumentForRWOpen;
+    Attribute<std::vector<std::vector<PassiveRef<Document>>>> refdRWDocChains;
+
+    // Content.
+    const DocumentType* documentType() const { return type_; }
+    int assets() const { return int(assets_.size()); }
+    Asset* asset(int index) const;
+    Asset* asset(std::wstring_view name) const;
+    /// The design that a person means: by its name or type, whole or its beginning, in any case.
+    Asset* bestAsset(std::wstring_view text) const;
+    Asset* activeAsset() const;
+    void activeAsset(Asset* asset);
+    Asset* findAsset(std::string_view type) const;
+    std::vector<Asset*> findAssets(std::string_view type, std::string_view subType = {}) const;
+    std::vector<Asset*> findAssets(const std::vector<HString>& types, bool = false) const;
+    int hiddenAssets() const { return 0; }
+    Asset* hiddenAsset(int) const { return nullptr; }
+    Asset* addAsset(AssetType* type, HString subType = {}, IString name = {});
+    TransactionMgr* transactionMgr() const { return transactions_.get(); }
+    LinkMgr* linkMgr() const { return links_.get(); }
+
+    // Work. The answers say whether it was done; the status says why not.
+    /// Writes the document, after the changed designs that it refers to.
+    bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
+    /// The same for an earlier version, which becomes the newest one.
+    bool saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
+    /// Writes it to another file, which it then belongs to.
+    bool saveAs(const IString& path, Status& status);
+    /// Writes a copy and stays where it is.
+    bool saveCopyAs(const IString& path, Status& status, bool = false, bool = false);
+    /// Takes it out of the open documents without a question. It lives on while it is locked or referred to.
+    bool close();
+    bool isClosing() const { return closing_; }
+    /// Keeps the object alive, also when it is closed meanwhile.
+    void addLock(const HString& holder);
+    void releaseLock(const HString& holder);
+
+private:
+    friend class Asset;
+    friend class DocumentMgr;
+    friend class DesignFile;
+    friend class TransactionMgr;
+    explicit Document(const DocumentType* type);
+    void renewIdentity();
+    bool write(const IString& path, Status& status);
+    void tellDirty(bool wasDirty);
+
+    const DocumentType* const type_;
+    const std::uint32_t sessionWideId_;
+    IString path_;
+    IString documentName_;
+    bool onDisk_ = false;
+    bool dirty_ = false;
+    bool closing_ = false;
+    /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
+    bool open_ = false;
+    std::uint64_t ownChanges_ = 0;
+    std::uint64_t backedUpChange_ = ~0ull;
+    std::set<int> readOnly_;
+    std::map<HString, HString> customFlags_;
+    std::unique_ptr<TransactionMgr> transactions_;
+    std::unique_ptr<LinkMgr> links_;
+    std::vector<StrongRef<Asset>> assets_;
+    PassiveRef<Asset> activeAsset_;
+    std::multiset<HString> locks_;
 };
 
 }  // namespace Ks

@@ -253,7 +253,9 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
             writer->rollBack();
             throw;
         }
-        events = std::move(change.events);
+        // While the first content is made, nobody can know it.
+        if (isOpen)
+            events = std::move(change.events);
     }
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);
@@ -318,35 +320,52 @@ void LocalServiceEventSource::fireChanged(const LocalServiceEvent& event) {
     fire(&LocalServiceEventSite::serviceChanged, later);
 }
 
-Status LocalService::answer(std::string_view operation) const {
+Status LocalService::answer(std::string_view operation, std::chrono::steady_clock::time_point asked) const {
+    using Answers = Data::Answers;
     constexpr auto patience = std::chrono::seconds(10);
     std::unique_lock lock(data_->answersMutex);
-    const Data::Answers& answers = data_->answers;
-    const auto concerned = [&] {
-        return answers.mode != Data::Answers::good &&
-               (answers.operation.empty() || answers.operation == operation);
-    };
-    if (!concerned())
-        return {};
+    const Answers& answers = data_->answers;
     const auto wait = [&](auto time) {
-        return data_->answersChanged.wait_for(lock, time, [&] { return !concerned(); });
+        return data_->answersChanged.wait_until(lock, asked + time,
+                                                [&] { return !answers.concern(operation); });
     };
-    const IString noAnswer =
-        text("NoAnswer", "The service does not answer. Check the connection and try again in a moment.");
-    switch (answers.mode) {
-        case Data::Answers::slow:
-            wait(std::chrono::milliseconds(answers.milliseconds));
-            return {};
-        case Data::Answers::absent:
-            return wait(patience) ? Status() : StatusCode::makeError(noAnswer, "CB_RTO");
-        case Data::Answers::nonsense:
-            return StatusCode::makeError(
-                text("Nonsense",
-                     "The service gave an answer that can't be understood. Try again in a moment."),
-                "CB_NONSENSE");
-        default:
-            return StatusCode::makeError(noAnswer, "CB_RTO");
+    if (!answers.concern(operation))
+        return {};
+    if (answers.mode == Answers::slow) {
+        wait(std::chrono::milliseconds(answers.milliseconds));
+        return {};
     }
+    if (answers.mode == Answers::nonsense)
+        return StatusCode::makeError(
+            text("Nonsense", "The service gave an answer that can't be understood. Try again in a moment."),
+            "CB_NONSENSE");
+    if (answers.mode == Answers::absent && wait(patience))
+        return {};
+    return StatusCode::makeError(
+        text("NoAnswer", "The service does not answer. Check the connection and try again in a moment."),
+        "CB_RTO");
+}
+
+bool LocalService::answersAtOnce(std::string_view operation) const {
+    const std::lock_guard lock(data_->answersMutex);
+    return !data_->answers.concern(operation);
+}
+
+Status LocalService::answers(const HString& how, int milliseconds, const HString& operation) {
+    static const std::map<HString, Data::Answers::Mode> modes = {{"good", Data::Answers::good},
+                                                                 {"slow", Data::Answers::slow},
+                                                                 {"failing", Data::Answers::failing},
+                                                                 {"nonsense", Data::Answers::nonsense},
+                                                                 {"absent", Data::Answers::absent}};
+    const auto mode = modes.find(how);
+    if (mode == modes.end())
+        return StatusCode::makeError(L"good, slow, failing, nonsense or absent");
+    {
+        const std::lock_guard lock(data_->answersMutex);
+        data_->answers = {mode->second, milliseconds, operation};
+    }
+    data_->answersChanged.notify_all();
+    return {};
 }
 
 }  // namespace Ks

@@ -4,6 +4,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
+#include <chrono>
 #include <memory>
 #include <optional>
 
@@ -98,6 +99,8 @@ public:
     Status describeVersion(const HString& versionId, const HString& description);
     /// An empty name makes the milestone an ordinary version again.
     Status setMilestone(const HString& versionId, const HString& name, const HString& description);
+    /// Lets a version refer to another item, as after both were copied.
+    Status changeReference(const HString& versionId, const HString& fromItemId, const HString& toItemId);
     /// What a version refers to, and which newest versions refer to an item.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
@@ -137,7 +140,11 @@ public:
 
     /// Waits or fails as a distant service would, when text commands have switched that on. Whatever plays a
     /// request over the network calls it first, off the user-interface thread.
-    Status answer(std::string_view operation) const;
+    Status answer(std::string_view operation,
+                  std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
+    bool answersAtOnce(std::string_view operation) const;
+    /// "good", "slow", "failing", "nonsense" or "absent"; for one operation, or for all when it is empty.
+    Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
 
 private:
     LocalService();

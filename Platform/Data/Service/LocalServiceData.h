@@ -144,6 +144,10 @@ struct LocalService::Data {
         enum Mode { good, slow, failing, nonsense, absent } mode = good;
         int milliseconds = 0;
         HString operation;  // empty: all
+
+        bool concern(std::string_view asked) const {
+            return mode != good && (operation.empty() || operation == asked);
+        }
     };
     std::mutex answersMutex;
     std::condition_variable answersChanged;

@@ -294,6 +294,15 @@ Status LocalService::setMilestone(const HString& versionId, const HString& name,
     });
 }
 
+Status LocalService::changeReference(const HString& versionId, const HString& fromItemId,
+                                     const HString& toItemId) {
+    return data_->change([&](Change& change) {
+        usableItem(change, lineageOfVersion(versionId));
+        change.db.run("UPDATE refs SET toItem = ?, toVersion = 0 WHERE fromVersion = ? AND toItem = ?",
+                      toItemId, versionId, fromItemId);
+    });
+}
+
 std::vector<Reference> LocalService::references(const HString& versionId) const {
     return data_->read([&](Database& db) { return db.all<Reference>("WHERE fromVersion = ?", versionId); });
 }

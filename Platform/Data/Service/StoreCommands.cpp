@@ -97,6 +97,14 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                           return TextCommandResult(0, ToIString(LocalService::get()->tree()));
                                       });
 
+const TextCommandFunction answersCommand(
+    "Store", "Answers", "How the service answers requests: good, slow, failing, nonsense or absent.",
+    "Store.Answers <how> [milliseconds] [operation]", [](const TextCommandParameters& parameters) {
+        const int milliseconds = parameters[1].empty() ? 2000 : parameters.parameterAsInt(1);
+        return TextCommandResult(
+            LocalService::get()->answers(ToHString(parameters[0]), milliseconds, ToHString(parameters[2])));
+    });
+
 const TextCommandFunction checkCommand("Store", "Check",
                                        "Reads everything that is stored and reports damage.", "Store.Check",
                                        [](const TextCommandParameters&) {

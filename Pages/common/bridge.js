@@ -1,0 +1,100 @@
+// The way between a page and the application that shows it. Payloads are JSON.
+
+const port = new Promise((resolve) => {
+    if (!globalThis.qt?.webChannelTransport) return resolve(null);
+    new QWebChannel(qt.webChannelTransport, (channel) => resolve(channel.objects.application));
+});
+
+/** Whether the application listens. False in an ordinary browser. */
+export const connected = port.then(Boolean);
+
+const calls = new Map();
+const handlers = new Map();
+const early = [];
+// An answer to the page that stood here before must not reach this one.
+let lastCall = Math.floor(Math.random() * 1e9);
+
+const read = (text) => {
+    try {
+        return JSON.parse(text);
+    } catch {
+        return text;
+    }
+};
+const write = (value) => (typeof value === "string" ? value : JSON.stringify(value ?? {}));
+
+/** Sends a message and promises the answer. */
+export async function call(message, args = {}) {
+    const application = await port;
+    if (!application) throw new Error(`Nobody answers "${message}": this page runs outside the application.`);
+    const number = ++lastCall;
+    const answer = new Promise((resolve) => calls.set(number, resolve));
+    application.call(number, message, write(args));
+    return answer;
+}
+
+/**
+ * Has events handled: `on("CDERefresh", (data, details) => …)`. Events that came before are delivered now.
+ * What the handler returns answers the application's question, if it was one.
+ */
+export function on(name, handler) {
+    if (!handlers.has(name)) handlers.set(name, new Set());
+    handlers.get(name).add(handler);
+    for (const event of early.filter((event) => event.name === name)) {
+        early.splice(early.indexOf(event), 1);
+        deliver(event);
+    }
+    return () => handlers.get(name).delete(handler);
+}
+
+/**
+ * Opens one of the service's tickets, such as "get_recent_items", and promises its data. `progress` gets what comes
+ * before the end.
+ */
+export function ticket(name, args = {}, progress = () => {}) {
+    const id = `ticket-${++lastCall}`;
+    return new Promise((resolve, reject) => {
+        const stop = on(id, (data, { complete, failed }) => {
+            if (!complete && !failed) return progress(data);
+            stop();
+            failed ? reject(Object.assign(new Error(data?.error_reason ?? name), { data })) : resolve(data);
+        });
+        call("openTicket", { id, name, arguments: args }).then((opened) => {
+            if (opened === true) return;
+            stop();
+            reject(new Error(`The ticket "${name}" could not be opened.`));
+        }, reject);
+    });
+}
+
+async function deliver({ name, data, details, number }) {
+    let answer;
+    for (const handler of [...(handlers.get(name) ?? [])]) answer = (await handler(data, details)) ?? answer;
+    if (number) (await port).answer(number, write(answer ?? ""));
+}
+
+function receive(application, number, name, payload, isQuestion) {
+    application.received(number);
+    let data = read(payload);
+    let details = {};
+    // News travel in an envelope with their own name.
+    if (name === "AGG_EVENT" && data?.event) {
+        details = data;
+        name = data.event;
+        data = typeof data.data === "string" ? read(data.data) : data.data;
+    }
+    const event = { name, data, details, number: isQuestion ? number : 0 };
+    if (handlers.get(name)?.size) deliver(event);
+    else if (early.push(event) > 1000) early.shift();
+}
+
+port.then((application) => {
+    if (!application) return;
+    application.answered.connect((number, handled, text) => {
+        if (!handled && !text) console.debug(`No answer to message ${number}`);
+        calls.get(number)?.(read(text));
+        calls.delete(number);
+    });
+    application.sent.connect((...message) => receive(application, ...message));
+    application.start();
+});

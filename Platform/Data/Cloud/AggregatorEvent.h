@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+namespace Ks::CloudBrowser {
+
+/// A message for pages: "AGG_EVENT" tells news, "AGG_RESPONSE" answers a request.
+class AggregatorEvent : public Event {
+public:
+    AggregatorEvent(HString commandId, HString jsonArgs)
+        : commandId_(std::move(commandId)), jsonArgs_(std::move(jsonArgs)) {}
+    const HString& commandId() const { return commandId_; }
+    const HString& jsonArgs() const { return jsonArgs_; }
+
+private:
+    HString commandId_;
+    HString jsonArgs_;
+};
+
+/// The one envelope in which news reaches a page:
+///     {"event": "project_created", "data": …, "complete": true, "partial": false, "failed": false}
+struct AggregatorEventPackage {
+    /// `data` is JSON, or plain text that travels as a JSON text.
+    AggregatorEventPackage(HString event, HString data, bool complete = true, bool partial = false,
+                           bool failed = false)
+        : event(std::move(event)), data(std::move(data)), complete(complete), partial(partial), failed(failed) {}
+    HString serialize() const;
+
+    HString event;
+    HString data;
+    bool complete, partial, failed;
+};
+
+/// A change in the cloud, by name: "folder_created", "tempfile_done" …
+class AggregatorBaseEvent : public Event {
+public:
+    explicit AggregatorBaseEvent(HString id) : id_(std::move(id)) {}
+    const HString& id() const { return id_; }
+
+private:
+    HString id_;
+};
+
+class AggregatorEventSite : public EventSite {
+public:
+    virtual void onAggregatorEvent(AggregatorEvent&) {}
+    virtual void onEvent(AggregatorBaseEvent&) {}
+};
+
+class AggregatorEventSource : public EventSource<AggregatorEventSite> {
+public:
+    static AggregatorEventSource* get();
+    void fireAggregatorEvent(AggregatorEvent& event) { fire(&AggregatorEventSite::onAggregatorEvent, event); }
+    template <class E>
+    void fireEvent(E& event) {
+        fire(&AggregatorEventSite::onEvent, event);
+    }
+};
+
+}  // namespace Ks::CloudBrowser

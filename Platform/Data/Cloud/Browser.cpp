@@ -1,0 +1,508 @@
+#include "Platform/Data/Cloud/Browser.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Memory.h"
+#include "Platform/Data/Service/HubDocuments.h"
+
+#include <condition_variable>
+#include <deque>
+
+namespace Ks::CloudBrowser {
+
+namespace {
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+/// Where the user was last.
+class PlaceOptions : public OptionGroup {
+public:
+    static PlaceOptions* get() {
+        static auto* instance = new PlaceOptions;
+        return instance;
+    }
+    Option<HString> lastProject{"LastUsedProject", "", this};
+    /// Folder ids, root first, as a JSON array.
+    Option<HString> folderPath{"CurrentFolderPath", "[]", this};
+
+private:
+    PlaceOptions() : OptionGroup("CloudBrowser") {}
+};
+
+Status notFound(const char* key, const char* text) {
+    return StatusCode::makeError(StringTable::getLocalizedString("LocalService", key, text), "NOT_FOUND");
+}
+
+/// Ids sometimes come wrapped in quotes, as JSON texts.
+std::string_view bare(std::string_view id) {
+    while (id.size() >= 2 && id.front() == '"' && id.back() == '"')
+        id = id.substr(1, id.size() - 2);
+    return id;
+}
+
+HString lineageOf(std::string_view id) {
+    return Store::isVersionId(id) ? Store::lineageOfVersion(id) : HString(id);
+}
+
+const bool registered = [] {
+    MockableSingleton<Browser>::instance(new Browser);
+    return true;
+}();
+
+}  // namespace
+
+/// Requests wait here for their answers, and are answered in the order in which they were made.
+struct Browser::Data {
+    struct Request {
+        HString operation;
+        HString userId;
+        std::function<Status()> work;
+        std::function<void(const Status&)> done;
+        std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now();
+    };
+
+    void add(Request request) {
+        const std::lock_guard lock(mutex);
+        requests.push_back(std::move(request));
+        if (!thread.joinable())
+            thread = std::thread([this] { serve(); });
+        wake.notify_all();
+    }
+
+    void serve() {
+        std::unique_lock lock(mutex);
+        for (;;) {
+            wake.wait(lock, [&] { return ending || !requests.empty(); });
+            if (requests.empty())
+                return;
+            const Request request = std::move(requests.front());
+            requests.pop_front();
+            lock.unlock();
+            Status status = service().answer(request.operation, request.asked);
+            if (status.isOk()) {
+                const LocalServiceActor actor(request.userId);
+                status = request.work();
+            }
+            DelayedEventMgr::get()->add(std::make_shared<Event>(),
+                                        [done = request.done, status] { done(status); });
+            lock.lock();
+        }
+    }
+
+    void join() {
+        std::thread former;
+        {
+            const std::lock_guard lock(mutex);
+            ending = true;
+            former = std::move(thread);
+        }
+        wake.notify_all();
+        if (former.joinable())
+            former.join();
+        const std::lock_guard lock(mutex);
+        ending = false;
+    }
+
+    std::mutex mutex;
+    std::condition_variable wake;
+    std::deque<Request> requests;
+    std::thread thread;
+    bool ending = false;
+
+    mutable std::mutex stateMutex;
+    HString hubId;
+    HString hubsDocument;
+    HString startDateEstimate;
+};
+
+Browser::Browser() : data_(std::make_unique<Data>()) {}
+Browser::~Browser() {
+    data_->join();
+}
+
+void Browser::later(const HString& operation, std::function<Status()> work,
+                    std::function<void(const Status&)> done) {
+    data_->add({operation, service().currentUserId(), std::move(work), std::move(done)});
+}
+
+void Browser::laterOnline(const HString& operation, std::function<Status()> work,
+                          std::function<void(const Status&)> done) {
+    const auto check = [this, work = std::move(work)]() -> Status {
+        if (isOnline())
+            return work();
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("LocalService", "Offline",
+                                            "You are working offline. Go online, then try "
+                                            "again."),
+            Network::EC::eOfflineState);
+    };
+    later(operation, check, std::move(done));
+}
+
+void Browser::joinThread() {
+    data_->join();
+}
+
+bool Browser::isOnline() const {
+    return true;
+}
+
+void Browser::forceLoadCache(const IString&) {
+    for (const auto& hub : getTenants()) {
+        for (const auto& group : hub->groups()) {
+            if (const auto root = group->rootFolder())
+                root->files();
+        }
+    }
+}
+
+// Hubs.
+
+std::shared_ptr<Tenant> Browser::currentTenant() const {
+    HString id;
+    {
+        const std::lock_guard lock(data_->stateMutex);
+        id = data_->hubId;
+    }
+    auto* self = const_cast<Browser*>(this);
+    const auto chosen = id.empty() ? nullptr : self->getTenantByHubId(id);
+    return chosen ? chosen : self->getFallbackTenant();
+}
+
+HString Browser::currentHubId() const {
+    const auto hub = currentTenant();
+    return hub ? hub->id() : HString();
+}
+
+HString Browser::currentRegionId() const {
+    const auto hub = currentTenant();
+    return hub ? hub->region() : HString();
+}
+
+HString Browser::currentHubUrl() const {
+    const auto hub = currentTenant();
+    return hub ? hub->hubUrl() : HString();
+}
+
+Status Browser::switchHub(const std::shared_ptr<Tenant>& hub, const HString& reason) {
+    if (hub && !getTenantByHubId(hub->id()))
+        return notFound("HubNotFound", "This team no longer exists, or you are not a member of it.");
+    appLog(LogType::information, "Browser::switchHub " + (hub ? hub->id() : HString("none")) + " " + reason);
+    const std::lock_guard lock(data_->stateMutex);
+    data_->hubId = hub ? hub->id() : HString();
+    return {};
+}
+
+Collection<Tenant> Browser::getTenants(bool) {
+    return Memory::get().load<Tenant>([] { return service().hubs(); });
+}
+
+Status Browser::getTenants(Collection<Tenant>& hubs, bool) {
+    hubs = getTenants();
+    return {};
+}
+
+Collection<Tenant> Browser::getTenantsAsync(const TenantsCompletion& completion) {
+    if (completion)
+        later(
+            "hubs", [] { return Status(); },
+            [this, completion](const Status& status) { completion(status, getTenants()); });
+    return getTenants();
+}
+
+std::shared_ptr<Tenant> Browser::getTenantByHubId(std::string_view id) {
+    return getTenants().find(bare(id));
+}
+
+std::shared_ptr<Tenant> Browser::getTenantByHubUrl(std::string_view url) {
+    // Addresses are also written with a slash at the end, and with another case.
+    QString wanted = QString::fromUtf8(url.data(), qsizetype(url.size())).toLower();
+    while (wanted.endsWith('/'))
+        wanted.chop(1);
+    for (const auto& hub : getTenants()) {
+        if (wanted == QString::fromStdString(hub->hubUrl()) || wanted == QString::fromStdString(hub->id()))
+            return hub;
+    }
+    return nullptr;
+}
+
+std::shared_ptr<Tenant> Browser::getPersonalHub() {
+    for (const auto& hub : getTenants()) {
+        if (hub->type() == Tenant::personal)
+            return hub;
+    }
+    return nullptr;
+}
+
+std::shared_ptr<Tenant> Browser::getFallbackTenant() {
+    const auto hubs = getTenants();
+    for (const auto& hub : hubs) {
+        if (hub->type() == Tenant::team && !hub->isReadOnly())
+            return hub;
+    }
+    return hubs[0];
+}
+
+std::pair<HString, int> Browser::getLatestTenants(const HString*, bool, bool) {
+    const Status status = service().answer("hubs");
+    if (status.matchingError("CB_NONSENSE"))
+        return {"<html>", 200};
+    if (status.isError())
+        return {"", 0};
+    const HString document = Store::hubsDocument(service());
+    const std::lock_guard lock(data_->stateMutex);
+    data_->hubsDocument = document;
+    return {document, 200};
+}
+
+HString Browser::hubsDataJson() const {
+    const std::lock_guard lock(data_->stateMutex);
+    return data_->hubsDocument.empty() ? Store::hubsDocument(service()) : data_->hubsDocument;
+}
+
+void Browser::createHub(bool personal, const HString& name, const Completion<Tenant>& completion) {
+    auto created = std::make_shared<Store::Hub>();
+    laterOnline(
+        "createHub",
+        [name, personal, created] {
+            return service().createHub(name, personal ? "personal" : "business", *created);
+        },
+        [this, completion, created](const Status& status) {
+            if (completion)
+                completion(status, status.isOk() ? getTenantByHubId(created->id) : nullptr);
+        });
+}
+
+HString Browser::startDateEstimate() const {
+    const std::lock_guard lock(data_->stateMutex);
+    return data_->startDateEstimate;
+}
+
+void Browser::startDateEstimate(const HString& milliseconds) {
+    const std::lock_guard lock(data_->stateMutex);
+    data_->startDateEstimate = milliseconds;
+}
+
+// People.
+
+Status Browser::getUser(std::shared_ptr<User>& user, const HString&, const HString& userId) {
+    user = Memory::get().load<User>([&] { return service().user(userId); });
+    return user ? Status() : notFound("UserNotFound", "This person is not known here.");
+}
+
+std::shared_ptr<User> Browser::getUserAsync(const Completion<User>& completion, const HString& hubId,
+                                            const HString& userId) {
+    std::shared_ptr<User> user;
+    const Status found = getUser(user, hubId, userId);
+    if (completion)
+        later(
+            "users", [found] { return found; },
+            [completion, user](const Status& status) { completion(status, user); });
+    return user;
+}
+
+Status Browser::getCurrentUser(std::shared_ptr<User>& user) {
+    return getUser(user, {}, service().currentUserId());
+}
+
+std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& completion) {
+    return getUserAsync(completion, {}, service().currentUserId());
+}
+
+// Projects.
+
+Status Browser::areProjectsAvailable() {
+    const auto hub = currentTenant();
+    if (hub && !hub->groups().empty())
+        return {};
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("LocalService", "NoProjects",
+                                        "There is no project to work in. Create a project "
+                                        "first."),
+        "NO_PROJECTS");
+}
+
+Status Browser::getGroupById(std::string_view id, std::shared_ptr<Group>& group) {
+    group = Memory::get().held<Group>(bare(id));
+    if (!group)
+        group = Memory::get().load<Group>([&] { return service().project(HString(bare(id))); });
+    return group ? Status()
+                 : notFound("ProjectNotFound", "This project no longer exists. Choose another one.");
+}
+
+std::shared_ptr<Group> Browser::getGroupByIdAsync(const HString& id, const Completion<Group>& completion) {
+    std::shared_ptr<Group> group;
+    const Status found = getGroupById(id, group);
+    if (completion)
+        later(
+            "projects", [found] { return found; },
+            [completion, group](const Status& status) { completion(status, group); });
+    return group;
+}
+
+Collection<Group> Browser::getGroupsFromTenant(const std::shared_ptr<Tenant>& hub) {
+    return hub ? hub->groups() : Collection<Group>();
+}
+
+std::shared_ptr<Group> Browser::getDemoProject() {
+    for (const auto& group : getGroupsFromTenant(currentTenant())) {
+        if (group->isDemo())
+            return group;
+    }
+    return nullptr;
+}
+
+HString Browser::getLastUsedProjectId(bool) {
+    const auto groups = getGroupsFromTenant(currentTenant());
+    const HString last = PlaceOptions::get()->lastProject();
+    if (groups.find(last))
+        return last;
+    for (const auto& group : groups) {
+        if (!group->isExcluded() && group->permission(Actions::WRITE_ACTION))
+            return group->id();
+    }
+    return {};
+}
+
+void Browser::setLastUsedProjectId(const HString& id) {
+    PlaceOptions::get()->lastProject(HString(bare(id)));
+}
+
+void Browser::deleteGroupById(std::string_view id) {
+    Memory::get().forget<Group>(id);
+}
+
+// Folders and files.
+
+std::shared_ptr<Folder> Browser::getCachedFolderById(std::string_view id) {
+    std::shared_ptr<Folder> folder;
+    getFolderById(id, folder);
+    return folder;
+}
+
+Status Browser::getFolderById(std::string_view id, std::shared_ptr<Folder>& folder, bool) {
+    folder = Memory::get().held<Folder>(bare(id));
+    if (!folder)
+        folder = Memory::get().load<Folder>([&] { return service().folder(HString(bare(id))); });
+    return folder ? Status()
+                  : notFound("FolderNotFound", "This folder no longer exists. Choose another one.");
+}
+
+std::shared_ptr<File> Browser::getCachedFileById(std::string_view id) {
+    return getFileById(id);
+}
+
+std::shared_ptr<File> Browser::getFileById(std::string_view id, bool refresh) {
+    const HString lineage = lineageOf(bare(id));
+    const auto held = Memory::get().held<File>(lineage);
+    if (held && !refresh)
+        return held;
+    return Memory::get().load<File>([&] { return service().item(lineage); });
+}
+
+std::shared_ptr<File> Browser::getFileByIdAsync(const HString& id, const Completion<File>& completion) {
+    const auto file = getFileById(id);
+    if (completion)
+        later(
+            "files", [] { return Status(); },
+            [completion, file](const Status& status) { completion(status, status.isOk() ? file : nullptr); });
+    return file;
+}
+
+bool Browser::setFileStatus(std::string_view id, int status) {
+    const auto file = getFileById(id);
+    if (file)
+        file->status_ = status;
+    return file != nullptr;
+}
+
+void Browser::addRecentItemToTop(const HString& id) {
+    service().addRecent(lineageOf(bare(id)));
+}
+
+bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter) {
+    ids.clear();
+    std::shared_ptr<Folder> folder;
+    for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPath()).children()) {
+        // What has been deleted or lost since then ends the path.
+        if (getFolderById(id.asHString(), folder).isError() || folder->contentLink().empty())
+            break;
+        ids.push_back(folder->id());
+    }
+    if (ids.empty())
+        return false;
+    getFolderById(ids.front(), folder);
+    const auto group = folder->group();
+    if (group && group->hubId() == currentHubId() && group->hasAccess() && (!filter || filter(group)))
+        return true;
+    ids.clear();
+    return false;
+}
+
+void Browser::setCurrentFolderPath(const std::vector<HString>& ids) {
+    JSONNode path("[]");
+    for (const HString& id : ids)
+        path.push_back(HString(bare(id)));
+    PlaceOptions::get()->folderPath(path.stringify());
+}
+
+void Browser::getJobStatus(const HString& jobId, bool, const JobCompletion& completion) {
+    auto job = std::make_shared<Store::Job>();
+    later(
+        "jobs",
+        [jobId, job]() -> Status {
+            const auto found = service().job(jobId);
+            if (found)
+                *job = *found;
+            return found ? Status() : notFound("JobNotFound", "This job is no longer known.");
+        },
+        [completion, job](const Status& status) {
+            if (completion)
+                completion(status, job->state, std::to_string(job->progress),
+                           JSONNode(job->properties)["result"].asHString());
+        });
+}
+
+// Pictures.
+
+HString Browser::getCachedThumbnail(std::string_view id) {
+    const HString version = Store::isLineageId(bare(id)) ? [&] {
+        const auto file = getFileById(id);
+        return file ? file->tipVersionUrn() : HString();
+    }() : HString(bare(id));
+    QFile picture(QString::fromStdString(service().thumbnail(version).string()));
+    if (picture.fileName().isEmpty() || !picture.open(QFile::ReadOnly))
+        return {};
+    return "data:image/png;base64," + picture.readAll().toBase64().toStdString();
+}
+
+HString Browser::getThumbnailAsync(const HString& id, const ThumbnailCompletion& completion) {
+    const HString picture = getCachedThumbnail(id);
+    if (completion)
+        later(
+            "thumbnails", [] { return Status(); },
+            [completion, picture](const Status& status) { completion(status, picture); });
+    return picture;
+}
+
+HString Browser::toBase64(std::string_view text, bool forAddresses) {
+    const auto options = forAddresses ? QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals
+                                      : QByteArray::Base64Encoding | QByteArray::KeepTrailingEquals;
+    return QByteArray(text.data(), qsizetype(text.size())).toBase64(options).toStdString();
+}
+
+BrowserEventSource* BrowserEventSource::get() {
+    static auto* instance = new BrowserEventSource;
+    return instance;
+}
+
+/// Names are shown in one line everywhere. All else is allowed: no path is ever made of a name.
+bool SystemForbiddenChars::check(std::wstring_view text) {
+    return std::ranges::any_of(text,
+                               [](wchar_t c) { return c < 32 || c == 127 || c == 0x2028 || c == 0x2029; });
+}
+
+}  // namespace Ks::CloudBrowser

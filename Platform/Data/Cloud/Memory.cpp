@@ -1,0 +1,54 @@
+#include "Platform/Data/Cloud/Memory.h"
+
+namespace Ks::CloudBrowser {
+
+Memory& Memory::get() {
+    static auto* instance = new Memory;
+    return *instance;
+}
+
+Memory::Memory() {
+    LocalServiceEventSource::get()->subscribe(this);
+}
+
+void Memory::forgetAll() {
+    const std::unique_lock lock(mutex_);
+    objects_ = {};
+}
+
+void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
+    const std::lock_guard order(order_);
+    const LocalService& service = *LocalService::get();
+    const auto renew = [&](auto object, const auto& record) {
+        if (object && record)
+            object->renew(*record);
+    };
+    const auto forgetContent = [&](const HString& folderId) {
+        if (const auto folder = held<Folder>(folderId))
+            folder->content_.forget();
+    };
+    switch (event.kind) {
+        case LocalServiceEvent::user:
+            return renew(held<User>(event.id), service.user(event.id));
+        case LocalServiceEvent::hub:
+            return renew(held<Tenant>(event.id), service.hub(event.id));
+        case LocalServiceEvent::member:
+        case LocalServiceEvent::project: {
+            renew(held<Group>(event.id), service.project(event.id));
+            const std::shared_lock lock(mutex_);
+            for (const auto& [id, tenant] : std::get<Objects<Tenant>>(objects_))
+                tenant->groups_.forget();
+            return;
+        }
+        case LocalServiceEvent::folder:
+            renew(held<Folder>(event.id), service.folder(event.id));
+            return forgetContent(event.placeId);
+        case LocalServiceEvent::item:
+            renew(held<File>(event.id), service.item(event.id));
+            return forgetContent(event.placeId);
+        default:
+            return;
+    }
+}
+
+}  // namespace Ks::CloudBrowser

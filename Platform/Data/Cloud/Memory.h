@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <shared_mutex>
+
+namespace Ks::CloudBrowser {
+
+/// The objects that the program holds: one for each thing. It follows the service's changes at once, so that
+/// whoever has just changed something finds it changed.
+class Memory : private LocalServiceEventSite {
+public:
+    static Memory& get();
+
+    template <class T>
+    std::shared_ptr<T> held(std::string_view id) const {
+        const std::shared_lock lock(mutex_);
+        const auto& objects = std::get<Objects<T>>(objects_);
+        const auto found = objects.find(HString(id));
+        return found == objects.end() ? nullptr : found->second;
+    }
+
+    /// The objects for the records that `read` answers: a collection for a list, else one object or null.
+    template <class T, class Read>
+    auto load(Read&& read) {
+        // Reading and holding are one step, lest an older record replace a newer one.
+        const std::lock_guard order(order_);
+        auto records = read();
+        if constexpr (requires { records.has_value(); }) {
+            return records ? hold<T>(std::move(*records)) : nullptr;
+        } else {
+            std::vector<std::shared_ptr<T>> objects;
+            objects.reserve(records.size());
+            for (auto& record : records)
+                objects.push_back(hold<T>(std::move(record)));
+            return Collection<T>(std::move(objects));
+        }
+    }
+
+    template <class T>
+    void forget(std::string_view id) {
+        const std::unique_lock lock(mutex_);
+        std::get<Objects<T>>(objects_).erase(HString(id));
+    }
+    /// As at a sign-out: nothing of the former user stays.
+    void forgetAll();
+
+private:
+    Memory();
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+
+    template <class T, class Record>
+    std::shared_ptr<T> hold(Record record) {
+        const std::unique_lock lock(mutex_);
+        std::shared_ptr<T>& object = std::get<Objects<T>>(objects_)[record.id];
+        if (object)
+            object->renew(std::move(record));
+        else
+            object = std::make_shared<T>(std::move(record));
+        return object;
+    }
+
+    std::recursive_mutex order_;
+    template <class T>
+    using Objects = std::unordered_map<HString, std::shared_ptr<T>>;
+    mutable std::shared_mutex mutex_;
+    std::tuple<Objects<Tenant>, Objects<Group>, Objects<Folder>, Objects<File>, Objects<User>> objects_;
+};
+
+}  // namespace Ks::CloudBrowser

@@ -1,0 +1,128 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Documents/Document.h"
+
+namespace Ks {
+
+/// A recovery copy: what is left of unsaved work when the program ends without warning.
+struct AutoSavedFileInfo {
+    IString autoSavedFile;
+    /// The file it belongs to; empty for a design that was never saved.
+    IString oriSourceFile;
+    IString fileName;
+    IString fileNameWithExt;
+    /// Local time as yyyyMMddThhmmss.
+    IString fileSavedTime;
+    IString contextFolderName;
+    HString lineageID;
+    HString docFolderUrn;
+    HString docHubId;
+    IString docHubName;
+};
+
+class AutoSaveEvent : public Event {
+public:
+    AutoSaveEvent(IString file, Document* document, int timing)
+        : Event(timing), file(std::move(file)), document(document) {}
+    AutoSaveEvent(IString file, Document* document, bool, int timing, bool, IString, bool)
+        : AutoSaveEvent(std::move(file), document, timing) {}
+    IString file;
+    StrongRef<Document> document;
+    Attribute<IString> followUpWorkflow;
+};
+
+class AutoSaveEventSite : public EventSite {
+public:
+    virtual void autoSaveStarted(AutoSaveEvent&) {}
+    virtual void autoSaveFinished(AutoSaveEvent&) {}
+    virtual void autoSaveCancelStarted(AutoSaveEvent&) {}
+    virtual void autoSaveCancelFinished(AutoSaveEvent&) {}
+    virtual void autoSavedRecoveryFileDeleted(AutoSaveEvent&) {}
+    virtual void recoverySavesAvailable(AutoSaveEvent&) {}
+    virtual void recoverySavesChanged(AutoSaveEvent&) {}
+    virtual void crashRecoveryAnalytics(AutoSaveEvent&) {}
+};
+
+class AutoSaveEventSource : public EventSource<AutoSaveEventSite> {
+    using Site = AutoSaveEventSite;
+
+public:
+    static AutoSaveEventSource* get();
+    void fireAutoSaveStarted(AutoSaveEvent& event) { fire(&Site::autoSaveStarted, event); }
+    void fireAutoSaveFinished(AutoSaveEvent& event) { fire(&Site::autoSaveFinished, event); }
+    void fireRecoveryFileDeleted(AutoSaveEvent& event) { fire(&Site::autoSavedRecoveryFileDeleted, event); }
+    void fireRecoverySavesAvailable(AutoSaveEvent& event) { fire(&Site::recoverySavesAvailable, event); }
+    void fireRecoverySavesChanged(AutoSaveEvent& event) { fire(&Site::recoverySavesChanged, event); }
+    void fireCrashRecoveryAnalytics(AutoSaveEvent& event) { fire(&Site::crashRecoveryAnalytics, event); }
+};
+
+/// Writes recovery copies of changed documents now and then, and knows those that earlier runs left behind.
+class AutoSaveController {
+public:
+    static AutoSaveController* get();
+
+    /// Begins to look after the open documents; called once the program runs.
+    void start();
+    bool isAutoSaveCrashRecoveryEnabled() const {
+        return AutoSaveOptionsGroup::get()->performCrashRecovery();
+    }
+    /// Writes the document's recovery copy now.
+    bool forceCrashRecoveryBackup(Document* document);
+
+    /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
+    std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
+    void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& files, bool fromEarlierRuns, bool all) const {
+        files = getAllRecoverFiles(fromEarlierRuns, all);
+    }
+    /// By their files' paths; of one context folder, or of all for an empty name.
+    std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
+    void getAllSavedFiles(std::set<IString>& files) const;
+    /// The recovery copy of a document; empty when there is none.
+    IString getAutoSavedFile(const Document* document) const;
+    void readAutoSavedFile(bool = false);
+
+    /// The user wants this copy: no other part of the program deletes it.
+    void claimAutoSave(const IString& file);
+    /// The copy was opened as `document`. It is kept until the document is saved or closed.
+    void autoSavedFileOpened(Document* document, const IString& file);
+    bool deleteARecoveryFile(const IString& file);
+    bool delARecoveryFileByOriFile(const IString& originalPath);
+
+    const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
+    void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
+    bool isAutoSaveCancelled(const Document*) const { return false; }
+    void removeAutoSaveCancelledDoc(Document*) {}
+
+    /// While on, documents are closed from outside and their recovery copies stay.
+    Attribute<bool> remoteTermination;
+    Attribute<bool> inFileRecoveryProcess;
+    void switchUserRecoveryFolder();
+    void setRecoverySaveScanTime(int) {}
+    void resetRecoverySaveScanTime() {}
+    void clearRecoverySaveAvailableNotifications() {}
+
+private:
+    friend class AutoSaveDisabler;
+    AutoSaveController() = default;
+    void saveChanged();
+
+    std::set<Document*> failing_;
+    std::set<IString> claimed_;
+    std::map<const Document*, IString> own_;
+    int disabled_ = 0;
+    class Watch;
+    Watch* watch_ = nullptr;
+};
+
+/// No recovery copies are written while this lives.
+class AutoSaveDisabler {
+public:
+    AutoSaveDisabler() { ++AutoSaveController::get()->disabled_; }
+    ~AutoSaveDisabler() { --AutoSaveController::get()->disabled_; }
+    AutoSaveDisabler(const AutoSaveDisabler&) = delete;
+    AutoSaveDisabler& operator=(const AutoSaveDisabler&) = delete;
+};
+
+}  // namespace Ks

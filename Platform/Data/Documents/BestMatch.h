@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <type_traits>
+#include <vector>
+
+namespace Ks::Strings {
+
+/// The element that a person means by `text`: one whose names include it as a whole, else the first that has
+/// a name beginning with it; in any case. `names` lists the names of an element.
+template <class Elements, class Names>
+auto bestMatch(const Elements& elements, std::wstring_view text, const Names& names) {
+    std::decay_t<decltype(*std::begin(elements))> beginning{};
+    if (text.empty())
+        return beginning;
+    for (const auto& element : elements) {
+        for (const IString& name : names(element)) {
+            if (equalIgnoringCase(name, text))
+                return element;
+            if (!beginning && name.size() > text.size() &&
+                equalIgnoringCase(name.substr(0, text.size()), text))
+                beginning = element;
+        }
+    }
+    return beginning;
+}
+
+}  // namespace Ks::Strings

@@ -1,0 +1,199 @@
+#include "Platform/Data/Documents/Components.h"
+
+#include "Platform/Base/Base64.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+namespace {
+
+// The names stand in files.
+const EntityClass<Comp::Component> component{"Component"};
+const EntityClass<Comp::ComponentInstance> instance{"ComponentInstance"};
+const EntityClass<Comp::JointOrigin> jointOrigin{"JointOrigin"};
+const EntityClass<Geometry::Body> body{"Body"};
+const EntityClass<Geometry::Sketch> sketch{"Sketch"};
+const EntityClass<Geometry::WorkPlane> workPlane{"WorkPlane"};
+const EntityClass<CommonData::CommonDataAssetSettings> settings{"Settings"};
+
+template <class T>
+T* firstOf(const Asset* asset) {
+    for (Entity* entity : asset->children(nullptr)) {
+        if (T* found = query<T>(entity))
+            return found;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+namespace Geometry {
+
+BBox Body::bounds() const {
+    BBox box;
+    if (const auto mesh = this->mesh()) {
+        for (const auto& [x, y, z] : mesh->points)
+            box.add(DrGePoint3d{x, y, z});
+    }
+    return box;
+}
+
+std::vector<std::vector<double>> Sketch::curves() const {
+    std::vector<std::vector<double>> curves;
+    const auto points = get<std::vector<double>>("points");
+    auto next = points.begin();
+    for (const double size : get<std::vector<double>>("curves")) {
+        const auto count = std::min(std::ptrdiff_t(size), points.end() - next);
+        if (count < 0)
+            break;
+        curves.emplace_back(next, next + count);
+        next += count;
+    }
+    return curves;
+}
+
+void Sketch::curves(const std::vector<std::vector<double>>& curves) {
+    std::vector<double> sizes, points;
+    for (const auto& curve : curves) {
+        sizes.push_back(double(curve.size()));
+        points.insert(points.end(), curve.begin(), curve.end());
+    }
+    set("curves", sizes);
+    set("points", points);
+}
+
+BBox Sketch::bounds() const {
+    BBox box;
+    const auto points = get<std::vector<double>>("points");
+    const DrGeMatrix3d matrix = transform();
+    for (std::size_t i = 0; i + 1 < points.size(); i += 2)
+        box.add(matrix * DrGePoint3d{points[i], points[i + 1], 0});
+    return box;
+}
+
+StrongRef<LogicalSelection> Sketch::makeSelection(const ObjectPath& path) {
+    return new SketchSelection(path);
+}
+
+BBox WorkPlane::bounds() const {
+    const double half = size() / 2;
+    return BBox({-half, -half, 0}, {half, half, 0}).transformedBy(transform());
+}
+
+StrongRef<LogicalSelection> WorkPlane::makeSelection(const ObjectPath& path) {
+    return new WorkPlaneSelection(path);
+}
+
+}  // namespace Geometry
+
+namespace Comp {
+
+std::vector<ComponentInstance*> Component::instances() const {
+    return children<ComponentInstance>();
+}
+
+bool Component::isRootComponent() const {
+    const auto* adapter = asset() ? query<ComponentAssetAdapter>(asset()->adapter()) : nullptr;
+    return adapter && adapter->rootComponent() == this;
+}
+
+BBox Component::bounds() const {
+    BBox box;
+    for (const DesignObject* object : children<DesignObject>()) {
+        const bool solid = query<Geometry::Body>(const_cast<DesignObject*>(object)) ||
+                           query<ComponentInstance>(const_cast<DesignObject*>(object));
+        if (solid && object->isVisible())
+            box.add(object->bounds());
+    }
+    return box;
+}
+
+Component* ComponentInstance::targetComponent() const {
+    if (!isXDocumentRef())
+        return asset() ? query<Component>(asset()->entity(get<std::int64_t>("target"))) : nullptr;
+    const auto link = linkInfo();
+    const Document* document = link ? link->toDocument() : nullptr;
+    const Asset* design = document ? document->activeAsset() : nullptr;
+    const auto* adapter = design ? query<ComponentAssetAdapter>(design->adapter()) : nullptr;
+    return adapter ? adapter->rootComponent() : nullptr;
+}
+
+void ComponentInstance::target(Component* component) {
+    set("target", component ? Property(component->id()) : Property());
+}
+
+std::shared_ptr<LinkInfo> ComponentInstance::linkInfo() const {
+    return asset() ? asset()->document()->linkMgr()->linkInfo(xAssetLinkName()) : nullptr;
+}
+
+BBox ComponentInstance::bounds() const {
+    const Component* component = targetComponent();
+    return component ? component->bounds().transformedBy(transform()) : BBox();
+}
+
+StrongRef<LogicalSelection> ComponentInstance::makeSelection(const ObjectPath& path) {
+    return new ComponentInstanceSelection(path);
+}
+
+BBox JointOrigin::bounds() const {
+    const DrGePoint3d origin = transform().origin();
+    return {origin, origin};
+}
+
+StrongRef<LogicalSelection> JointOrigin::makeSelection(const ObjectPath& path) {
+    return new JointOriginSelection(path);
+}
+
+ComponentInstance* ComponentAssetAdapter::rootComponentInstance() const {
+    return firstOf<ComponentInstance>(asset());
+}
+
+Component* ComponentAssetAdapter::rootComponent() const {
+    const ComponentInstance* root = rootComponentInstance();
+    return root ? root->targetComponent() : nullptr;
+}
+
+Entity* ComponentAssetAdapter::assetSettings() const {
+    return firstOf<CommonData::CommonDataAssetSettings>(asset());
+}
+
+Component* ComponentAssetAdapter::newComponent(const IString& name) const {
+    auto* component = asset()->create<Component>(nullptr, name);
+    component->persistentIdentifier(UuidGenerator::generateRandomUuid());
+    return component;
+}
+
+ComponentInstance* ComponentAssetAdapter::insert(Component* component, Component* into,
+                                                 const DrGeMatrix3d& transform) const {
+    const auto siblings = into->instances();
+    const auto same = std::count_if(
+        siblings.begin(), siblings.end(),
+        [component](const ComponentInstance* sibling) { return sibling->targetComponent() == component; });
+    auto* instance =
+        asset()->create<ComponentInstance>(into, component->name() + L":" + std::to_wstring(same + 1));
+    instance->target(component);
+    instance->transform(transform);
+    return instance;
+}
+
+}  // namespace Comp
+
+namespace CommonData {
+
+CommonDataAssetSettings* CommonDataAssetSettings::of(const Asset* asset) {
+    return asset ? query<CommonDataAssetSettings>(asset->adapter()->assetSettings()) : nullptr;
+}
+
+NameView::NamedViews* CommonDataAssetSettings::namedViews() const {
+    static const UniqueString* id = UniqueString::find("Ks::NameView::NamedViews", true);
+    for (Entity* child : children()) {
+        if (void* views = child->queryInterface(id))
+            return static_cast<NameView::NamedViews*>(views);
+    }
+    return nullptr;
+}
+
+}  // namespace CommonData
+}  // namespace Ks

@@ -1,0 +1,157 @@
+#pragma once
+
+#include "Platform/Data/Documents/EntityValue.h"
+#include "Platform/Data/Documents/Request.h"
+
+namespace Ks {
+
+class LinkInfo;
+
+/// An object that people see, delete and move. Its parent is a component.
+class DesignObject : public Entity, public DataModel::IDeletable, public DataModel::IPasteSource {
+    KS_INTERFACE("Ks::DesignObject", DesignObject, Entity, DataModel::IDeletable, DataModel::IPasteSource)
+public:
+    EntityValue<bool> isVisible{this, "visible", true};
+    /// The box in the space of its component; empty for objects without one.
+    virtual BBox bounds() const { return {}; }
+};
+
+namespace Geometry {
+
+/// A solid thing: triangles with named faces.
+class Body : public DesignObject {
+    KS_INTERFACE("Ks::Geometry::Body", Body, DesignObject)
+public:
+    std::shared_ptr<const Mesh> mesh() const { return get<std::shared_ptr<const Mesh>>("mesh"); }
+    void mesh(std::shared_ptr<const Mesh> mesh) { set("mesh", std::move(mesh)); }
+    EntityValue<IString> appearance{this, "appearance"};
+    /// Red, green, blue from 0 to 1; none: the colour of the appearance.
+    EntityValue<std::vector<double>> color{this, "color"};
+    BBox bounds() const override;
+};
+
+/// Curves drawn on a plane.
+class Sketch : public DesignObject {
+    KS_INTERFACE("Ks::Geometry::Sketch", Sketch, DesignObject)
+public:
+    /// From the sketch plane into the component.
+    EntityValue<DrGeMatrix3d> transform{this, "transform"};
+    /// One curve each: the points of a polyline as x, y, x, y …
+    std::vector<std::vector<double>> curves() const;
+    void curves(const std::vector<std::vector<double>>& curves);
+    BBox bounds() const override;
+    StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
+};
+
+class WorkPlane : public DesignObject {
+    KS_INTERFACE("Ks::Geometry::WorkPlane", WorkPlane, DesignObject)
+public:
+    /// Its x and y axes span the plane.
+    EntityValue<DrGeMatrix3d> transform{this, "transform"};
+    EntityValue<double> size{this, "size", 10.0};
+    BBox bounds() const override;
+    StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
+};
+
+class SketchSelection : public LogicalSelection {
+    KS_INTERFACE("Ks::Geometry::SketchSelection", SketchSelection, LogicalSelection)
+public:
+    explicit SketchSelection(const ObjectPath& path) : LogicalSelection(path) {}
+    Sketch* sketch() const { return query<Sketch>(logicalPath().leaf()); }
+};
+
+class WorkPlaneSelection : public LogicalSelection {
+    KS_INTERFACE("Ks::Geometry::WorkPlaneSelection", WorkPlaneSelection, LogicalSelection)
+public:
+    explicit WorkPlaneSelection(const ObjectPath& path) : LogicalSelection(path) {}
+    WorkPlane* workPlane() const { return query<WorkPlane>(logicalPath().leaf()); }
+};
+
+}  // namespace Geometry
+
+namespace Comp {
+
+class ComponentInstance;
+
+/// What a design is built of: bodies, sketches, planes, origins, and instances of further components.
+class Component : public Entity {
+    KS_INTERFACE("Ks::Comp::Component", Component, Entity)
+public:
+    /// Stays the same through all versions and copies of the file.
+    EntityValue<HString> persistentIdentifier{this, "persistentIdentifier"};
+    EntityValue<IString> partNumber{this, "partNumber"};
+    EntityValue<IString> description{this, "description"};
+    IString userName() const { return name(); }
+    void userName(const IString& userName) { name(userName); }
+
+    std::vector<ComponentInstance*> instances() const;
+    std::vector<Geometry::Body*> bodies() const { return children<Geometry::Body>(); }
+    bool isRootComponent() const;
+    /// The box of everything visible, in this component's space.
+    BBox bounds() const;
+};
+using ComponentBase = Component;
+
+/// A component at its place in another one.
+class ComponentInstance : public DesignObject {
+    KS_INTERFACE("Ks::Comp::ComponentInstance", ComponentInstance, DesignObject)
+public:
+    /// The component, from this design or an external one. Null while an external design is not loaded.
+    Component* targetComponent() const;
+    Component* targetComponentBase() const { return targetComponent(); }
+    void target(Component* component);
+    EntityValue<DrGeMatrix3d> transform{this, "transform"};
+    bool isRootComponentInstance() const { return get<bool>("root"); }
+    /// Whether it shows another document, and the name of the link that leads there.
+    bool isXDocumentRef() const { return !xAssetLinkName().empty(); }
+    EntityValue<IString> xAssetLinkName{this, "link"};
+    std::shared_ptr<LinkInfo> linkInfo() const;
+
+    BBox bounds() const override;
+    bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
+    bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
+    StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
+};
+using ComponentBaseInstance = ComponentInstance;
+
+/// A frame at which components are joined.
+class JointOrigin : public DesignObject {
+    KS_INTERFACE("Ks::Comp::JointOrigin", JointOrigin, DesignObject)
+public:
+    EntityValue<DrGeMatrix3d> transform{this, "transform"};
+    BBox bounds() const override;
+    StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
+};
+
+class ComponentInstanceSelection : public LogicalSelection {
+    KS_INTERFACE("Ks::Comp::ComponentInstanceSelection", ComponentInstanceSelection, LogicalSelection)
+public:
+    explicit ComponentInstanceSelection(const ObjectPath& path) : LogicalSelection(path) {}
+    ComponentInstance* componentInstance() const { return query<ComponentInstance>(logicalPath().leaf()); }
+};
+
+class JointOriginSelection : public LogicalSelection {
+    KS_INTERFACE("Ks::Comp::JointOriginSelection", JointOriginSelection, LogicalSelection)
+public:
+    explicit JointOriginSelection(const ObjectPath& path) : LogicalSelection(path) {}
+    JointOrigin* jointOrigin() const { return query<JointOrigin>(logicalPath().leaf()); }
+};
+
+/// The adapter of every design: its root component, and its settings.
+class ComponentAssetAdapter : public AssetAdapter {
+    KS_INTERFACE("Ks::Comp::ComponentAssetAdapter", ComponentAssetAdapter, AssetAdapter)
+public:
+    using AssetAdapter::AssetAdapter;
+
+    /// Null in drawings and in files of other programs.
+    ComponentInstance* rootComponentInstance() const;
+    Component* rootComponent() const;
+    Entity* assetSettings() const override;
+    /// A component that is in use nowhere yet.
+    Component* newComponent(const IString& name) const;
+    /// A further instance, below a component.
+    ComponentInstance* insert(Component* component, Component* into, const DrGeMatrix3d& transform) const;
+};
+
+}  // namespace Comp
+}  // namespace Ks

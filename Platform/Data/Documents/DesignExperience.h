@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Data/Documents/Document.h"
+
+namespace Ks {
+
+enum class EDocumentStructureType { part = 0, assembly = 1, hybrid = 2 };
+
+/// What the user wants a design to be. Kept with the document; designs that were made without a choice have
+/// none.
+class DesignExperience : public RefCounted {
+public:
+    /// Gives the document one, or answers the one it has.
+    static StrongRef<DesignExperience> create(Document* document);
+    static StrongRef<DesignExperience> find(Document* document);
+
+    EDocumentStructureType getDocumentStructureType() const {
+        return EDocumentStructureType(number("structure"));
+    }
+    void setDocumentStructureType(EDocumentStructureType type) { number("structure", int(type)); }
+    /// 0 standard, 1 sheet metal, 32 and 64 not chosen yet.
+    int getSubType() const { return number("subType"); }
+    void setSubType(int subType) { number("subType", subType); }
+    int getAttribute(int key) const { return number("attribute" + std::to_string(key)); }
+    void setAttribute(int key, int value) { number("attribute" + std::to_string(key), value); }
+
+private:
+    explicit DesignExperience(Document* document) : document_(document) {}
+    int number(const HString& key) const;
+    void number(const HString& key, int value);
+
+    const StrongRef<Document> document_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+/// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset
+/// with its segments, meshes and previews. The same design always gives the same bytes. From any thread, as
+/// long as the document is not open.
+class DesignFile {
+public:
+    /// A document with an empty design, not open yet.
+    static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
+                                       const HString& subType = {});
+    static bool write(Document& document, const IString& path, Status& status);
+    /// Null, and the status says why, when the file is damaged or no design at all.
+    static StrongRef<Document> read(const IString& path, Status& status);
+
+    // What can be read and changed without opening the design.
+    static JSONNode readManifest(const IString& path, Status& status);
+    static HString readProperties(const IString& path, Status& status);
+    static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
+    /// The preview picture as PNG; empty when there is none.
+    static HString readPreview(const IString& path, bool large = false);
+};
+
+}  // namespace Ks

@@ -1,0 +1,37 @@
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+
+namespace Ks {
+
+static std::vector<IDocMgmtHandler*>& handlers() {
+    static auto* registered = new std::vector<IDocMgmtHandler*>;
+    return *registered;
+}
+
+IDocMgmtHandler::IDocMgmtHandler() {
+    handlers().push_back(this);
+}
+
+IDocMgmtHandler::~IDocMgmtHandler() {
+    std::erase(handlers(), this);
+}
+
+template <class Question>
+static IDocMgmtHandler::EDocMgmtOpCode askAll(const Question& question) {
+    for (IDocMgmtHandler* handler : std::vector(handlers())) {
+        if (question(*handler) == IDocMgmtHandler::keepOpen)
+            return IDocMgmtHandler::keepOpen;
+    }
+    return IDocMgmtHandler::done;
+}
+
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(
+    const std::set<Document*>& documents) {
+    return askAll([&](IDocMgmtHandler& handler) { return handler.onPreClosingDocuments(documents); });
+}
+
+IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyClosingDirtyDocuments(
+    const std::set<Document*>& documents, DocumentName name) {
+    return askAll([&](IDocMgmtHandler& handler) { return handler.onClosingDirtyDocuments(documents, name); });
+}
+
+}  // namespace Ks

@@ -1,0 +1,230 @@
+#include "Platform/Data/Documents/DocumentMgr.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/BestMatch.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+DocumentMgr* DocumentMgr::get() {
+    static auto* instance = new DocumentMgr;
+    return instance;
+}
+
+Document* DocumentMgr::document(int index) const {
+    return index >= 0 && index < documents() ? documents_[std::size_t(index)].get() : nullptr;
+}
+
+template <class Test>
+static std::vector<Document*> select(const std::vector<StrongRef<Document>>& documents, const Test& test) {
+    std::vector<Document*> found;
+    for (const auto& document : documents) {
+        if (test(*document))
+            found.push_back(document.get());
+    }
+    return found;
+}
+
+static Document* first(const std::vector<Document*>& documents) {
+    return documents.empty() ? nullptr : documents.front();
+}
+
+Document* DocumentMgr::document(const IString& path) const {
+    if (path.empty())
+        return nullptr;
+    const auto normal = std::filesystem::path(path).lexically_normal();
+    return first(select(documents_, [&](const Document& document) {
+        return !document.path().empty() &&
+               std::filesystem::path(document.path()).lexically_normal() == normal;
+    }));
+}
+
+int DocumentMgr::documents(const boost::uuids::uuid& identifier) const {
+    return int(select(documents_, [&](const Document& document) {
+                   return document.identifier() == identifier;
+               }).size());
+}
+
+Document* DocumentMgr::document(const boost::uuids::uuid& identifier, int index) const {
+    const auto found =
+        select(documents_, [&](const Document& document) { return document.identifier() == identifier; });
+    return index >= 0 && index < int(found.size()) ? found[std::size_t(index)] : nullptr;
+}
+
+Document* DocumentMgr::documentBySessionWideId(std::uint32_t id) const {
+    return first(
+        select(documents_, [id](const Document& document) { return document.sessionWideID() == id; }));
+}
+
+std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url, bool, bool) const {
+    return select(documents_,
+                  [&](const Document& document) { return !url.empty() && document.url() == url; });
+}
+
+std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage, bool, bool) const {
+    return select(documents_, [&](const Document& document) {
+        return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage);
+    });
+}
+
+int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document*>& found, bool, bool) const {
+    found = documentsByLineage(lineage);
+    return int(found.size());
+}
+
+Document* DocumentMgr::bestDocument(const IString& text) const {
+    if (Document* byPath = document(text))
+        return byPath;
+    return Strings::bestMatch(select(documents_, [](const Document&) { return true; }), text,
+                              [](const Document* document) { return std::vector{document->displayName()}; });
+}
+
+std::vector<Document*> DocumentMgr::dirtyDocuments() const {
+    return select(documents_, [](const Document& document) { return document.isDirty(); });
+}
+
+bool DocumentMgr::isValid(const Document* document, bool) const {
+    return document && std::any_of(documents_.begin(), documents_.end(),
+                                   [document](const auto& open) { return open.get() == document; });
+}
+
+Document* DocumentMgr::create(AssetType* type, Status& status, const IString& name) {
+    return create(type, nullptr, status, name);
+}
+
+Document* DocumentMgr::create(AssetType* type, const AssetSubType* subType, Status& status,
+                              const IString& name) {
+    const DocumentType* documentType = type ? this->documentType(type->defaultDocType()) : nullptr;
+    if (!documentType) {
+        status.addError(L"There is no such kind of design.");
+        return nullptr;
+    }
+    StrongRef<Document> document =
+        DesignFile::makeNew(documentType, type, subType ? subType->identifier() : HString());
+    document->setDocumentNameSilently(name.empty() ? IString(L"Untitled") : name);
+    Document* const created = add(document);
+    AssetEvent assetEvent(created->activeAsset(), Event::after);
+    AssetEventSource::get()->fireAssetCreated(assetEvent);
+    DocumentEvent event(created, Event::after);
+    DocumentEventSource::get()->fireDocumentCreated(event);
+    return created;
+}
+
+Document* DocumentMgr::create(const IString& templatePath, Status& status) {
+    StrongRef<Document> document = DesignFile::read(templatePath, status);
+    if (!document)
+        return nullptr;
+    document->renewIdentity();
+    document->clearPath();
+    document->setDocumentNameSilently(L"Untitled");
+    Document* const created = add(document);
+    created->markDirty(false);
+    DocumentEvent event(created, Event::after);
+    DocumentEventSource::get()->fireDocumentCreated(event);
+    return created;
+}
+
+Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Status& status,
+                            const std::shared_ptr<RelationshipGraph>& graph) {
+    if (Document* already = document(path)) {
+        if (!noUI)
+            current_ = already;
+        return already;
+    }
+    const ClockPerfLog time("Read " + ToHString(path));
+    StrongRef<Document> document = DesignFile::read(path, status);
+    if (!document)
+        return nullptr;
+    document->isNoUI(noUI);
+    document->isNoGraphics(noGraphics);
+    Document* const opened = add(document);
+    DocumentEvent half(opened, Event::after);
+    half.relationshipGraph(graph);
+    DocumentEventSource::get()->fireDocumentHalfOpened(half);
+    opened->linkMgr()->resolve(status);
+    return opened;
+}
+
+Document* DocumentMgr::add(StrongRef<Document> document) {
+    document->open_ = true;
+    documents_.push_back(document);
+    if (!document->isNoUI())
+        current_ = document.get();
+    return document.get();
+}
+
+void DocumentMgr::remove(Document* document) {
+    const StrongRef<Document> kept = document;
+    const bool topLevel = !document->openedForReference();
+    DocumentEvent event(document, Event::before);
+    DocumentEventSource::get()->fireDocumentClosing(event);
+    for (int i = 0; i < document->assets(); ++i) {
+        AssetEvent assetEvent(document->asset(i), Event::before);
+        AssetEventSource::get()->fireAssetClosing(assetEvent);
+    }
+    if (current_.get() == document)
+        current_ = {};
+    std::erase(documents_, kept);
+    timestamps_.erase(document->sessionWideID());
+    document->open_ = false;
+    DocumentEvent closed(document, Event::after);
+    DocumentEventSource::get()->fireDocumentClosed(closed);
+    if (topLevel)
+        DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
+    closeUnusedReferences();
+}
+
+/// Documents that were opened only because others refer to them go with the last of these.
+void DocumentMgr::closeUnusedReferences() {
+    std::set<const Document*> used;
+    const std::function<void(const Document&)> use = [&](const Document& document) {
+        if (!used.insert(&document).second)
+            return;
+        for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+            if (const Document* target = link->toDocument())
+                use(*target);
+        }
+    };
+    for (const auto& document : documents_) {
+        if (!document->openedForReference())
+            use(*document);
+    }
+    for (const auto& document : std::vector(documents_)) {
+        if (!used.contains(document.get()) && document->openedForReference() && !document->isDirty())
+            document->close();
+    }
+}
+
+HString DocumentMgr::documentTimestamp(const Document* document) const {
+    const auto found = isValid(document) ? timestamps_.find(document->sessionWideID()) : timestamps_.end();
+    return found == timestamps_.end() ? HString() : found->second;
+}
+
+void DocumentMgr::documentTimestamp(const Document* document, const HString& time) {
+    timestamps_[document->sessionWideID()] = time;
+}
+
+void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
+    for (const auto& document : documents_) {
+        for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+            if (link->toPath() == oldPath)
+                link->toPath(newPath);
+            if (link->resolvedToPath() == oldPath)
+                link->resolvedToPath(newPath);
+        }
+    }
+}
+
+std::vector<Asset*> DocumentMgr::getAssetsInMemory(bool) const {
+    std::vector<Asset*> assets;
+    for (const auto& document : documents_) {
+        for (int i = 0; i < document->assets(); ++i)
+            assets.push_back(document->asset(i));
+    }
+    return assets;
+}
+
+}  // namespace Ks

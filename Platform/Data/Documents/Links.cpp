@@ -1,0 +1,250 @@
+#include "Platform/Data/Documents/Links.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+IString LinkInfo::attributeValue(const IString& key) const {
+    const auto found = attributes_.find(key);
+    return found == attributes_.end() ? IString() : found->second;
+}
+
+void LinkInfo::attributeValue(const IString& key, const IString& value) {
+    attributes_[key] = value;
+}
+
+Document* LinkInfo::toDocument() const {
+    return document_.get();
+}
+
+void LinkInfo::resolveToDocument(Document* document) {
+    document_ = document;
+    status(document ? resolved : missing);
+    if (document)
+        resolvedToPath(document->path());
+}
+
+std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const IString& name) const {
+    const auto found = links_.find(name);
+    return found == links_.end() ? nullptr : found->second;
+}
+
+IString LinkMgr::getLinkName(const Document* target) {
+    return target->lineageId();
+}
+
+std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
+    const IString name = getLinkName(target);
+    if (auto existing = linkInfo(name))
+        return existing;
+    auto link = std::make_shared<LinkInfo>();
+    link->name(name);
+    link->linkType(linkType);
+    link->fromPath(document_->path());
+    link->toPath(target->path());
+    link->lineageUrn(target->lineageUrl());
+    link->lineageId(target->lineageId());
+    link->versionUrn(target->url());
+    link->attributeValue(LinkUtility::DocDisplayNameAttribute, target->displayName());
+    link->resolveToDocument(target);
+    addLink(link);
+    return link;
+}
+
+void LinkMgr::addLink(const std::shared_ptr<LinkInfo>& link) {
+    link->manager_ = this;
+    links_[link->name()] = link;
+    document_->markDirty(false);
+}
+
+bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType, int) {
+    const auto link = linkInfo(name);
+    if (!link)
+        return false;
+    link->toPath(path);
+    link->linkType(linkType);
+    link->resolveToDocument(DocumentMgr::get()->document(path));
+    document_->markDirty(false);
+    return true;
+}
+
+void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name) {
+    if (!link || link->name() == name || links_.contains(name))
+        return;
+    const IString before = link->name();
+    links_.erase(before);
+    link->name(name);
+    links_[name] = link;
+    for (int i = 0; i < document_->assets(); ++i) {
+        for (const auto& [id, entity] : document_->asset(i)->entities()) {
+            if (entity->get<HString>("link") == ToHString(before))
+                entity->set("link", ToHString(name));
+        }
+    }
+}
+
+bool LinkMgr::removeLink(const IString& name, bool) {
+    if (!links_.erase(name))
+        return false;
+    document_->markDirty(false);
+    return true;
+}
+
+void LinkMgr::resolve(Status& status) {
+    for (const auto& [name, link] : LinkInfos(links_)) {
+        if (link->toDocument() || link->linkType() == LinkInfo::own)
+            continue;
+        IString path;
+        if (!LinkResolverMgr::get()->fullPath(link, path)) {
+            link->status(LinkInfo::missing);
+            continue;
+        }
+        if (link->toDocument())  // the resolver has made one
+            continue;
+        const bool wasOpen = DocumentMgr::get()->document(path) != nullptr;
+        Status own;
+        Document* const target = DocumentMgr::get()->open(path, true, document_->isNoGraphics(), own);
+        if (target && !wasOpen)
+            target->openedForReference(true);
+        link->resolveToDocument(target);
+        if (!target)
+            status.addWarning(own.toString());
+    }
+}
+
+std::vector<std::shared_ptr<LinkInfo>> LinkMgr::readLinksFromDisk(const IString& path) {
+    return DesignFile::readLinks(path);
+}
+
+LinkResolverBase::~LinkResolverBase() {
+    LinkResolverMgr::get()->remove(this);
+}
+
+bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
+    if (link->toPath().empty())
+        return false;
+    const fs::path named = link->toPath();
+    const fs::path holder = link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath();
+    std::error_code ignored;
+    for (const fs::path& candidate :
+         {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
+        if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored)) {
+            path = candidate.lexically_normal().wstring();
+            return true;
+        }
+    }
+    return false;
+}
+
+LinkResolverMgr* LinkResolverMgr::get() {
+    static auto* instance = new LinkResolverMgr;
+    return instance;
+}
+
+void LinkResolverMgr::setHighestPriorityLinkResolver(LinkResolverBase* resolver) {
+    remove(resolver);
+    resolvers_.push_back(resolver);
+}
+
+void LinkResolverMgr::remove(LinkResolverBase* resolver) {
+    std::erase(resolvers_, resolver);
+}
+
+bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
+    for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
+        path = open->path();
+        link->resolveToDocument(open);
+        return true;
+    }
+    const auto resolvers = resolvers_;
+    if (std::any_of(resolvers.rbegin(), resolvers.rend(),
+                    [&](LinkResolverBase* resolver) { return resolver->onGetFullPath(link, path); }))
+        return true;
+    static auto* last = new LocalPathLinkResolver;
+    return last->onGetFullPath(link, path);
+}
+
+namespace LinkUtility {
+
+// urn:varn.local:file:vf.<id>?version=<n> and urn:varn.local:lineage:<id>
+static constexpr std::wstring_view versionStart = L"urn:varn.local:file:vf.";
+static constexpr std::wstring_view versionNumber = L"?version=";
+static constexpr std::wstring_view lineageStart = L"urn:varn.local:lineage:";
+
+struct Version {
+    std::wstring_view id;
+    int number;
+};
+
+static std::optional<Version> parse(std::wstring_view text) {
+    const auto mark = text.find(versionNumber);
+    if (!text.starts_with(versionStart) || mark == text.npos || mark == versionStart.size())
+        return {};
+    const auto digits = text.substr(mark + versionNumber.size());
+    const bool sound =
+        !digits.empty() && digits.size() < 10 &&
+        std::all_of(digits.begin(), digits.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
+    if (!sound)
+        return {};
+    return Version{text.substr(versionStart.size(), mark - versionStart.size()), std::stoi(IString(digits))};
+}
+
+bool isVersionURI(std::wstring_view text) {
+    return parse(text).has_value();
+}
+
+bool isLineageURI(std::wstring_view text) {
+    return text.starts_with(lineageStart) && text.size() > lineageStart.size();
+}
+
+IString versionURItoLineageURI(std::wstring_view version) {
+    const auto parsed = parse(version);
+    return parsed ? IString(lineageStart) + IString(parsed->id) : IString();
+}
+
+IString lineageURItoVersionURI(std::wstring_view lineage, int version) {
+    if (!isLineageURI(lineage))
+        return {};
+    return IString(versionStart) + IString(lineage.substr(lineageStart.size())) + IString(versionNumber) +
+           std::to_wstring(version);
+}
+
+int versionNumFromVersionURI(std::wstring_view version) {
+    const auto parsed = parse(version);
+    return parsed ? parsed->number : 0;
+}
+
+HString versionURItoLineageURI(std::string_view version) {
+    return ToHString(versionURItoLineageURI(ToIString(version)));
+}
+
+HString lineageURItoVersionURI(std::string_view lineage, int version) {
+    return ToHString(lineageURItoVersionURI(ToIString(lineage), version));
+}
+
+int versionNumFromVersionURI(std::string_view version) {
+    return versionNumFromVersionURI(ToIString(version));
+}
+
+// Copies of references lie at …/XRefs/<folder of the top-level design>/<file>.
+IString getContextFolderFilePath(const IString& path) {
+    const fs::path folder = fs::path(path).parent_path();
+    return folder.parent_path().filename() == xRefFolderName ? folder.wstring() : IString();
+}
+
+bool isReferencedFilePath(const IString& path) {
+    return !getContextFolderFilePath(path).empty();
+}
+
+bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link) {
+    const Document* target = link ? link->toDocument() : nullptr;
+    return target && !target->isCloudTipVersion();
+}
+
+}  // namespace LinkUtility
+}  // namespace Ks

@@ -1,0 +1,144 @@
+#pragma once
+
+#include "Platform/Data/Documents/Document.h"
+
+namespace Ks {
+
+/// A reference from one document to another.
+class LinkInfo {
+public:
+    /// Derived links take over geometry instead of showing the other design.
+    enum ELinkType { none = 0, own = 1, optional = 2, reference = 3, derived = 4 };
+    enum EStatus { unresolved = 0, resolved = 1, missing = 3 };
+
+    Attribute<IString> name;
+    Attribute<int> linkType{reference};
+    Attribute<int> status{unresolved};
+    /// The file that holds the link, the file it names, and where that file was found.
+    Attribute<IString> fromPath, toPath, resolvedToPath;
+    Attribute<IString> lineageUrn, versionUrn, lineageId;
+    /// Of another program's file.
+    Attribute<bool> nonVeltraCADFile;
+    Attribute<int> linkedDocCurrentVersionNumber;
+    bool isLinkedToConfiguration() const { return false; }
+
+    IString attributeValue(const IString& key) const;
+    void attributeValue(const IString& key, const IString& value);
+    const std::map<IString, IString>& attributes() const { return attributes_; }
+
+    class LinkMgr* linkMgr() const {
+        return manager_;
+    }
+    /// The target, when it is open.
+    Document* toDocument() const;
+    void resolveToDocument(Document* document);
+
+private:
+    friend class LinkMgr;
+    class LinkMgr* manager_ = nullptr;
+    PassiveRef<Document> document_;
+    std::map<IString, IString> attributes_;
+};
+
+using LinkInfos = std::map<IString, std::shared_ptr<LinkInfo>>;
+
+/// The references of one document.
+class LinkMgr {
+public:
+    explicit LinkMgr(Document* document) : document_(document) {}
+
+    static LinkMgr* get(Document* document) { return document->linkMgr(); }
+    static LinkMgr* find(Document* document) { return document ? document->linkMgr() : nullptr; }
+
+    Document* document() const { return document_; }
+    const LinkInfos& allLinkInfos() const { return links_; }
+    std::shared_ptr<LinkInfo> linkInfo(const IString& name) const;
+    int numLinks() const { return int(links_.size()); }
+    bool hasLinks() const { return !links_.empty(); }
+
+    /// A link to a document, which may not be saved yet. An existing one is answered again.
+    std::shared_ptr<LinkInfo> addLink(Document* target, int linkType = LinkInfo::reference);
+    void addLink(const std::shared_ptr<LinkInfo>& link);
+    /// Leads an existing link to another file.
+    bool updateLink(const IString& name, const IString& path, int linkType, int = 1);
+    /// The name that a link to this document has: stable for a lineage, so that it survives versions and
+    /// copies.
+    static IString getLinkName(const Document* target);
+    void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
+    bool removeLink(const IString& name, bool = false);
+    /// Opens what the links lead to, for reference. Links without a file stay unresolved; that is no error.
+    void resolve(Status& status);
+
+    /// The links that a file holds, without opening it. From any thread.
+    static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
+
+private:
+    Document* const document_;
+    LinkInfos links_;
+};
+
+/// Finds the file that a link leads to. The one installed last is asked first, until it is destroyed.
+class LinkResolverBase {
+public:
+    virtual ~LinkResolverBase();
+    /// False: not found by this one.
+    virtual bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) = 0;
+    virtual bool onGetRelativePath(const std::shared_ptr<LinkInfo>&) { return false; }
+    virtual bool onLinkedFileModified(const std::shared_ptr<LinkInfo>&) { return false; }
+    virtual bool onUpdateLinkToLatestVersion(const std::shared_ptr<LinkInfo>&) { return false; }
+    virtual bool onIsLinkPathEquivalent(const std::shared_ptr<LinkInfo>&, const IString&) { return false; }
+};
+
+/// By the link's own path, else beside the file that holds the link.
+class LocalPathLinkResolver : public LinkResolverBase {
+public:
+    explicit LocalPathLinkResolver(int = 1) {}
+    bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
+};
+
+class LinkResolverMgr {
+public:
+    static LinkResolverMgr* get();
+    void setHighestPriorityLinkResolver(LinkResolverBase* resolver);
+    void remove(LinkResolverBase* resolver);
+    bool fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const;
+
+private:
+    LinkResolverMgr() = default;
+    std::vector<LinkResolverBase*> resolvers_;
+};
+
+/// The forms of the cloud's ids. Pure text.
+namespace LinkUtility {
+inline constexpr wchar_t DocDisplayNameAttribute[] = L"DocDisplayName";
+inline constexpr wchar_t xRefFolderName[] = L"XRefs";
+
+bool isVersionURI(std::wstring_view text);
+bool isLineageURI(std::wstring_view text);
+inline bool isLineageURIOrVersionURI(std::wstring_view text) {
+    return isLineageURI(text) || isVersionURI(text);
+}
+/// Empty for other texts.
+IString versionURItoLineageURI(std::wstring_view version);
+IString lineageURItoVersionURI(std::wstring_view lineage, int version);
+/// 0 for other texts.
+int versionNumFromVersionURI(std::wstring_view version);
+HString versionURItoLineageURI(std::string_view version);
+HString lineageURItoVersionURI(std::string_view lineage, int version);
+int versionNumFromVersionURI(std::string_view version);
+inline bool isVersionURI(std::string_view text) {
+    return isVersionURI(ToIString(text));
+}
+inline bool isLineageURI(std::string_view text) {
+    return isLineageURI(ToIString(text));
+}
+
+/// Whether the file is a copy that is only kept for designs that refer to it.
+bool isReferencedFilePath(const IString& path);
+/// The folder with the copies for one top-level design in which the file lies; else empty.
+IString getContextFolderFilePath(const IString& path);
+/// Whether the document's own references lead to older versions than there are.
+bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
+}  // namespace LinkUtility
+
+}  // namespace Ks

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace Ks {
+
+/// Part of a mesh's surface that people see, name and pick as one face.
+struct MeshFace {
+    IString name;
+    /// Its triangles follow each other in the mesh.
+    std::uint32_t firstTriangle = 0;
+    std::uint32_t triangles = 0;
+
+    bool operator==(const MeshFace&) const = default;
+};
+
+/// The triangles of a body. Never changed once it belongs to a design: an edited body gets a new mesh.
+struct Mesh {
+    std::vector<std::array<float, 3>> points;
+    std::vector<std::array<std::uint32_t, 3>> triangles;
+    std::vector<MeshFace> faces;
+    /// Pairs of points between which an edge is drawn.
+    std::vector<std::array<std::uint32_t, 2>> edges;
+
+    /// Whether all indices are within range and the faces cover the triangles in order.
+    bool isSound() const;
+    bool operator==(const Mesh&) const = default;
+};
+
+}  // namespace Ks

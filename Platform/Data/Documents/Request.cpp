@@ -1,0 +1,153 @@
+#include "Platform/Data/Documents/Request.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+static IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("Platform", key, otherwise);
+}
+
+void Request::execute(Status& status, const IString& cmdKey) {
+    Status own;
+    {
+        TransactionScope transaction(asset_->transactionMgr(), userName_, cmdKey);
+        onPreExecute(own);
+        if (own.isOk())
+            onExecute(own);
+        if (own.isOk())
+            transaction.commit();
+    }
+    onPostExecute(own);
+    status += own;
+}
+
+RenameRequest::RenameRequest(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names)
+    : Request(asset, text("Rename", "Rename")), paths_(std::move(paths)), names_(std::move(names)) {}
+
+RenameRequest* RenameRequest::make(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names) {
+    return new RenameRequest(asset, std::move(paths), std::move(names));
+}
+
+void RenameRequest::onExecute(Status& status) {
+    for (std::size_t i = 0; i < paths_.size() && i < names_.size(); ++i) {
+        const IString name = Strings::trimmed(names_[i]);
+        if (name.empty())
+            return status.addError(text("EmptyName", "A name can't be empty."));
+        Entity* const leaf = paths_[i].leaf();
+        auto* instance = query<Comp::ComponentInstance>(leaf);
+        // People see an instance under its component's name.
+        Entity* const named = instance && instance->targetComponent() ? instance->targetComponent() : leaf;
+        if (!named)
+            continue;
+        if (named->asset()->document() != asset()->document())
+            return status.addError(text("RenameExternal", "Open the external design to rename it."));
+        named->name(name);
+    }
+}
+
+DeleteRequest::DeleteRequest(Asset* asset, std::vector<ObjectPath> paths)
+    : Request(asset, text("Delete", "Delete")), paths_(std::move(paths)) {}
+
+static bool isInUse(const Asset* asset, const Comp::Component* component) {
+    return std::any_of(asset->entities().begin(), asset->entities().end(), [component](const auto& entry) {
+        const auto* instance = query<Comp::ComponentInstance>(entry.second.get());
+        return instance && instance->targetComponent() == component;
+    });
+}
+
+/// Components without an instance left go too, and with them what they alone used.
+static void removeUnused(Asset* asset, Comp::Component* component) {
+    if (!component || component->asset() != asset || isInUse(asset, component))
+        return;
+    std::vector<StrongRef<Comp::Component>> used;
+    for (const auto* instance : component->instances())
+        used.push_back(instance->targetComponent());
+    asset->remove(component);
+    for (const auto& next : used)
+        removeUnused(asset, next.get());
+}
+
+void DeleteRequest::onExecute(Status& status) {
+    for (const ObjectPath& path : paths_) {
+        const StrongRef<Entity> leaf = path.leaf();
+        if (!leaf)
+            continue;
+        const auto* deletable = query<DataModel::IDeletable>(leaf.get());
+        if (!deletable || !deletable->canDelete(path))
+            return status.addError(text("CantDelete", "This object can't be deleted: ") + leaf->name());
+        if (leaf->asset()->document() != asset()->document())
+            return status.addError(text("DeleteExternal", "Open the external design to change it."));
+        auto* instance = query<Comp::ComponentInstance>(leaf.get());
+        const StrongRef<Comp::Component> component = instance ? instance->targetComponent() : nullptr;
+        Asset* const design = leaf->asset();
+        design->remove(leaf.get());
+        removeUnused(design, component.get());
+    }
+}
+
+PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut)
+    : Request(asset, text("Paste", "Paste")), target_(target), sources_(std::move(sources)), cut_(cut) {}
+
+static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
+    Entity* const copy = asset->create(source->typeName(), parent, source->name());
+    for (const auto& [key, value] : source->properties()) {
+        if (key != "parent" && key != "order")
+            copy->set(key, value);
+    }
+    for (const Entity* child : source->children())
+        copyInto(asset, child, copy);
+    return copy;
+}
+
+/// Whether the component shows the other one, itself or through what it holds.
+static bool contains(const Comp::Component* component, const Entity* other) {
+    if (component == other)
+        return true;
+    const auto instances = component ? component->instances() : std::vector<Comp::ComponentInstance*>{};
+    return std::any_of(instances.begin(), instances.end(), [other](const Comp::ComponentInstance* instance) {
+        return contains(instance->targetComponent(), other);
+    });
+}
+
+void PasteRequest::onExecute(Status& status) {
+    Asset* const design = target_ ? target_->asset() : nullptr;
+    if (!design || design->document() != asset()->document())
+        return status.addError(text("NoPasteTarget", "There is no component to paste into."));
+    for (const ObjectPath& path : sources_) {
+        Entity* const source = path.leaf();
+        auto* pasteSource = query<DataModel::IPasteSource>(source);
+        if (!pasteSource)
+            continue;
+        if (source->asset() != design)
+            return status.addError(text("PasteForeign", "Objects of another design can't be pasted here."));
+        auto* instance = query<Comp::ComponentInstance>(source);
+        if (instance && contains(instance->targetComponent(), target_.get()))
+            return status.addError(text("PasteIntoItself", "A component can't be put into itself."));
+        if (cut_ && !pasteSource->canCut(path))
+            return status.addError(text("CantCut", "This object can't be moved: ") + source->name());
+        if (cut_)
+            source->parent(target_.get());
+        pasted_.push_back(cut_ ? source : copyInto(design, source, target_.get()));
+    }
+}
+
+namespace DataModel {
+
+Request* IDeletable::provideDeleteRequest(const ObjectPath& path) {
+    Entity* const leaf = path.leaf();
+    return leaf ? new DeleteRequest(leaf->asset(), {path}) : nullptr;
+}
+
+Request* IDeletable::provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
+                                               std::vector<ObjectPath>& covered) {
+    covered = paths;
+    Entity* const leaf = paths.empty() ? nullptr : paths.front().leaf();
+    return leaf ? new DeleteRequest(leaf->asset(), paths) : nullptr;
+}
+
+}  // namespace DataModel
+}  // namespace Ks

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Selection.h"
+
+namespace Ks {
+
+/// A change of a design that can be undone. Made, executed once, then destroyed.
+class Request {
+public:
+    Request(Asset* asset, IString userName) : asset_(asset), userName_(std::move(userName)) {}
+    virtual ~Request() = default;
+    Request(const Request&) = delete;
+    Request& operator=(const Request&) = delete;
+
+    Asset* asset() const { return asset_.get(); }
+    const IString& userName() const { return userName_; }
+    /// Runs inside a transaction of its own, which is taken back when the status ends with an error.
+    void execute(Status& status, const IString& cmdKey = {});
+    void destroy() { delete this; }
+
+protected:
+    virtual void onPreExecute(Status&) {}
+    virtual void onExecute(Status& status) = 0;
+    virtual void onPostExecute(Status&) {}
+
+private:
+    const StrongRef<Asset> asset_;
+    const IString userName_;
+};
+
+/// Renames each object; an empty name is refused.
+class RenameRequest : public Request {
+public:
+    static RenameRequest* make(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names);
+
+protected:
+    void onExecute(Status& status) override;
+
+private:
+    RenameRequest(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names);
+    const std::vector<ObjectPath> paths_;
+    const std::vector<IString> names_;
+};
+
+/// Deletes objects with all they hold. A component goes with its last instance.
+class DeleteRequest : public Request {
+public:
+    DeleteRequest(Asset* asset, std::vector<ObjectPath> paths);
+
+protected:
+    void onExecute(Status& status) override;
+
+private:
+    const std::vector<ObjectPath> paths_;
+};
+
+/// Puts copies of objects into a component, or moves them there when they were cut.
+class PasteRequest : public Request {
+public:
+    PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut);
+    const std::vector<StrongRef<Entity>>& pasted() const { return pasted_; }
+
+protected:
+    void onExecute(Status& status) override;
+
+private:
+    const StrongRef<Entity> target_;
+    const std::vector<ObjectPath> sources_;
+    const bool cut_;
+    std::vector<StrongRef<Entity>> pasted_;
+};
+
+namespace DataModel {
+
+/// Offered by objects that can be deleted. Requests belong to the caller.
+class IDeletable {
+public:
+    static const UniqueString* interfaceId() {
+        static const UniqueString* id = UniqueString::find("Ks::DataModel::IDeletable", true);
+        return id;
+    }
+    void* queryInterface(const UniqueString* id) { return id == interfaceId() ? this : nullptr; }
+
+    virtual bool canDelete(const ObjectPath&) const { return true; }
+    /// Whether it has to go together with others of the selection.
+    virtual bool requiresMultiDelete(const ObjectPath&) const { return false; }
+    virtual Request* provideDeleteRequest(const ObjectPath& path);
+    /// A request for as many of the paths as it can cover, and which these are.
+    virtual Request* provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
+                                               std::vector<ObjectPath>& covered);
+
+protected:
+    ~IDeletable() = default;
+};
+
+/// Offered by objects that can be cut, copied and moved among others.
+class IPasteSource {
+public:
+    static const UniqueString* interfaceId() {
+        static const UniqueString* id = UniqueString::find("Ks::DataModel::IPasteSource", true);
+        return id;
+    }
+    void* queryInterface(const UniqueString* id) { return id == interfaceId() ? this : nullptr; }
+
+    virtual bool canCut(const ObjectPath&) const { return true; }
+    virtual bool canReorder() const { return true; }
+
+protected:
+    ~IPasteSource() = default;
+};
+
+}  // namespace DataModel
+}  // namespace Ks

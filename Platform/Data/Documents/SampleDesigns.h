@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <filesystem>
+
+namespace Ks {
+
+/// A design that comes with the program.
+struct SampleDesign {
+    IString name;
+    std::filesystem::path file;
+    /// urn:varn.local:lineage:…, the same in every run, by which designs refer to each other.
+    HString lineageId;
+    /// Positions in the list of the designs it refers to.
+    std::vector<std::size_t> references;
+};
+
+/// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it.
+/// A design comes after those it refers to. From any thread.
+std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status);
+
+}  // namespace Ks

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Base/Ref.h"
+#include "Platform/Data/Documents/Entity.h"
+
+namespace Ks {
+
+/// A part of an asset's data that is stored by itself. Also a place for objects that are never stored.
+class Segment : public Object, public RefCounted {
+    KS_INTERFACE("Ks::Segment", Segment)
+public:
+    Segment(HString name, Asset* asset) : name_(std::move(name)), asset_(asset) {}
+    /// For objects of the moment, which belong to no design.
+    static StrongRef<Segment> makeTransientStandalone() { return makeRef<Segment>("Transient", nullptr); }
+
+    const HString& name() const { return name_; }
+    Asset* asset() const { return asset_; }
+    std::vector<Entity*> entities() const;
+    IString toString() const;
+
+private:
+    const HString name_;
+    Asset* const asset_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,134 @@
+#include "Platform/Data/Documents/Selection.h"
+
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Components.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace Ks {
+
+ObjectPath::ObjectPath(Entity* leaf) {
+    if (leaf)
+        entities_.push_back(leaf);
+}
+
+Entity* ObjectPath::leaf() const {
+    return entities_.empty() || entities_.back()->isDeleted() ? nullptr : entities_.back().get();
+}
+
+ObjectPath ObjectPath::child(Entity* entity) const {
+    auto entities = entities_;
+    entities.push_back(entity);
+    return ObjectPath(std::move(entities));
+}
+
+DrGeMatrix3d ObjectPath::transform() const {
+    DrGeMatrix3d matrix;
+    for (std::size_t i = 0; i + 1 < entities_.size(); ++i) {
+        if (const auto* instance = query<Comp::ComponentInstance>(entities_[i].get()))
+            matrix = matrix * instance->transform();
+    }
+    return matrix;
+}
+
+HString ObjectPath::toString() const {
+    HString text;
+    for (const auto& entity : entities_)
+        text += (text.empty() ? "" : "/") + std::to_string(entity->id());
+    return text;
+}
+
+ObjectPath ObjectPath::fromString(Asset* asset, std::string_view text) {
+    std::vector<StrongRef<Entity>> entities;
+    std::istringstream ids{HString(text)};
+    for (HString id; std::getline(ids, id, '/');) {
+        Entity* entity = asset ? asset->entity(std::strtoll(id.c_str(), nullptr, 10)) : nullptr;
+        if (!entity)
+            return {};
+        entities.push_back(entity);
+        if (auto* instance = query<Comp::ComponentInstance>(entity); instance && instance->targetComponent())
+            asset = instance->targetComponent()->asset();
+    }
+    return ObjectPath(std::move(entities));
+}
+
+namespace {
+
+using Key = std::vector<const Entity*>;
+
+std::map<Key, LogicalSelection*>& interned() {
+    static auto* selections = new std::map<Key, LogicalSelection*>;
+    return *selections;
+}
+
+// The path keeps its objects alive, so their addresses are theirs alone.
+Key keyOf(const ObjectPath& path) {
+    Key key;
+    for (const auto& entity : path.entities())
+        key.push_back(entity.get());
+    return key;
+}
+
+}  // namespace
+
+StrongRef<LogicalSelection> LogicalSelection::make(const ObjectPath& path) {
+    const auto known = interned().find(keyOf(path));
+    if (known != interned().end())
+        return known->second;
+    StrongRef<LogicalSelection> selection =
+        path.isEmpty() ? StrongRef(new LogicalSelection(path)) : path.entities().back()->makeSelection(path);
+    interned()[keyOf(path)] = selection.get();
+    return selection;
+}
+
+LogicalSelection::~LogicalSelection() {
+    const auto known = interned().find(keyOf(path_));
+    if (known != interned().end() && known->second == this)
+        interned().erase(known);
+}
+
+bool LogicalSelection::calculateBounds(BBox& bounds) const {
+    const auto* object = query<DesignObject>(path_.leaf());
+    const BBox own = object ? object->bounds() : BBox();
+    if (own.isEmpty())
+        return false;
+    bounds.add(own.transformedBy(path_.transform()));
+    return true;
+}
+
+SelectionSetEventSource* SelectionSetEventSource::get() {
+    static auto* instance = new SelectionSetEventSource;
+    return instance;
+}
+
+bool SelectionSet::has(const Selection* selection) const {
+    return std::any_of(selections_.begin(), selections_.end(),
+                       [selection](const auto& own) { return own.get() == selection; });
+}
+
+void SelectionSet::add(const StrongRef<Selection>& selection) {
+    if (!selection || has(selection.get()))
+        return;
+    selections_.push_back(selection);
+    changed();
+}
+
+void SelectionSet::remove(const Selection* selection) {
+    if (std::erase_if(selections_, [selection](const auto& own) { return own.get() == selection; }))
+        changed();
+}
+
+void SelectionSet::set(std::vector<StrongRef<Selection>> selections) {
+    if (selections == selections_)
+        return;
+    selections_ = std::move(selections);
+    changed();
+}
+
+void SelectionSet::changed() {
+    SelectionSetEvent event(this);
+    SelectionSetEventSource::get()->fireSelectionSetChanged(event);
+}
+
+}  // namespace Ks

@@ -1,0 +1,144 @@
+#include "Platform/Data/Documents/Transaction.h"
+
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+
+namespace Ks {
+
+TransactionMgr::TransactionMgr(Document* document)
+    : document_(document), session_(new Transaction(0, nullptr, {}, {})) {}
+
+TransactionMgr::~TransactionMgr() = default;
+
+Transaction* TransactionMgr::start(IString userName, IString cmdKey) {
+    Transaction* parent = open_.empty() ? session_.get() : open_.back().get();
+    open_.push_back(new Transaction(++lastId_, parent, std::move(userName), std::move(cmdKey)));
+    return open_.back().get();
+}
+
+void TransactionMgr::commit() {
+    if (open_.empty())
+        return;
+    const auto done = open_.back();
+    open_.pop_back();
+    if (done->edits_.empty())
+        return;
+    if (!open_.empty()) {
+        auto& outer = open_.back()->edits_;
+        outer.insert(outer.end(), done->edits_.begin(), done->edits_.end());
+        return;
+    }
+    done->committed_ = true;
+    session_->done_.push_back(done);
+    session_->undone_.clear();
+    announce(done->edits_);
+}
+
+void TransactionMgr::abort() {
+    if (open_.empty())
+        return;
+    const auto dropped = open_.back();
+    open_.pop_back();
+    apply(*dropped, false);
+}
+
+bool TransactionMgr::undo(int steps) {
+    if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
+        return false;
+    for (; steps > 0; --steps) {
+        const auto change = session_->done_.back();
+        session_->done_.pop_back();
+        session_->undone_.insert(session_->undone_.begin(), change);
+        apply(*change->transaction(), false);
+        announce(change->transaction()->edits_);
+    }
+    return true;
+}
+
+bool TransactionMgr::redo(int steps) {
+    if (!open_.empty() || steps < 1 || steps > int(session_->undone_.size()))
+        return false;
+    for (; steps > 0; --steps) {
+        const auto change = session_->undone_.front();
+        session_->undone_.erase(session_->undone_.begin());
+        session_->done_.push_back(change);
+        apply(*change->transaction(), true);
+        announce(change->transaction()->edits_);
+    }
+    return true;
+}
+
+void TransactionMgr::trimUndo() {
+    session_->done_.clear();
+}
+
+void TransactionMgr::trimRedo() {
+    session_->undone_.clear();
+}
+
+void TransactionMgr::record(Transaction::Edit edit) {
+    Asset* const asset = edit.asset();
+    if (!open_.empty()) {
+        open_.back()->edits_.push_back(std::move(edit));
+    } else if (edit.key.empty() && document_->open_) {
+        // Later steps rely on the objects that are there, so objects never come or go outside the history.
+        start(edit.addedTo ? L"Create" : L"Delete");
+        open_.back()->edits_.push_back(std::move(edit));
+        commit();
+    } else {
+        announce({edit});
+    }
+    asset->changed();
+}
+
+void TransactionMgr::apply(const Transaction& transaction, bool forward) {
+    const auto play = [forward](const Transaction::Edit& edit) {
+        Entity* const entity = edit.entity.get();
+        if (!edit.key.empty()) {
+            if (Asset* asset = entity->asset())
+                asset->place(entity, edit.key, forward ? edit.after : edit.before);
+            else
+                entity->store(edit.key, forward ? edit.after : edit.before);
+        } else if (Asset* into = forward ? edit.addedTo : edit.removedFrom) {
+            into->insert(entity);
+        } else {
+            edit.asset()->extract(entity);
+        }
+    };
+    const auto& edits = transaction.edits_;
+    if (forward)
+        std::for_each(edits.begin(), edits.end(), play);
+    else
+        std::for_each(edits.rbegin(), edits.rend(), play);
+    for (Asset* asset : assetsOf(edits))
+        asset->changed();
+}
+
+std::set<Asset*> TransactionMgr::assetsOf(const std::vector<Transaction::Edit>& edits) {
+    std::set<Asset*> assets;
+    for (const auto& edit : edits) {
+        if (Asset* asset = edit.asset())
+            assets.insert(asset);
+    }
+    return assets;
+}
+
+void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
+    if (!document_->open_)
+        return;
+    for (Asset* asset : assetsOf(edits)) {
+        EntitiesChangedEvent event(asset);
+        std::map<Entity*, bool> seen;  // whether it came or went
+        for (const auto& edit : edits) {
+            if (edit.asset() == asset)
+                seen[edit.entity.get()] |= edit.key.empty();
+        }
+        for (const auto& [entity, cameOrWent] : seen) {
+            auto& list = entity->isDeleted() ? event.removed : cameOrWent ? event.added : event.changed;
+            list.push_back(entity);
+        }
+        AssetEventSource::get()->fireEntitiesChanged(event);
+    }
+}
+
+}  // namespace Ks

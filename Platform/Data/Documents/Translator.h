@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Documents/Document.h"
+
+namespace Ks {
+
+class TranslatorOptions {
+public:
+    Attribute<IString> fileName;
+};
+
+class TranslatorContext {
+public:
+    Attribute<HString> identifier;
+    /// Whether the translation makes a new document.
+    Attribute<bool> open{true};
+};
+
+/// Reads, and maybe writes, files of another kind. Registered as long as it lives.
+class Translator {
+public:
+    /// `extensions` as in "*.stl;*.stla".
+    Translator(HString identifier, IString name, IString extensions);
+    virtual ~Translator();
+    Translator(const Translator&) = delete;
+    Translator& operator=(const Translator&) = delete;
+
+    const HString& identifier() const { return identifier_; }
+    const IString& name() const { return name_; }
+    const IString& fileFilterExtensions() const { return extensions_; }
+    bool reads(const IString& path) const;
+
+    virtual std::unique_ptr<TranslatorOptions> createOpenOptions() const {
+        return std::make_unique<TranslatorOptions>();
+    }
+    /// Translates a file into a new, unsaved document. On failure null, and no document is left behind.
+    Document* open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const;
+    /// Writes the visible bodies of a design.
+    virtual bool save(Asset* asset, const IString& path, Status& status) const;
+
+    static const std::vector<Translator*>& translators();
+
+protected:
+    virtual bool read(const IString& path, Asset* into, Status& status) const = 0;
+
+private:
+    const HString identifier_;
+    const IString name_;
+    const IString extensions_;
+};
+
+/// Finds the translator for a file, and lists what can be translated.
+class TranslatorFileRecognizer {
+public:
+    explicit TranslatorFileRecognizer(const IString& = {}, bool = false) {}
+    void recognize(const std::set<HString>& identifiers = {}) { identifiers_ = identifiers; }
+    /// Null for the program's own designs and for unknown files.
+    Translator* translator(const IString& path) const;
+    /// All endings: "*.stl;*.obj".
+    IString fileExtensions() const;
+    /// For file dialogs: "STL (*.stl);;OBJ (*.obj)".
+    IString fileFilter() const;
+
+private:
+    std::vector<Translator*> chosen() const;
+    std::set<HString> identifiers_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,148 @@
+#include "Platform/Data/Cloud/Browser.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+
+using namespace Ks;
+using namespace Ks::CloudBrowser;
+
+namespace {
+
+class BrowserTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
+        service.signIn(service.localUserId());
+        hub = browser.currentTenant();
+        ASSERT_TRUE(hub);
+        group = hub->groups()[0];
+        root = group->rootFolder();
+    }
+
+    HString add(const HString& name, const HString& folderId, std::vector<Store::Reference> references = {}) {
+        const auto file = Tests::newFolder() / "file";
+        FileUtil::writeFile(file, name);
+        Store::NewVersion version;
+        version.folderId = folderId;
+        version.name = name;
+        version.file = file;
+        version.references = std::move(references);
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+
+    std::vector<HString> names(const std::shared_ptr<Folder>& folder) {
+        std::vector<HString> names;
+        for (const auto& file : folder->files())
+            names.push_back(file->name());
+        return names;
+    }
+
+    LocalService& service = *LocalService::get();
+    Browser& browser = *Browser::get();
+    std::shared_ptr<Tenant> hub;
+    std::shared_ptr<Group> group;
+    std::shared_ptr<Folder> root;
+};
+
+TEST_F(BrowserTest, AnswersAtOnceAndCompletesLater) {
+    bool completed = false;
+    std::shared_ptr<Folder> created;
+    root->createFolder("New", [&](const Status& status, std::shared_ptr<Folder> folder) {
+        EXPECT_TRUE(isUIThread());
+        EXPECT_TRUE(status.isOk());
+        created = folder;
+        completed = true;
+    });
+    EXPECT_FALSE(completed);
+    Tests::waitUntil([&] { return completed; });
+    ASSERT_TRUE(created);
+    EXPECT_EQ(created->parent(), root);
+    EXPECT_EQ(root->folders().find(created->id()), created);
+
+    Status refusal;
+    root->createFolder("New", [&](const Status& status, std::shared_ptr<Folder>) { refusal = status; });
+    Tests::waitUntil([&] { return refusal.isError(); });
+    EXPECT_TRUE(refusal.matchingError("NAME_TAKEN"));
+    // Without a completion it just happens.
+    root->createFolder("Another", {});
+    Tests::waitUntil([&] { return root->folders().count() == 2; });
+}
+
+TEST_F(BrowserTest, FollowsChangesOfOthers) {
+    const auto file = browser.getFileById(add("one", root->id()));
+    ASSERT_EQ(root->files()[0], file);
+    std::thread([&] { EXPECT_TRUE(service.renameItem(file->id(), "renamed").isOk()); }).join();
+    EXPECT_EQ(file->name(), "renamed");
+    EXPECT_EQ(names(root), std::vector<HString>{"renamed"});
+    ASSERT_TRUE(service.trashItem(file->id()).isOk());
+    EXPECT_TRUE(root->files().empty());
+}
+
+TEST_F(BrowserTest, ABadServiceIsReportedAndNothingHangs) {
+    add("one", root->id());
+    struct Case {
+        const char* how;
+        const char* error;
+    };
+    for (const auto& [how, error] :
+         {Case{"failing", "CB_RTO"}, Case{"nonsense", "CB_NONSENSE"}, Case{"slow", ""}}) {
+        ASSERT_TRUE(service.answers(how, 100).isOk());
+        std::optional<Status> answer;
+        std::size_t count = 0;
+        const auto folder = root;
+        EXPECT_TRUE(folder->files().empty());
+        folder->content(
+            [&](const Status& status, const Collection<File>& files, const Collection<Folder>&, bool) {
+                answer = status;
+                count = files.count();
+            });
+        Tests::waitUntil([&] { return answer.has_value(); });
+        EXPECT_EQ(answer->matchingError(error), *error != 0) << how;
+        EXPECT_EQ(count, *error ? 0u : 1u) << how;
+    }
+    EXPECT_EQ(root->files().count(), 1u) << "held by now, so at once again";
+    ASSERT_TRUE(service.answers("good").isOk());
+}
+
+TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
+    const HString part = add("part", root->id());
+    const HString assembly = add("assembly", root->id(), {{{}, part, 1, "XREF", "part"}});
+    const HString drawing = add("drawing", root->id(), {{{}, assembly, 1, "DRAWING", "assembly"}});
+    Store::Folder target;
+    ASSERT_TRUE(service.createFolder(root->id(), "target", target).isOk());
+    const auto folder = browser.getCachedFolderById(target.id);
+    const IString destination = folder->mergedProjectJson().toIString();
+
+    const HString items = R"([{"id": ")" + assembly + R"(", "includes": ["DRAWINGS", "XREFS"]}])";
+    ASSERT_TRUE(browser.doCopyMove(false, items, destination).isOk());
+    EXPECT_EQ(names(folder), (std::vector<HString>{"assembly", "drawing", "part"}));
+    EXPECT_EQ(folder->files()[1]->relationships()[0].toItemId, folder->files()[0]->id());
+    EXPECT_EQ(folder->files()[0]->relationships()[0].toItemId, folder->files()[2]->id());
+    EXPECT_EQ(browser.getFileById(assembly)->usedBy().size(), 1u);
+
+    ASSERT_TRUE(browser.doCopyMove(true, R"([{"id": ")" + drawing + R"("}])", destination).isOk());
+    EXPECT_EQ(names(root), (std::vector<HString>{"assembly", "part"}));
+    EXPECT_EQ(names(folder).at(2), "drawing (2)");
+    // Into itself: what was there before is copied once.
+    ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
+    EXPECT_EQ(folder->folders().count(), 1u);
+    EXPECT_TRUE(folder->folders()[0]->folders().empty());
+}
+
+TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
+    Store::Folder inner;
+    ASSERT_TRUE(service.createFolder(root->id(), "inner", inner).isOk());
+    browser.setCurrentFolderPath({"\"" + root->id() + "\"", inner.id});
+    std::vector<HString> path;
+    ASSERT_TRUE(browser.getcurrentPath(path));
+    EXPECT_EQ(path, (std::vector<HString>{root->id(), inner.id}));
+    EXPECT_FALSE(browser.getcurrentPath(path, [](const auto&) { return false; }));
+    ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    ASSERT_TRUE(browser.getcurrentPath(path));
+    EXPECT_EQ(path, std::vector<HString>{root->id()});
+}
+
+}  // namespace

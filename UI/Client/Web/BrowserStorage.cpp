@@ -1,0 +1,65 @@
+#include "UI/Client/Web/BrowserStorage.h"
+
+#include "Platform/Base/Files.h"
+#include "UI/Client/Web/WebBrowserSettings.h"
+
+#include <QtWebEngineCore/QWebEngineCookieStore>
+#include <QtWebEngineCore/QWebEngineProfile>
+
+#include <map>
+
+namespace Ku {
+
+namespace {
+
+using Profiles = std::map<Ks::HString, std::unique_ptr<QWebEngineProfile>>;
+
+Profiles& profiles() {
+    static auto* all = new Profiles;
+    return *all;
+}
+
+Ks::HString folderName(const Ks::HString& hash) {
+    return hash.empty() ? "common"
+                        : QCryptographicHash::hash(QByteArray::fromStdString(hash), QCryptographicHash::Sha1)
+                              .toHex()
+                              .toStdString();
+}
+
+}  // namespace
+
+BrowserStorage* BrowserStorage::get() {
+    static auto* instance = new BrowserStorage;
+    return instance;
+}
+
+QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
+    const auto key = settings.privateCookieStorage ? Ks::HString() : folderName(settings.cacheHash);
+    auto& profile = profiles()[key];
+    if (profile)
+        return profile.get();
+    if (key.empty()) {
+        profile = std::make_unique<QWebEngineProfile>();
+    } else {
+        const auto folder = QString::fromStdString((Ks::PathInfo::userDataDirectoryLocal() / "web" / key).string());
+        profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(key));
+        profile->setPersistentStoragePath(folder);
+        profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+        profile->setPersistentCookiesPolicy(QWebEngineProfile::AllowPersistentCookies);
+    }
+    if (profiles().size() == 1) {
+        // Profiles must go while the web engine still runs: it ends after what was added later than itself.
+        qAddPostRoutine([] { profiles().clear(); });
+    }
+    return profile.get();
+}
+
+void BrowserStorage::clearAll() {
+    for (const auto& [key, profile] : profiles()) {
+        profile->cookieStore()->deleteAllCookies();
+        profile->clearHttpCache();
+        profile->clearAllVisitedLinks();
+    }
+}
+
+}  // namespace Ku

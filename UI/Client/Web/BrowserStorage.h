@@ -1,0 +1,21 @@
+#pragma once
+
+#include <memory>
+
+class QWebEngineProfile;
+
+namespace Ku {
+
+class WebBrowserSettings;
+
+/// What pages keep between their visits.
+class BrowserStorage {
+public:
+    static BrowserStorage* get();
+
+    void clearAll();
+    /// The profile for pages with these settings.
+    QWebEngineProfile* profile(const WebBrowserSettings& settings);
+};
+
+}  // namespace Ku

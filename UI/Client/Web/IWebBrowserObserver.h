@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <QtWebEngineCore/QWebEnginePage>
+
+namespace Ku {
+
+/// What a browser tells whoever shows a page in it. An observer may unsubscribe, or delete the browser, in any of
+/// these calls.
+class IWebBrowserObserver {
+public:
+    virtual ~IWebBrowserObserver() = default;
+
+    virtual void loadStarted() {}
+    virtual void loadFinished(bool) {}
+    /// The HTTP code of the page; 0 for local files.
+    virtual void didReceiveResponse(int) {}
+    /// Per cent.
+    virtual void loading(int) {}
+    virtual void urlChanged(const Ks::IString&) {}
+    virtual void titleChanged(const Ks::IString&) {}
+    virtual void browserDeleted() {}
+    /// True: taken care of, the browser does not follow the link.
+    virtual bool linkClicked(const Ks::IString&) { return false; }
+    virtual bool fullscreenRequested(bool) { return false; }
+    virtual bool downloadFinished(const Ks::IString&) { return false; }
+    virtual bool downloadDestinationCreated(const Ks::IString&) { return false; }
+    /// True with a path: download to there. True without one: the user cancelled.
+    virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
+    /// The page went to an address that is neither a page nor a file. True: taken care of.
+    virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
+    virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&, int,
+                                          const Ks::IString&) {}
+};
+
+/// Receives the HTML of a page, with the name of its script object.
+class IWebBrowserDataCollector {
+public:
+    virtual ~IWebBrowserDataCollector() = default;
+    virtual void onGetHtmlContent(const Ks::HString& key, const Ks::IString& html) = 0;
+};
+
+}  // namespace Ku

@@ -1,0 +1,83 @@
+#include "UI/Client/Web/JavaScriptObject.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "UI/Client/Web/IJavaScriptHandler.h"
+
+namespace Ku {
+
+JavaScriptObject::JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent)
+    : QObject(parent), identifier_(identifier), port_(new PagePort(this)) {}
+
+void JavaScriptObject::send(Message message) {
+    QMetaObject::invokeMethod(this, [this, message = std::move(message)]() mutable {
+        message.number = ++lastNumber_;
+        if (port_->connected_)
+            Q_EMIT port_->sent(message.number, message.name, message.payload, bool(message.callback));
+        unconfirmed_.push_back(std::move(message));
+    });
+}
+
+void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload, bool) {
+    send({0, QString::fromStdString(name), QString::fromStdString(payload), {}});
+}
+
+void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback,
+                                           bool) {
+    send({0, QString::fromStdWString(name), QString::fromStdWString(payload), std::move(callback)});
+}
+
+void JavaScriptObject::ExecuteJavaScript(const Ks::IString& script) {
+    Q_EMIT scriptRequested(QString::fromStdWString(script));
+}
+
+void PagePort::start() {
+    connected_ = true;
+    owner_->asked_.clear();
+    // A page that was left before it confirmed a message has not dealt with it.
+    const auto waiting = owner_->unconfirmed_;
+    for (const auto& message : waiting)
+        Q_EMIT sent(message.number, message.name, message.payload, bool(message.callback));
+}
+
+void PagePort::received(int number) {
+    auto& waiting = owner_->unconfirmed_;
+    const auto found =
+        std::find_if(waiting.begin(), waiting.end(), [&](const auto& message) { return message.number == number; });
+    if (found == waiting.end())
+        return;
+    if (found->callback)
+        owner_->asked_[number] = std::move(found->callback);
+    waiting.erase(found);
+}
+
+void PagePort::call(int number, const QString& message, const QString& arguments) {
+    // The handler may close the page, which must not happen inside the page's own call.
+    Ks::Application::get()->tasks(0)->add(
+        [port = QPointer(this), number, message, arguments] {
+            if (!port)
+                return;
+            Ks::HString answer;
+            bool handled = false;
+            try {
+                handled = IJavaScriptHandler::dispatch(port->owner_, message.toStdString(), arguments.toStdString(),
+                                                       answer);
+            } catch (const std::exception& error) {
+                Ks::appLog(Ks::LogType::error, "Page message " + message.toStdString() + ": " + error.what());
+            }
+            if (port)
+                Q_EMIT port->answered(number, handled, QString::fromStdString(answer));
+        },
+        "PageMessage");
+}
+
+void PagePort::answer(int number, const QString& text) {
+    const auto found = owner_->asked_.find(number);
+    if (found == owner_->asked_.end())
+        return;
+    Ks::Application::get()->tasks(0)->add(
+        [callback = std::move(found->second), text = text.toStdWString()] { callback(text); }, "PageAnswer");
+    owner_->asked_.erase(found);
+}
+
+}  // namespace Ku

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+#include "Platform/Base/UniqueString.h"
+
+#include <QtCore/QObject>
+
+#include <deque>
+#include <functional>
+#include <map>
+
+namespace Ku {
+
+/// The application as a page sees it, and the way to send it something. What is sent before the page has connected,
+/// or while it loads again, waits for it. Sending works from any thread.
+class JavaScriptObject : public QObject {
+    Q_OBJECT
+public:
+    explicit JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent = nullptr);
+
+    const Ks::UniqueString* identifier() const { return identifier_; }
+
+    /// `payload` is JSON, or plain text for the few events that carry a single word.
+    void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload, bool = false);
+    void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload, bool = false) {
+        sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
+    }
+    /// Asks the page. The callback comes later, on the user-interface thread, with the page's answer; never when the
+    /// page is closed before it has answered.
+    using Callback = std::function<void(const Ks::IString&)>;
+    void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback, bool = false);
+    /// Has the page do something that a script or a test asks for.
+    void executeCommand(const Ks::IString& name, const Ks::HString& arguments) {
+        sendJavascriptEvent(Ks::ToHString(name), arguments);
+    }
+    void ExecuteJavaScript(const Ks::IString& script);
+
+Q_SIGNALS:
+    void scriptRequested(const QString& script);
+
+private:
+    friend class PagePort;
+    struct Message {
+        int number;
+        QString name, payload;
+        Callback callback;
+    };
+    void send(Message message);
+
+    const Ks::UniqueString* const identifier_;
+    class PagePort* const port_;
+    std::deque<Message> unconfirmed_;
+    std::map<int, Callback> asked_;
+    int lastNumber_ = 0;
+};
+
+/// What the page's script talks to, see Pages/common/bridge.js.
+class PagePort : public QObject {
+    Q_OBJECT
+public:
+    explicit PagePort(JavaScriptObject* owner) : QObject(owner), owner_(owner) {}
+
+    /// The page that holds the port now is another one, or loads again.
+    void disconnectPage() { connected_ = false; }
+
+public Q_SLOTS:
+    void start();
+    void received(int number);
+    void call(int number, const QString& message, const QString& arguments);
+    void answer(int number, const QString& text);
+
+Q_SIGNALS:
+    void sent(int number, const QString& name, const QString& payload, bool wantsAnswer);
+    void answered(int number, bool handled, const QString& text);
+
+private:
+    friend class JavaScriptObject;
+    JavaScriptObject* const owner_;
+    bool connected_ = false;
+};
+
+}  // namespace Ku

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+#include <map>
+
+class QStackedWidget;
+
+namespace Ku {
+
+/// Several pages, of which one is in front. The tabs themselves are drawn elsewhere.
+class MultiTabBrowser : public WebBrowser {
+public:
+    explicit MultiTabBrowser(QWidget* parent = nullptr);
+    ~MultiTabBrowser() override;
+
+    /// Opens a new tab, brings it to the front, and answers its id.
+    std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) override;
+    std::uint64_t createTab(const Ks::IString& url, const WebBrowserSettings* settings, bool activate = false);
+    void activateTab(std::uint64_t id);
+    void closeTab(std::uint64_t id);
+    std::uint64_t currentTabId() const { return current_; }
+    /// Null for a closed tab.
+    JavaScriptObject* jsObject(std::uint64_t id) const;
+
+    SingleTabBrowser* currentTab() const override;
+    QWidget* getQWidget() const override;
+
+private:
+    /// Passes on what the page in front tells.
+    class Relay;
+    struct Tab {
+        std::unique_ptr<Relay> relay;
+        std::unique_ptr<SingleTabBrowser> browser;
+    };
+    QPointer<QStackedWidget> stack_;
+    std::map<std::uint64_t, Tab> tabs_;
+    std::uint64_t current_ = 0;
+};
+
+}  // namespace Ku

@@ -1,0 +1,249 @@
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Web/BrowserStorage.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+
+#include <QtWebChannel/QWebChannel>
+#include <QtWebEngineCore/QWebEngineFullScreenRequest>
+#include <QtWebEngineCore/QWebEngineLoadingInfo>
+#include <QtWebEngineCore/QWebEngineNewWindowRequest>
+#include <QtWebEngineCore/QWebEngineProfile>
+#include <QtWebEngineCore/QWebEngineScript>
+#include <QtWebEngineCore/QWebEngineScriptCollection>
+#include <QtWebEngineCore/QWebEngineSettings>
+#include <QtWebEngineWidgets/QWebEngineView>
+
+namespace Ku {
+
+namespace {
+
+QWebEngineScript earlyScript(const QString& name, const QString& source) {
+    QWebEngineScript script;
+    script.setName(name);
+    script.setSourceCode(source);
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setWorldId(QWebEngineScript::MainWorld);
+    return script;
+}
+
+QString channelScript() {
+    QFile file(":/qtwebchannel/qwebchannel.js");
+    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+}
+
+/// Gives pages the theme's values before they are painted, and again when the theme changes.
+QString themeScript() {
+    return QStringLiteral(
+               "(() => { const css = %1; const known = window.applicationTheme;"
+               "const sheet = known || new CSSStyleSheet(); sheet.replaceSync(css); if (known) return;"
+               "window.applicationTheme = sheet; document.adoptedStyleSheets = [sheet]; })();")
+        .arg(QString::fromUtf8(
+                 QJsonDocument(QJsonArray{QString::fromStdString(Theme::get()->cssVariables())}).toJson()) +
+             "[0]");
+}
+
+}  // namespace
+
+class SingleTabBrowser::Page : public QWebEnginePage {
+public:
+    Page(SingleTabBrowser& browser, QWebEngineProfile* profile, QObject* parent)
+        : QWebEnginePage(profile, parent), browser_(&browser) {
+        scripts().insert(earlyScript("channel", channelScript()));
+        dress();
+        connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
+                &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
+                    dress();
+                    runJavaScript(themeScript());
+                });
+        connect(this, &QWebEnginePage::loadingChanged, this, &Page::onLoading);
+        connect(this, &QWebEnginePage::loadProgress, this,
+                [this](int percent) { tell([&](auto& observer) { observer.loading(percent); }); });
+        connect(this, &QWebEnginePage::urlChanged, this, [this](const QUrl& url) {
+            tell([&](auto& observer) { observer.urlChanged(url.toString(QUrl::FullyEncoded).toStdWString()); });
+        });
+        connect(this, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
+            tell([&](auto& observer) { observer.titleChanged(title.toStdWString()); });
+        });
+        connect(this, &QWebEnginePage::fullScreenRequested, this, [this](QWebEngineFullScreenRequest request) {
+            const bool on = request.toggleOn();
+            ask([&](auto& observer) { return observer.fullscreenRequested(on); }) ? request.accept()
+                                                                                  : request.reject();
+        });
+        connect(this, &QWebEnginePage::newWindowRequested, this, [this](QWebEngineNewWindowRequest& request) {
+            followLink(request.requestedUrl(), true);
+        });
+    }
+
+    ~Page() override { setWebChannel(nullptr); }
+
+    /// The page has no browser any more: it is about to be deleted.
+    void release() {
+        browser_ = nullptr;
+        setWebChannel(nullptr);
+        if (object)
+            object->deleteLater();
+        object = nullptr;
+        triggerAction(Stop);
+    }
+    const SingleTabBrowser* browser() const { return browser_; }
+
+    void makeObject(const Ks::UniqueString* identifier) {
+        if (object && object->identifier() == identifier)
+            return;
+        delete object;
+        object = identifier ? new JavaScriptObject(identifier, this) : nullptr;
+        if (!object)
+            return;
+        port = object->findChild<PagePort*>();
+        channel.registerObject("application", port);
+        connect(object, &JavaScriptObject::scriptRequested, this,
+                [this](const QString& script) { runJavaScript(script); });
+    }
+
+    QPointer<JavaScriptObject> object;
+    QPointer<PagePort> port;
+    QWebChannel channel;
+
+protected:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) override {
+        if (!browser_)
+            return false;
+        if (type == NavigationTypeLinkClicked && followLink(url, false))
+            return false;
+        static const QStringList pages{"http", "https", "file", "data", "about", "blob", "qrc"};
+        if (!pages.contains(url.scheme())) {
+            bool result = false;
+            if (!ask([&](auto& observer) { return observer.protocolExecuted(url.toString().toStdWString(), result); }))
+                Ks::OS::platformShellOpen(url.toString(QUrl::FullyEncoded).toStdWString());
+            return false;
+        }
+        if (isMainFrame && browser_) {
+            if (port)
+                port->disconnectPage();
+            setWebChannel(object && FrameworkJavaScriptHandler::get()->isAllowed(url) ? &channel : nullptr);
+        }
+        return browser_ != nullptr;
+    }
+
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
+                                  const QString& source) override {
+        if (!browser_)
+            return;
+        static constexpr Ks::LogType types[] = {Ks::LogType::detail, Ks::LogType::warning, Ks::LogType::error};
+        if (int(level) >= browser_->settings_.webLogConsole)
+            Ks::appLog(types[std::clamp(int(level), 0, 2)], QStringLiteral("Page %1:%2: %3")
+                                              .arg(QUrl(source).fileName(), QString::number(line), message)
+                                              .toStdString());
+        tell([&](auto& observer) {
+            observer.javascriptConsoleMessage(level, message.toStdWString(), line, source.toStdWString());
+        });
+    }
+
+private:
+    bool ask(const std::function<bool(IWebBrowserObserver&)>& question) {
+        return browser_ && browser_->ask(question);
+    }
+    void tell(const std::function<void(IWebBrowserObserver&)>& news) {
+        if (browser_)
+            browser_->tell(news);
+    }
+
+    /// True: somebody took care of the link. `elsewhere`: the page wants it in a window of its own.
+    bool followLink(const QUrl& url, bool elsewhere) {
+        const auto address = url.toString(QUrl::FullyEncoded).toStdWString();
+        return ask([&](auto& observer) { return observer.linkClicked(address); }) ||
+               (elsewhere && Ks::OS::platformShellOpen(address));
+    }
+
+    void dress() {
+        const bool transparent = browser_ && browser_->settings_.transparent;
+        setBackgroundColor(transparent ? QColor(Qt::transparent) : Theme::get()->color("surface"));
+        for (const auto& old : scripts().find("theme"))
+            scripts().remove(old);
+        scripts().insert(earlyScript("theme", themeScript()));
+    }
+
+    void onLoading(const QWebEngineLoadingInfo& info) {
+        if (info.status() == QWebEngineLoadingInfo::LoadStartedStatus) {
+            if (browser_)
+                browser_->loaded_ = false;
+            return tell([](auto& observer) { observer.loadStarted(); });
+        }
+        const bool done = info.status() == QWebEngineLoadingInfo::LoadSucceededStatus;
+        if (browser_)
+            browser_->loaded_ = done;
+        if (!done)
+            Ks::appLog(Ks::LogType::warning, "A page did not load: " + info.errorString().toStdString());
+        const int code = info.errorDomain() == QWebEngineLoadingInfo::HttpStatusCodeDomain ? info.errorCode()
+                         : done && info.url().scheme().startsWith("http")                  ? 200
+                                                                                           : 0;
+        const QPointer<Page> alive(this);
+        tell([&](auto& observer) { observer.didReceiveResponse(code); });
+        if (alive)
+            tell([&](auto& observer) { observer.loadFinished(done); });
+    }
+
+    SingleTabBrowser* browser_;
+};
+
+SingleTabBrowser::SingleTabBrowser(const WebBrowserSettings* settings, QWidget* parent)
+    : settings_(settings ? *settings : WebBrowserSettings()) {
+    view_ = new QWebEngineView(parent);
+    page_ = new Page(*this, BrowserStorage::get()->profile(settings_), view_);
+    view_->setPage(page_);
+    apply(settings_);
+}
+
+SingleTabBrowser::~SingleTabBrowser() {
+    announceDeletion();
+    if (page_)
+        page_->release();
+    if (!view_)
+        return;
+    // The view may be in the middle of telling something.
+    view_->hide();
+    view_->setParent(nullptr);
+    view_->deleteLater();
+}
+
+void SingleTabBrowser::apply(const WebBrowserSettings& settings) {
+    settings_ = settings;
+    if (!page_)
+        return;
+    page_->makeObject(settings.jsObjectIdentifier);
+    page_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, settings.showScrollBars);
+    page_->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, settings.remoteFromLocal);
+    page_->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, true);
+    page_->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
+    view_->setContextMenuPolicy(settings.contextMenu ? Qt::DefaultContextMenu : Qt::NoContextMenu);
+}
+
+std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowserSettings* settings) {
+    static std::uint64_t lastNumber = 0;
+    if (settings)
+        apply(*settings);
+    QUrl url(QString::fromStdWString(address));
+    if (url.isLocalFile())
+        url.setPath(QDir::cleanPath(url.path()));
+    if (address.empty() || !url.isValid() || !view_)
+        return 0;
+    view_->load(url);
+    return ++lastNumber;
+}
+
+QWidget* SingleTabBrowser::getQWidget() const {
+    return view_;
+}
+
+JavaScriptObject* SingleTabBrowser::jsObject() const {
+    if (!page_ || !page_->object)
+        return nullptr;
+    const QUrl url = page_->requestedUrl();
+    return url.isEmpty() || FrameworkJavaScriptHandler::get()->isAllowed(url) ? page_->object.data() : nullptr;
+}
+
+}  // namespace Ku

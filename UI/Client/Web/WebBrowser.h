@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Platform/Base/Geometry.h"
+#include "UI/Client/Web/IWebBrowserObserver.h"
+#include "UI/Client/Web/WebBrowserSettings.h"
+
+#include <cstdint>
+#include <vector>
+
+class QWidget;
+
+namespace Ku {
+
+class SingleTabBrowser;
+
+/// Web pages in a widget, one at a time or in tabs. May be deleted at any moment, also inside an observer's call.
+class WebBrowser {
+public:
+    WebBrowser() = default;
+    virtual ~WebBrowser();
+    WebBrowser(const WebBrowser&) = delete;
+    WebBrowser& operator=(const WebBrowser&) = delete;
+
+    /// Starts loading. Answers a number for this page, which tells it from others; 0 for an empty address.
+    virtual std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) = 0;
+    /// The page in front, or null.
+    virtual SingleTabBrowser* currentTab() const = 0;
+    virtual QWidget* getQWidget() const = 0;
+
+    void back();
+    void forward();
+    void reload();
+    void stop();
+    bool canGoBack() const;
+    bool canGoForward() const;
+    Ks::IString currentUrl() const;
+    /// Whether a page has been loaded to its end.
+    bool loaded() const;
+    void injectScript(const Ks::IString& script);
+    void injectJSScript(const Ks::IString& script) { injectScript(script); }
+    /// The collector gets the HTML later, unless it or the page is gone by then.
+    void toHtml(IWebBrowserDataCollector* collector);
+    void showDebugWindow();
+    void clearCookiesFromUrl(const Ks::IString& url);
+
+    bool visible() const;
+    void setVisible(bool visible);
+    void setFocus();
+    void setSize(const Ks::Size2& size);
+    void setPosition(const Ks::Point2& position);
+    void reparent(QWidget* parent);
+
+    void subscribe(IWebBrowserObserver* observer, std::uint64_t = 0);
+    void unsubscribe(IWebBrowserObserver* observer);
+    /// Calls an operation of each observer, in order, until one answers true.
+    bool ask(const std::function<bool(IWebBrowserObserver&)>& question);
+    void tell(const std::function<void(IWebBrowserObserver&)>& news);
+
+    /// All browsers that exist, to match an address that came as text.
+    static const std::vector<WebBrowser*>& all();
+
+protected:
+    void announceDeletion();
+
+private:
+    std::vector<IWebBrowserObserver*> observers_;
+    bool announced_ = false;
+    struct Registration {
+        explicit Registration(WebBrowser* browser);
+        ~Registration();
+        WebBrowser* browser;
+    };
+    Registration registration_{this};
+};
+
+}  // namespace Ku

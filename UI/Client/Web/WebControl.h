@@ -1,0 +1,111 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Geometry.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+#include <QtCore/QPointer>
+
+class QWidget;
+
+namespace Ku {
+
+class Area;
+class Layout;
+class WebControlFactory;
+
+/// A place in the layout that shows web pages.
+class WebControl {
+public:
+    /// With `withBrowser` the browser exists at once, else when `makeBrowser` is called.
+    static WebControl* make(WebControlFactory* factory, const WebBrowserSettings* settings, QWidget* parent,
+                            bool withBrowser);
+    /// Deletes the control with its browser. The factory forgets it, and the layout may ask for a new one.
+    void destroy();
+
+    SingleTabBrowser* browser() const { return browser_.get(); }
+    SingleTabBrowser* makeBrowser();
+    void destroyBrowser() { browser_.reset(); }
+
+    QWidget* getQWidget() const { return widget_; }
+    bool visible() const;
+    void visible(bool value);
+    void size(const Ks::Size2& size);
+    void position(const Ks::Point2& position);
+    void reparent(QWidget* parent);
+    /// The area of the layout in which the control stands; set by the layout.
+    Area* area() const { return area_; }
+    Area* arrangementArea() const { return area_; }
+    void arrangementArea(Area* area) { area_ = area; }
+
+private:
+    WebControl(WebControlFactory* factory, const WebBrowserSettings* settings, QWidget* parent);
+    ~WebControl();
+
+    WebControlFactory* const factory_;
+    const WebBrowserSettings settings_;
+    QPointer<QWidget> widget_;
+    std::unique_ptr<SingleTabBrowser> browser_;
+    Area* area_ = nullptr;
+};
+
+/// Makes the web controls for some of the layout's areas. A layout asks all factories, and asks again for its empty
+/// areas when the event source below says so.
+class WebControlFactory {
+public:
+    WebControlFactory();
+    virtual ~WebControlFactory();
+    WebControlFactory(const WebControlFactory&) = delete;
+    WebControlFactory& operator=(const WebControlFactory&) = delete;
+
+    virtual bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const = 0;
+    virtual WebControl* createWebControl(Area* area, QWidget* parent) = 0;
+    virtual void togglePaletteCollapseState();
+    /// The layout no longer wants the control.
+    virtual void destroyWebControl(WebControl* control);
+    virtual void visibilityChanged(bool) {}
+    virtual void layoutReset(Layout*) {}
+
+    SingleTabBrowser* getWebBrowser() const { return webControl ? webControl->browser() : nullptr; }
+    bool collapsed() const { return collapsed_; }
+    /// Hides or shows the panel's contents. Set by the layout.
+    void collapser(std::function<void(bool collapsed)> collapser) { collapser_ = std::move(collapser); }
+
+    static const std::vector<WebControlFactory*>& all();
+    /// The first factory that makes a control for this area, or null.
+    static WebControlFactory* forArea(Area* area, const Ks::UniqueString* name);
+
+protected:
+    friend class WebControl;
+    WebControl* webControl = nullptr;
+
+private:
+    bool collapsed_ = false;
+    std::function<void(bool)> collapser_;
+};
+
+/// A factory came late, or its control died, as at a sign-out.
+class WebControlFactoryEvent : public Ks::Event {
+public:
+    explicit WebControlFactoryEvent(WebControlFactory* factory) : factory(factory) {}
+    WebControlFactory* factory;
+};
+
+class WebControlFactoryEventSite : public Ks::EventSite {
+public:
+    virtual void webControlFactoryAdded(WebControlFactoryEvent&) {}
+    virtual void webControlDestroyed(WebControlFactoryEvent&) {}
+};
+
+class WebControlFactoryEventSource : public Ks::EventSource<WebControlFactoryEventSite> {
+public:
+    static WebControlFactoryEventSource* get();
+    void fireAdded(WebControlFactoryEvent& event) {
+        fire(&WebControlFactoryEventSite::webControlFactoryAdded, event);
+    }
+    void fireDestroyed(WebControlFactoryEvent& event) {
+        fire(&WebControlFactoryEventSite::webControlDestroyed, event);
+    }
+};
+
+}  // namespace Ku
