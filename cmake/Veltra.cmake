@@ -26,6 +26,13 @@ endif()
 # One set of precompiled headers serves all targets.
 function(veltra_precompiled)
     file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
+    # The compile cache knows them again only where no old ones lie, and with them everything that uses them.
+    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h headers)
+    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Veltra.cmake options)
+    if(NOT "${headers}${options}" STREQUAL "${VELTRA_PRECOMPILED}")
+        file(REMOVE ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch)
+        set(VELTRA_PRECOMPILED "${headers}${options}" CACHE INTERNAL "What the precompiled headers were made of")
+    endif()
     add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
     target_link_libraries(Precompiled PRIVATE Qt6::Core)
     target_precompile_headers(Precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
