@@ -20,6 +20,8 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <boost/uuid/uuid_io.hpp>
+
 namespace Ku::Commands {
 
 namespace {
@@ -132,8 +134,11 @@ void NewDocumentCmd::makeLater() {
     const bool fromPlusButton = isSet("fromPlusButton");
     const bool fromMenu = isSet("fromFileMenu_Hotkey");
     const auto* const transcripts = Ks::TranscriptMgr::get();
-    if (transcripts->recording() && !transcripts->replaying())
+    if (transcripts->recording() && !transcripts->replaying()) {
+        // Its line comes after those of the choice that it leads to.
+        commandContext().executionBehavior(4);
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
+    }
     const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
     executeCreateNewDocumentTask(false, commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
                                  byHand, false, false);
@@ -176,6 +181,8 @@ Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
         status.addError(localizedString("UnknownDesignKind", "There is no kind of design with the name ") +
                         Ks::ToIString(type));
     }
+    if (document)
+        documentId_ = Ks::ToIString(to_string(document->identifier()));
     events->fireNewDocumentCommandPostCreate(event);
     return document;
 }
@@ -222,6 +229,23 @@ void NewDocumentCmd::trackSource() const {
         report.addAttribute(L"Source", source);
         return Ks::Analytics::trackEvent(report);
     }
+}
+
+void NewDocumentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
+    report.resetDocIDs();
+    if (!documentId_.empty()) {
+        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+        report.addAttribute(L"documentCreated", L"true");
+    }
+    int structure = -1;
+    commandContext().argument(NewDocumentCmdDef::documentStructureType(), CommandContext::intType, structure);
+    if (!isSet("fromDropDownOption") || structure < 0)
+        return;
+    if (structure == int(Ks::EDocumentStructureType::part))
+        report.name = L"NewPartDocumentCommand";
+    else if (structure == int(Ks::EDocumentStructureType::assembly))
+        report.name = L"NewAssemblyDocumentCommand";
+    report.setOption(0, L"DropDownoption", L"Invoked From");
 }
 
 Ks::Document* NewDocumentCmd::NewFile(const Ks::IString& path, const Ks::IString& name, Ks::Status& status,

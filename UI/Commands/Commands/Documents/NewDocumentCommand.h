@@ -44,6 +44,7 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override;
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 
 private:
     bool isSet(const char* argument) const;
@@ -53,6 +54,8 @@ private:
     void setUpExperience(Ks::Document* document) const;
     void show(Ks::Document* document, bool showHomeTab);
     void trackSource() const;
+
+    Ks::IString documentId_;
 };
 
 }  // namespace Ku::Commands

@@ -15,8 +15,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Client/Windows/IAssetShell.h"
-#include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
@@ -153,27 +151,27 @@ void applyNames(const OpenDocumentParams& params) {
         root->userName(params.displayName);
 }
 
-/// A tab for the design, while the user stays where he is.
-void showInBackground(Ks::Document* document) {
-    Ku::AssetSession* const session = SessionMgr::open(document);
-    Ku::Workspace* const workspace = session ? Ku::WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
-    if (!workspace)
-        return;
-    if (auto* shell = Ks::query<Ku::IAssetShell>(workspace->shellManager()->defaultAssetShellForAsset(session->asset())))
-        shell->add(session);
+/// What was open in the background, or only for another design, is the user's own from now on, with a tab.
+void promote(Ks::Document* document) {
+    document->isNoUI(false);
+    document->isNoGraphics(false);
+    document->openedForReference(false);
+    Ks::DocumentEvent event(document, Ks::Event::after);
+    Ks::DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
 }
 
-bool show(const OpenDocumentParams& params) {
-    if (has(params.commandContext, "openButNotActivateDocument")) {
-        showInBackground(params.document);
-        return true;
-    }
+bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
         return true;
-    params.document->isNoUI(false);
-    params.document->isNoGraphics(false);
+    promote(params.document);
+    if (has(params.commandContext, "openButNotActivateDocument"))
+        return true;
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);
-    return session && session->activateDocument(true, true);
+    if (session && session->activateDocument(true, true))
+        return true;
+    const auto text = localizedString("OpenedButNotShown", "%1% is open, but it can't be shown now.");
+    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(params.document->displayName())).str());
+    return false;
 }
 
 /// Without a connection nobody else will make the picture that lists show.
@@ -275,7 +273,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         }
         applyNames(params);
     }
-    if (!show(params))
+    if (!show(params, status))
         return nullptr;
     // TODO(collaboration): others see that the user has the design open.
     announce(params);

@@ -68,8 +68,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     if (const auto file = isCloud && store ? store->fileByPath(path) : nullptr)
         document->url(Ks::ToIString(file->versionUrn));
-    if (Ku::DocumentSession* const session = Ku::SessionMgr::documentSession(document))
-        session->activateDocument(true, true);
+    Ku::SessionMgr::open(document);
+    Ku::SessionMgr::documentSession(document)->activateDocument(true, true);
     Ks::DocumentEvent event(document, Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     return document;
