@@ -65,8 +65,10 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
     if (!session)
         return;
     session->active_ = true;
-    if (DocumentSession* document = session->documentSession())
+    if (DocumentSession* document = session->documentSession()) {
         document->active_ = true;
+        Ks::DocumentMgr::get()->currentDocument(document->document());
+    }
     SessionEvent entered(session, session->documentSession());
     SessionEventSource::get()->fireActivateForAsset(entered);
     CommandManagerEvent activated(session->commandManager());
