@@ -1,7 +1,7 @@
 #include "UI/Commands/Shells/AssetShell.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"

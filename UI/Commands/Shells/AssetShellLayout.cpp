@@ -37,7 +37,7 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
         if (reset)
             feature->enable(feature->defaultState());
         else
-            changed.set(feature->name(), feature->isEnabled());
+            changed[feature->name()] = feature->isEnabled();
     }
     if (reset)
         Ks::appLog(Ks::LogType::information, L"QML settings reset to defaults");

@@ -9,6 +9,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Commands/Commands/Documents/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
@@ -60,8 +61,7 @@ bool DocumentTabEventHandler::documentIsReadOnly() const {
 }
 
 void DocumentTabEventHandler::onActivate() {
-    // TODO(close all): not while all designs are being closed.
-    if (isClosing())
+    if (CloseAllDocumentsCmd::isTheActiveCommand() || isClosing())
         return;
     DocumentTabEvent event(document_.get(), Ks::Event::before);
     DocumentTabEventSource::get()->fireTabPreActivate(event);
@@ -102,8 +102,8 @@ void DocumentTabEventHandler::onToolTipRequested(const QRect& tab, bool show) {
     if (!show)
         return ToolTip::get()->hide();
     if (isOpen(identifier_, document_.get())) {
-        ToolTip::get()->show(documentToolTip(), {double(tab.x()), double(tab.y()), double(tab.width()), double(tab.height())},
-                             {{ToolTip::delay, 500}});
+        const QPoint end = tab.topLeft() + QPoint(tab.width(), tab.height());
+        ToolTip::get()->show(documentToolTip(), {{tab.x(), tab.y()}, {end.x(), end.y()}}, {{ToolTip::delay, 500}});
     }
 }
 
@@ -111,7 +111,7 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     auto* const browser = Ks::CloudBrowser::Browser::_get();
     const Ks::HString project = Ks::ToHString(document_->projectId());
     const auto group = project.empty() || !browser ? nullptr : browser->getGroupByIdAsync(project, {});
-    return group ? group->name : Ks::HString();
+    return group ? group->name() : Ks::HString();
 }
 
 Ks::IString DocumentTabEventHandler::documentToolTip() const {
