@@ -275,7 +275,7 @@ constexpr std::string_view order[] = {
     "PreviewImageCmdDef",
 };
 
-using Makers = std::map<std::string_view, std::function<std::shared_ptr<void>()>>;
+using Makers = std::map<std::string, std::function<std::shared_ptr<void>()>, std::less<>>;
 
 Makers& makers() {
     static Makers makers;

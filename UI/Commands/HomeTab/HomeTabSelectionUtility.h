@@ -6,6 +6,7 @@ namespace Ku::Commands {
 class HomeTabSelectionUtility {
 public:
     static bool isHomeTabEnabled();
+    static bool isHomeTabShown();
     /// Unless forced, only where there is a home tab.
     static void showHomeTab(bool force);
 };
