@@ -67,7 +67,13 @@ protected:
 
 private:
     bool chooseFile(const Ks::Document& document, Ks::IString& path) const;
+    static bool save(Ks::Document& document, const Ks::IString& path, Ks::Status& status);
 };
+
+bool isInProject(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && store->isCloudFile(path);
+}
 
 }  // namespace
 
@@ -142,7 +148,6 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     Ks::Status outcome;
     bool saved = false;
     {
-        const QScopedValueRollback<bool> unused(saved);
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
         saved = document->save(outcome);
@@ -184,8 +189,7 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
 
 /// Beside the designs of projects only: in other folders a picture of this name belongs to the user.
 void SaveDocumentCmd::saveThumbnail(const Ks::IString& path) {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!store || !store->isCloudFile(path))
+    if (!isInProject(path))
         return;
     const auto picture = std::filesystem::path(path).replace_extension("png");
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
@@ -195,13 +199,12 @@ void SaveDocumentCmd::saveThumbnail(const Ks::IString& path) {
 /// A replayed script goes on only when the project has the new version, as the user had waited for it.
 void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status) {
     constexpr int minutes = 10;
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!store || !store->isCloudFile(path))
+    if (!isInProject(path))
         return;
     const bool done = Ks::waitFor(
         [&] {
             return !Ks::TranscriptMgr::get()->replaying() || !Ks::OfflineFileCache::get()->isOnline() ||
-                   !store->isDocumentUploading(path);
+                   !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(path);
         },
         minutes * 60 * 1000);
     if (!done)
@@ -238,6 +241,28 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     return false;
 }
 
+/// A design from a project that is saved elsewhere is a design of its own from then on: further saves go to its file.
+bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
+    const bool leavesProject = document.isCloud() && !isInProject(path);
+    const auto url = document.url(), lineageUrl = document.lineageUrl(), lineageId = document.lineageId();
+    if (leavesProject) {
+        document.isCloud(false);
+        document.url({});
+        document.lineageUrl({});
+        document.resetLineageId();
+    }
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const bool saved = document.saveAs(path, status);
+    QGuiApplication::restoreOverrideCursor();
+    if (!saved && leavesProject) {
+        document.isCloud(true);
+        document.url(url);
+        document.lineageUrl(lineageUrl);
+        document.lineageId(lineageId);
+    }
+    return saved;
+}
+
 void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() && !Ks::Test::TestMgr::testing() &&
         !inDebugEnvironment()) {
@@ -250,17 +275,9 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         return;
     for (int i = 0; i < document->assets(); ++i)
         document->asset(i)->markDirty(true);
-    {
-        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-        const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-        document->saveAs(path, status);
-    }
-    if (status.isError())
-        return;
-    RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path, document->displayName(),
-                                  document->isCloud());
-    Ks::DocumentEvent event(document.get(), Ks::Event::after);
-    Ks::DocumentEventSource::get()->fireDocumentSaved(event);
+    if (save(*document, path, status))
+        RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
+                                      document->displayName(), document->isCloud());
 }
 
 KU_ADDIN_MEMBER(SaveDocumentCmdDef);
