@@ -25,7 +25,6 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
     // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's
     // work.
     void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
-    Initializer::runAll();
     auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
     if (!addIn) {
@@ -37,6 +36,7 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
         return false;
     }
     modules_.push_back({name, handle, addIn});
+    Initializer::runAll();
     addIn->onPostLoad();
     return true;
 }

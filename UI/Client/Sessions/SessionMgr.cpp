@@ -114,7 +114,7 @@ void SessionMgr::activate() {
     activeAssetSession(currentAssetSession());
 }
 
-void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
+void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>& request) {
     preActivate();
     activate();
     AssetSession* session = activeAssetSession();
@@ -122,6 +122,8 @@ void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
         return;
     SessionEvent event(session, session->documentSession(), Ks::Event::after);
     SessionEventSource::get()->firePostActivateForAsset(event);
+    Ks::DocumentEvent shown(session->asset()->document(), Ks::Event::after, request);
+    Ks::DocumentEventSource::get()->fireDocumentPostActivate(shown);
 }
 
 void SessionMgr::deactivate() {
