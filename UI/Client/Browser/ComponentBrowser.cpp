@@ -47,11 +47,11 @@ public:
         Ks::AssetEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
-        show(SessionMgr::get()->activeAssetSession());
+        showDesign(SessionMgr::get()->activeAssetSession());
     }
 
 private:
-    void show(AssetSession* session) {
+    void showDesign(AssetSession* session) {
         session_ = session;
         model_.asset(session ? session->asset() : nullptr);
         expand(model_.index(0, 0));
@@ -137,10 +137,10 @@ private:
             menu.exec(event->globalPos());
     }
 
-    void sessionActivateForAsset(SessionEvent& event) override { show(event.assetSession()); }
+    void sessionActivateForAsset(SessionEvent& event) override { showDesign(event.assetSession()); }
     void sessionEndForAsset(SessionEvent& event) override {
         if (event.assetSession() == session_.get())
-            show(nullptr);
+            showDesign(nullptr);
     }
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
         if (event.asset() == model_.asset())

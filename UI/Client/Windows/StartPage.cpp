@@ -20,7 +20,9 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
     auto* const row = new QHBoxLayout;
     row->setSpacing(8);
     row->addStretch(1);
-    for (const auto& [id, text] : {std::pair(L"NewDocumentCommand", tr("New Design")), {L"OpenDocumentCommand", tr("Open …")}}) {
+    const std::pair<const wchar_t*, QString> commands[] = {{L"NewDocumentCommand", tr("New Design")},
+                                                           {L"OpenDocumentCommand", tr("Open …")}};
+    for (const auto& [id, text] : commands) {
         auto* const button = new QPushButton(text, this);
         button->setDefault(beginnings_.empty());
         row->addWidget(button);
