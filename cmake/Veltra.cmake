@@ -7,6 +7,11 @@ add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
 include_directories(${CMAKE_SOURCE_DIR})
 
+# The cache tells precompiled headers by what they are made of: so checkouts share what they compiled.
+if(CMAKE_CXX_COMPILER_LAUNCHER STREQUAL "ccache")
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true ccache)
+endif()
+
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
@@ -26,13 +31,9 @@ endif()
 # One set of precompiled headers serves all targets.
 function(veltra_precompiled)
     file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
-    # The compile cache knows them again only where no old ones lie, and with them everything that uses them.
-    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h headers)
-    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Veltra.cmake options)
-    if(NOT "${headers}${options}" STREQUAL "${VELTRA_PRECOMPILED}")
-        file(REMOVE ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch)
-        set(VELTRA_PRECOMPILED "${headers}${options}" CACHE INTERNAL "What the precompiled headers were made of")
-    endif()
+    file(SHA1 ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/Precompiled.h headers)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch.sum
+        CONTENT "${headers} ${CMAKE_CXX_COMPILER_VERSION}")
     add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
     target_link_libraries(Precompiled PRIVATE Qt6::Core)
     target_precompile_headers(Precompiled PRIVATE <cmake/Precompiled.h>)
