@@ -8,8 +8,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -62,7 +60,6 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     Ks::Application::get()->start();
     loadModules();
-    startSession();
     Ku::WorkspaceMgr::get()->create();
 
     Script script(linesToExecute());
@@ -77,14 +74,6 @@ void Program::loadModules() {
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory(true));
     if (status.isError())
         Ku::MessageBox::error(status.toString());
-}
-
-void Program::startSession() {
-    // TODO(session): a person at the screen signs in on a page.
-    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-    Ks::BaseAuth::globalInstance()->login(false);
-    Ks::Application::get()->tasks()->add(
-        [] { Ks::OfflineFileCache::get()->goOnline(Ks::OnlineStateChangeReason::eStartup); }, "first switch to online");
 }
 
 void Program::shutDown() {

@@ -239,6 +239,7 @@ constexpr std::string_view order[] = {
     "JoinTeamCmdDef",
     "OldUserToTeamFromInviteCmdDef",
     "PersonalHubRetirementCmdDef",
+    "CloudLogoutCmdDef",
     "LoquoLogoutCmdDef",
     "CloseAllDocumentsAndLogoutCmdDef",
     "AutoLoginCmdDef",
