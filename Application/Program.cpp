@@ -9,6 +9,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
 
@@ -59,6 +60,7 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     Ks::Application::get()->start();
     loadModules();
+    Ku::WorkspaceMgr::get()->create();
 
     Script script(linesToExecute());
     if (automated_)
@@ -75,6 +77,7 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
+    Ku::WorkspaceMgr::get()->closeAll();
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
