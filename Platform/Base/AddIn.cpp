@@ -1,6 +1,7 @@
 #include "Platform/Base/AddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Utility.h"
 
 #include <dlfcn.h>
 
@@ -24,6 +25,7 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
     // Symbols are resolved at once: a module that lacks one must fail here, not in the middle of somebody's
     // work.
     void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
+    Initializer::runAll();
     auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
     if (!addIn) {

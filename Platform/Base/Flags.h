@@ -198,4 +198,16 @@ HString concurrentPropertyValueString();
 int isPreferencesUploadDialogKillControlFlagInt();
 
 }  // namespace Utility
+
+namespace AssemblyUtility {
+/// Whether the user chooses between parts and assemblies when he makes a design.
+inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
+}
+
+namespace VASUtil {
+/// Whether the program works without a person and without pages, as part of a service.
+inline constexpr Switch isVASContext{"isVASContext"};
+}  // namespace VASUtil
+inline constexpr Switch isPreReleaseBuild{"isPreReleaseBuild"};
+
 }  // namespace Ks

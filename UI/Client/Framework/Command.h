@@ -2,6 +2,10 @@
 
 #include "UI/Client/Framework/CommandDefinition.h"
 
+namespace Ks::Analytics {
+class Report;
+}
+
 namespace Ku {
 
 class CommandMgr;
@@ -53,6 +57,8 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
+    /// Adds what is special about this run to the report that is written about it.
+    virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }
     virtual EStackingBehavior onStackingBehavior() const { return endsOthers; }
 

@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandMgr.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -134,6 +135,8 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     activate(command, false);
     command.onEnd(reason);
     std::erase(stack_, alive);
+    if (command.reportable())
+        report(command, reason);
     if (command.repeatable())
         lastCommand_ = command.commandDefinition()->id();
 
@@ -146,8 +149,23 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
         activate(*next, true);
 }
 
+void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
+    Ks::Analytics::Report report(command.commandDefinition()->id());
+    report.addAttribute(L"accessPoint", command.commandContext().commandAccessPoint());
+    report.addAttribute(L"termination", reason);
+    command.onPrepareAnalyticsReport(report, reason);
+    Ks::Analytics::trackEvent(report);
+}
+
 CommandBase* CommandMgr::activeCommand() const {
     return stack_.empty() ? nullptr : stack_.back().get();
+}
+
+std::vector<CommandBase*> CommandMgr::interactiveCommands() const {
+    std::vector<CommandBase*> commands;
+    for (const auto& command : stack_)
+        commands.push_back(command.get());
+    return commands;
 }
 
 CommandDefinition* CommandMgr::lastCommandDef() const {
