@@ -2,6 +2,10 @@
 
 #include "UI/Client/Framework/CommandDefinition.h"
 
+namespace Ks::Analytics {
+class ReportV2;
+}
+
 namespace Ku {
 
 class CommandMgr;
@@ -53,6 +57,8 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
+    /// Adds what is worth knowing about this run to the report that is written about it.
+    virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }
     virtual EStackingBehavior onStackingBehavior() const { return endsOthers; }
 

@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandMgr.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -127,6 +128,18 @@ void CommandBase::endCommand(ETerminationReason reason) {
         manager_->end(*this, reason);
 }
 
+void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
+    if (!command.reportable() || !command.isReportV2())
+        return;
+    static constexpr const char* reasons[] = {"completed", "cancelled", "ended"};
+    Ks::Analytics::ReportV2 report(Ks::ToHString(command.commandDefinition()->id()));
+    report.accessPoint(std::to_string(command.commandContext().commandAccessPoint()));
+    report.domainIntent(Ks::ToHString(command.domainIntent()));
+    report.terminationReason(reasons[reason]);
+    command.onPrepareAnalyticsReportV2(report, reason);
+    Ks::Analytics::trackEvent(report);
+}
+
 void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reason) {
     if (std::exchange(command.ended_, true))
         return;
@@ -136,6 +149,8 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     std::erase(stack_, alive);
     if (command.repeatable())
         lastCommand_ = command.commandDefinition()->id();
+
+    report(command, reason);
 
     CommandEvent event(command.commandDefinition(), &command, reason);
     CommandEventSource::get()->firePostEnd(event);

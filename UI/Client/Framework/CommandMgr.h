@@ -41,6 +41,7 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
+    static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 
     AssetSession* const session_;
     std::vector<Ks::StrongRef<CommandBase>> stack_;
