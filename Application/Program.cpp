@@ -8,7 +8,10 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
 
@@ -59,6 +62,8 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     Ks::Application::get()->start();
     loadModules();
+    startSession();
+    Ku::WorkspaceMgr::get()->create();
 
     Script script(linesToExecute());
     if (automated_)
@@ -74,7 +79,16 @@ void Program::loadModules() {
         Ku::MessageBox::error(status.toString());
 }
 
+void Program::startSession() {
+    // TODO(session): a person at the screen signs in on a page.
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    Ks::Application::get()->tasks()->add(
+        [] { Ks::OfflineFileCache::get()->goOnline(Ks::OnlineStateChangeReason::eStartup); }, "first switch to online");
+}
+
 void Program::shutDown() {
+    Ku::WorkspaceMgr::get()->closeAll();
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();

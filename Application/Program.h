@@ -12,6 +12,7 @@ public:
 
 private:
     void loadModules();
+    void startSession();
     void shutDown();
 
     int& count_;

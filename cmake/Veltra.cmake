@@ -17,11 +17,22 @@ if(VELTRA_SANITIZE)
     # What the compiler only suspects once it has added the checks is no fault of the code.
     add_compile_options(-Wno-maybe-uninitialized -Wno-null-dereference)
     add_link_options(-fsanitize=address,undefined)
+elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
+    # Nor what it suspects once it has optimised.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-null-dereference
+        -Wno-restrict -Wno-array-bounds)
 endif()
 
 # One set of precompiled headers serves all targets.
 function(veltra_precompiled)
     file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
+    # The compile cache knows them again only where no old ones lie, and with them everything that uses them.
+    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h headers)
+    file(SHA1 ${CMAKE_SOURCE_DIR}/cmake/Veltra.cmake options)
+    if(NOT "${headers}${options}" STREQUAL "${VELTRA_PRECOMPILED}")
+        file(REMOVE ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch)
+        set(VELTRA_PRECOMPILED "${headers}${options}" CACHE INTERNAL "What the precompiled headers were made of")
+    endif()
     add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
     target_link_libraries(Precompiled PRIVATE Qt6::Core)
     target_precompile_headers(Precompiled PRIVATE <cmake/Precompiled.h>)

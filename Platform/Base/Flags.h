@@ -199,6 +199,11 @@ int isPreferencesUploadDialogKillControlFlagInt();
 
 }  // namespace Utility
 
+namespace AssemblyUtility {
+/// Whether the user chooses between parts and assemblies when he makes a design.
+inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
+}
+
 namespace VASUtil {
 /// Whether the program works without a person and without pages, as part of a service.
 inline constexpr Switch isVASContext{"isVASContext"};

@@ -275,10 +275,13 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 }
 
 bool Document::saveAs(const IString& path, Status& status) {
-    if (!write(path, status))
-        return false;
-    path_ = path;
+    const IString nameBefore = documentName_;
     setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    if (!write(path, status)) {
+        setDocumentNameSilently(nameBefore);
+        return false;
+    }
+    path_ = path;
     saved(status, {});
     return true;
 }

@@ -243,13 +243,8 @@ void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
     // A drag with the right button is no wish for a menu.
     if (dragging_)
         return;
-    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
-    std::vector<CommandDefinition*> commands;
-    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
-        definition->addToContextMenu(context, commands);
     QMenu menu(this);
-    for (CommandDefinition* definition : commands)
-        Menus::add(&menu, definition);
+    Menus::fillContextMenu(&menu);
     if (!menu.isEmpty())
         menu.exec(event->globalPos());
 }

@@ -1,8 +1,8 @@
 #include "UI/Client/Commands/SelectCommand.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/StringTable.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -42,7 +42,7 @@ private:
     SelectCmdDef definition_;
 };
 
-[[maybe_unused]] const auto* const starter = new SelectStarter;
+KU_CLIENT_COMMAND(SelectStarter);
 
 }  // namespace
 
@@ -53,7 +53,7 @@ SelectCmdDef::SelectCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* SelectCmdDef::info() {
-    static Info info{L"SelectCommand", Ks::StringTable::getLocalizedString("Client", "SelectCommand", "Select")};
+    static Info info{L"SelectCommand", ClientCommands::text("SelectCommand", "Select")};
     return &info;
 }
 

@@ -1,8 +1,8 @@
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 
 namespace Ku::Commands {
@@ -28,11 +28,7 @@ std::set<const Ks::UniqueString*>& refused() {
     return kinds;
 }
 
-Ks::IString text(const char* key, const char* otherwise) {
-    return Ks::StringTable::getLocalizedString("Client", key, otherwise);
-}
-
-[[maybe_unused]] const auto* const definition = new SelectionFilterCmdDef;
+KU_CLIENT_COMMAND(SelectionFilterCmdDef);
 
 }  // namespace
 
@@ -42,7 +38,7 @@ SelectionFilterCmdDef::SelectionFilterCmdDef() : CompanionedCommandDefinition(in
 }
 
 Info* SelectionFilterCmdDef::info() {
-    static Info info{L"SelectionFilterCommand", text("SelectionFilterCommand", "Selection Filter")};
+    static Info info{L"SelectionFilterCommand", ClientCommands::text("SelectionFilterCommand", "Selection Filter")};
     return &info;
 }
 
@@ -61,10 +57,10 @@ const std::vector<MenuItem*>& SelectionFilterCmdDef::menuItems() {
         shown_.push_back(item.get());
         items_.push_back(std::move(item));
     };
-    add(Info(L"selectAllFilters", text("selectAllFiltersInput", "Select All")), refused().empty());
+    add(Info(L"selectAllFilters", ClientCommands::text("selectAllFiltersInput", "Select All")), refused().empty());
     for (const Filter& filter : filters)
-        add(Info(filter.key, text(filter.name, filter.name)), !refused().contains(filter.kind()));
-    add(Info(L"selectThrough", text("selectThroughInput", "Select Through")),
+        add(Info(filter.key, ClientCommands::text(filter.name, filter.name)), !refused().contains(filter.kind()));
+    add(Info(L"selectThrough", ClientCommands::text("selectThroughInput", "Select Through")),
         !Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly());
     return shown_;
 }

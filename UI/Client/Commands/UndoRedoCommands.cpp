@@ -1,8 +1,8 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
 
@@ -41,12 +41,8 @@ private:
     const int steps_;
 };
 
-Ks::IString text(const char* key, const char* otherwise) {
-    return Ks::StringTable::getLocalizedString("Client", key, otherwise);
-}
-
 /// The buttons are on or off after the design's history.
-class HistoryFollower : public Ks::DocumentEventSite, public Ks::AssetEventSite {
+class HistoryFollower : public Ks::AssetEventSite {
 public:
     HistoryFollower() { Ks::AssetEventSource::get()->subscribe(this); }
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
@@ -60,7 +56,7 @@ private:
         std::make_unique<UndoRedoDropDownCommandDef>(true), std::make_unique<UndoRedoDropDownCommandDef>(false)};
 };
 
-[[maybe_unused]] const auto* const follower = new HistoryFollower;
+KU_CLIENT_COMMAND(HistoryFollower);
 
 }  // namespace
 
@@ -74,8 +70,8 @@ UndoRedoCmdDef::UndoRedoCmdDef(bool isUndo) : CommandDefinition(info(isUndo), tr
 }
 
 Info* UndoRedoCmdDef::info(bool isUndo) {
-    static Info undo{L"UndoCommand", text("Undo", "Undo"), Ks::HString("Ctrl+Z")};
-    static Info redo{L"RedoCommand", text("Redo", "Redo"), Ks::HString("Ctrl+Y")};
+    static Info undo{L"UndoCommand", ClientCommands::text("Undo", "Undo"), Ks::HString("Ctrl+Z")};
+    static Info redo{L"RedoCommand", ClientCommands::text("Redo", "Redo"), Ks::HString("Ctrl+Y")};
     return isUndo ? &undo : &redo;
 }
 
@@ -109,8 +105,8 @@ UndoRedoDropDownCommandDef::UndoRedoDropDownCommandDef(bool isUndo)
 }
 
 Info* UndoRedoDropDownCommandDef::info(bool isUndo) {
-    static Info undo{L"UndoDropDownCommand", text("Undo", "Undo")};
-    static Info redo{L"RedoDropDownCommand", text("Redo", "Redo")};
+    static Info undo{L"UndoDropDownCommand", ClientCommands::text("Undo", "Undo")};
+    static Info redo{L"RedoDropDownCommand", ClientCommands::text("Redo", "Redo")};
     return isUndo ? &undo : &redo;
 }
 

@@ -3,6 +3,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 
 namespace Ks::Analytics {
+class Report;
 class ReportV2;
 }
 
@@ -57,8 +58,9 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
-    /// Adds what is worth knowing about this run to the report that is written about it.
+    /// Adds what is special about this run to the report that is written about it, in its newer or older form.
     virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
+    virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }
     virtual EStackingBehavior onStackingBehavior() const { return endsOthers; }
 

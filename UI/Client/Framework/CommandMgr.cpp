@@ -3,11 +3,44 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku {
+
+namespace {
+
+/// Records a run of a command as the line that does the same in a script. What runs within it belongs to it.
+class CommandLine : public Ks::TranscriptTrigger {
+public:
+    explicit CommandLine(const CommandBase& command) : command_(command) {}
+
+protected:
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
+        constexpr int unrecorded = 4;
+        const CommandContext& context = command_.commandContext();
+        if (!command_.commandDefinition()->scriptable() || context.executionBehavior() == unrecorded)
+            return false;
+        line = L"Commands.Start " + command_.commandDefinition()->id();
+        for (const auto& [name, value] : context.argumentMap()) {
+            const wchar_t* const type = std::holds_alternative<std::int64_t>(value)   ? L"int::"
+                                        : std::holds_alternative<double>(value)       ? L"double::"
+                                        : std::holds_alternative<Ks::IString>(value) ? L"string::"
+                                                                                      : nullptr;
+            if (type && context.argumentTranscriptSupport(name))
+                line += L" " + Ks::ToIString(name->name()) + L" " +
+                        Ks::Strings::quote(type + context.argumentAsString(name));
+        }
+        return true;
+    }
+
+private:
+    const CommandBase& command_;
+};
+
+}  // namespace
 
 CommandEventSource* CommandEventSource::get() {
     static auto* instance = new CommandEventSource;
@@ -73,6 +106,7 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     if (!command)
         return definition->cachedCommandStatus();
 
+    CommandLine line(*command);
     ++running_;
     command->manager_ = this;
     makeRoom(*command);
@@ -86,6 +120,7 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     if (!command->isInteractive())
         command->endCommand(status.isOk() ? CommandBase::completed : CommandBase::otherwiseEnded);
     --running_;
+    line.writeTranscriptEntry();
     if (status.isError())
         appLog(Ks::LogType::error, definition->id() + L": " + status.toString());
     return status;
@@ -128,18 +163,6 @@ void CommandBase::endCommand(ETerminationReason reason) {
         manager_->end(*this, reason);
 }
 
-void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
-    if (!command.reportable() || !command.isReportV2())
-        return;
-    static constexpr const char* reasons[] = {"completed", "cancelled", "ended"};
-    Ks::Analytics::ReportV2 report(Ks::ToHString(command.commandDefinition()->id()));
-    report.accessPoint(std::to_string(command.commandContext().commandAccessPoint()));
-    report.domainIntent(Ks::ToHString(command.domainIntent()));
-    report.terminationReason(reasons[reason]);
-    command.onPrepareAnalyticsReportV2(report, reason);
-    Ks::Analytics::trackEvent(report);
-}
-
 void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reason) {
     if (std::exchange(command.ended_, true))
         return;
@@ -147,10 +170,10 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     activate(command, false);
     command.onEnd(reason);
     std::erase(stack_, alive);
+    if (command.reportable())
+        report(command, reason);
     if (command.repeatable())
         lastCommand_ = command.commandDefinition()->id();
-
-    report(command, reason);
 
     CommandEvent event(command.commandDefinition(), &command, reason);
     CommandEventSource::get()->firePostEnd(event);
@@ -159,6 +182,22 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
     if (CommandBase* next = activeCommand())
         activate(*next, true);
+}
+
+void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
+    if (command.isReportV2()) {
+        Ks::Analytics::ReportV2 report(Ks::ToHString(command.commandDefinition()->id()));
+        report.accessPoint(std::to_string(command.commandContext().commandAccessPoint()));
+        report.domainIntent(Ks::ToHString(command.domainIntent()));
+        report.terminationReason(std::to_string(reason));
+        command.onPrepareAnalyticsReportV2(report, reason);
+        return Ks::Analytics::trackEvent(report);
+    }
+    Ks::Analytics::Report report(command.commandDefinition()->id());
+    report.addAttribute(L"accessPoint", command.commandContext().commandAccessPoint());
+    report.addAttribute(L"termination", reason);
+    command.onPrepareAnalyticsReport(report, reason);
+    Ks::Analytics::trackEvent(report);
 }
 
 CommandBase* CommandMgr::activeCommand() const {

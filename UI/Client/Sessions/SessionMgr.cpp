@@ -66,8 +66,10 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
     if (!session)
         return;
     session->active_ = true;
-    if (DocumentSession* document = session->documentSession())
+    if (DocumentSession* document = session->documentSession()) {
         document->active_ = true;
+        Ks::DocumentMgr::get()->currentDocument(document->document());
+    }
     SessionEvent entered(session, session->documentSession());
     SessionEventSource::get()->fireActivateForAsset(entered);
     CommandManagerEvent activated(session->commandManager());
@@ -113,7 +115,7 @@ void SessionMgr::activate() {
     activeAssetSession(currentAssetSession());
 }
 
-void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
+void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>& request) {
     preActivate();
     activate();
     AssetSession* session = activeAssetSession();
@@ -121,6 +123,8 @@ void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
         return;
     SessionEvent event(session, session->documentSession(), Ks::Event::after);
     SessionEventSource::get()->firePostActivateForAsset(event);
+    Ks::DocumentEvent shown(session->asset()->document(), Ks::Event::after, request);
+    Ks::DocumentEventSource::get()->fireDocumentPostActivate(shown);
 }
 
 void SessionMgr::deactivate() {

@@ -5,7 +5,9 @@
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
+#include <QtGui/QPainter>
 #include <QtGui/QPalette>
+#include <QtSvg/QSvgRenderer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QStyleFactory>
 #include <QtWidgets/QToolTip>
@@ -72,6 +74,18 @@ int Theme::size(std::string_view name, int otherwise) const {
     return values_[name].asInt(otherwise);
 }
 
+QPixmap Theme::picture(const QString& name, int size) const {
+    const qreal ratio = qApp->devicePixelRatio();
+    QPixmap picture(QSize(size, size) * ratio);
+    picture.fill(Qt::transparent);
+    QSvgRenderer renderer(QTStyleSheetMgr::compile(QString::fromUtf8(content(name + ".svg")), name).toUtf8());
+    QPainter painter(&picture);
+    renderer.render(&painter);
+    painter.end();
+    picture.setDevicePixelRatio(ratio);
+    return picture;
+}
+
 Ks::HString Theme::cssVariables() const {
     QString css = ":root {\n    color-scheme: " + QString(dark_ ? "dark" : "light") + ";\n";
     for (const auto& value : values_.children()) {
@@ -117,7 +131,7 @@ void Theme::dress() const {
         palette.setColor(QPalette::Disabled, role, color("disabled"));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
-    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss"))));
+    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss") + content("window.qss"))));
 }
 
 }  // namespace Ku

@@ -3,7 +3,9 @@
 #include "Platform/Base/Log.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Support/Resources.h"
 
 namespace Ku {
 
@@ -273,7 +275,7 @@ constexpr std::string_view order[] = {
     "PreviewImageCmdDef",
 };
 
-using Makers = std::map<std::string_view, std::function<std::shared_ptr<void>()>>;
+using Makers = std::map<std::string, std::function<std::shared_ptr<void>()>, std::less<>>;
 
 Makers& makers() {
     static Makers makers;
@@ -305,6 +307,11 @@ CommandsAddIn::~CommandsAddIn() {
 }
 
 void CommandsAddIn::onPostLoad() {
+    // Without them the commands still work by shortcut, page and script.
+    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml(true)->localPath().wstring());
+    status += HUDPersister::loadHUDs(Resources::HUDXml()->localPath().wstring());
+    if (status.isError())
+        Ks::appLog(Ks::LogType::error, status.toString());
     CommandEventSource::get()->subscribe(this);
 }
 

@@ -1,0 +1,140 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/AddIn/CommandsAddIn.h"
+#include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+class DocumentCommands : public testing::Test {
+protected:
+    DocumentCommands() {
+        addIn->onPostLoad();
+        Ku::WorkspaceMgr::get()->create();
+    }
+    ~DocumentCommands() override {
+        while (documents->documents() > 0)
+            documents->document(0)->close();
+        Ku::WorkspaceMgr::get()->closeAll();
+        addIn->onUnload(false);
+        addIn->onUnload(true);
+        Ku::ScriptedAnswers::get()->clear();
+    }
+
+    static std::string quoted(const std::filesystem::path& path) {
+        return Ks::ToHString(Ks::Strings::quote(path.wstring()));
+    }
+    static Ks::TextCommandResult tryTo(const std::string& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(Ks::ToIString(line));
+    }
+    static std::string run(const std::string& line) { return Tests::run(Ks::ToIString(line)); }
+
+    /// A design with one component more than an empty one.
+    std::filesystem::path savedDesign(const std::string& name) {
+        run("KuCommands.NewDocumentCmd");
+        addComponent(documents->currentDocument(), L"Bracket");
+        const auto path = folder / (name + ".v3d");
+        run("KuCommands.SaveDocumentAsCmd " + quoted(path));
+        return path;
+    }
+    static void addComponent(Ks::Document* document, const Ks::IString& name) {
+        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+        adapter->insert(adapter->newComponent(name), adapter->rootComponent(), {});
+    }
+    static std::size_t components(Ks::Document* document) {
+        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+        return adapter->rootComponent()->instances().size();
+    }
+
+    std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
+    Ks::DocumentMgr* documents = Ks::DocumentMgr::get();
+    const std::filesystem::path folder = Tests::newFolder();
+};
+
+}  // namespace
+
+TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
+    const auto path = savedDesign("it's \"one\"");
+    Ks::Document* document = documents->currentDocument();
+    ASSERT_TRUE(document);
+    EXPECT_FALSE(document->isDirty());
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(document)->documentActivated());
+    addComponent(document, L"Bolt");
+    run("KuCommands.SaveDocumentCmd");
+    document->close();
+
+    run("KuCommands.OpenDocCmd " + quoted(path));
+    document = documents->currentDocument();
+    ASSERT_TRUE(document);
+    EXPECT_EQ(components(document), 2u);
+
+    run("KuCommands.OpenDocCmd " + quoted(path));
+    EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+}
+
+TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_designs_alone) {
+    const auto path = savedDesign("kept");
+    Ks::Document* const kept = documents->currentDocument();
+    kept->isCloud(true);
+    Ks::FileUtil::writeFile(folder / "broken.v3d", "no design");
+    Ks::FileUtil::writeFile(folder / "broken.stl", "no mesh");
+    for (const char* name : {"missing.v3d", "broken.v3d", "broken.stl"}) {
+        const auto result = tryTo("KuCommands.OpenDocCmd " + quoted(folder / name));
+        EXPECT_NE(result.code, 0) << name;
+        EXPECT_FALSE(result.message.empty()) << name;
+    }
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_TRUE(kept->isCloud());
+    EXPECT_FALSE(kept->isDirty());
+    EXPECT_EQ(kept->displayName(), L"kept");
+}
+
+TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
+    const auto path = savedDesign("original");
+    const auto lineage = documents->currentDocument()->lineageId();
+    documents->currentDocument()->close();
+    run("Commands.Start NewFromLocalCommand path " + Ks::ToHString(Ks::Strings::quote(L"string::" + path.wstring())));
+    const Ks::Document* const copy = documents->currentDocument();
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(copy->path().empty());
+    EXPECT_TRUE(copy->isDirty());
+    EXPECT_NE(copy->lineageId(), lineage);
+}
+
+TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
+    const auto path = savedDesign("part");
+    Ks::FileUtil::writeFile(folder / "part.png", "a photo");
+    addComponent(documents->currentDocument(), L"Bolt");
+    run("KuCommands.SaveDocumentCmd");
+    EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "part.png"), "a photo");
+
+    Ks::FileUtil::writeFile(folder / "taken.v3d", "somebody's");
+    for (const wchar_t* answer : {L"No", L""}) {
+        if (*answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        tryTo("KuCommands.SaveDocumentAsCmd " + quoted(folder / "taken"));
+        EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "taken.v3d"), "somebody's");
+    }
+}
+
+TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
+    const auto path = savedDesign("part");
+    Ks::Document* const document = documents->currentDocument();
+    addComponent(document, L"Bolt");
+    const auto moved = folder.parent_path() / "moved";
+    std::filesystem::rename(folder, moved);
+    Ks::FileUtil::writeFile(folder, "in the way");
+    EXPECT_NE(tryTo("KuCommands.SaveDocumentCmd").code, 0);
+    EXPECT_TRUE(document->isDirty());
+    std::filesystem::remove(folder);
+    std::filesystem::rename(moved, folder);
+    run("KuCommands.SaveDocumentCmd");
+    EXPECT_FALSE(document->isDirty());
+}
