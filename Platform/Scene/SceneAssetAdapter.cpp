@@ -118,6 +118,7 @@ void SceneAssetAdapter::build() {
     shown_ = {asset_};
     incomplete_ = false;
     auto* adapter = query<Comp::ComponentAssetAdapter>(asset_->adapter());
+    design_->source(adapter->rootComponentInstance());
     if (auto* root = adapter->rootComponent())
         add(*design_, *root);
     applyEmphases();
@@ -237,9 +238,7 @@ void SceneAssetAdapter::applyEmphases() {
     const auto find = [this](const ObjectPath& path) {
         ARenderNode* node = design_.get();
         for (const auto& entity : path.entities()) {
-            // The design's own root instance is no node: the whole design stands for it.
-            const auto* instance = query<Comp::ComponentInstance>(entity.get());
-            if (instance && instance->isRootComponentInstance())
+            if (entity.get() == design_->source())
                 continue;
             const auto* group = dynamic_cast<GroupNode*>(node);
             node = nullptr;

@@ -48,7 +48,7 @@ public:
     /// Puts a camera where the design is seen whole, from its home direction.
     void goHome(Camera& camera, double aspect = 1) const;
 
-    /// The object that a node stands for, with the way to it.
+    /// The object that a node stands for, with the way to it from the design's root.
     static ObjectPath objectPath(const NodePath& path);
     /// Marks these objects, with all they hold, in place of those marked in this way before.
     void emphasize(Emphasis emphasis, std::vector<ObjectPath> paths);

@@ -56,10 +56,6 @@ TEST_P(Pictures, AreAsTheyWere) {
         ASSERT_TRUE(picture.save(file));
     const double off = difference(picture, QImage(file).convertToFormat(picture.format()));
     EXPECT_LE(off, 0.001);
-    if (off > 0.001) {
-        const auto seen = Tests::newFolder() / (std::string(shot.name) + ".png");
-        picture.save(QString::fromStdString(seen.string()));
-    }
 }
 
 constexpr QSize wide(320, 200), high(150, 200);

@@ -121,8 +121,8 @@ private:
         std::vector<Ks::StrongRef<Ks::Selection>> chosen;
         for (const QModelIndex& index : selectionModel()->selectedIndexes()) {
             const Ks::ObjectPath path = model_.path(index);
-            if (Ks::Entity* const object = path.leaf())
-                chosen.push_back(object->makeSelection(path));
+            if (path.leaf())
+                chosen.push_back(Ks::LogicalSelection::make(path));
         }
         session_->selectionManager()->selectionSet()->set(std::move(chosen));
         following_ = false;

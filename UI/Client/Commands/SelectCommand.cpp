@@ -53,7 +53,8 @@ SelectCmdDef::SelectCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* SelectCmdDef::info() {
-    static Info info{L"SelectCommand", ClientCommands::text("SelectCommand", "Select")};
+    static Info info{L"SelectCommand", ClientCommands::text("SelectCommand", "Select"),
+                     ClientCommands::Resources::picture(L"Select")};
     return &info;
 }
 
@@ -91,11 +92,12 @@ Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
         return {};
     // From the object itself up to the components that hold it: the first that the user wants to select.
     auto entities = scene->objectPath().entities();
-    while (!entities.empty() && !SelectionFilterCmdDef::allows(*entities.back()))
+    // The design itself, which comes first, is not meant.
+    while (entities.size() > 1 && !SelectionFilterCmdDef::allows(*entities.back()))
         entities.pop_back();
-    if (entities.empty())
+    if (entities.size() < 2)
         return {};
-    return Ks::StrongRef<Ks::Selection>(Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities))).get());
+    return Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities)));
 }
 
 void SelectCmd::mouseDown(MouseEvent& event) { clicking_ = event.button() == Qt::LeftButton; }

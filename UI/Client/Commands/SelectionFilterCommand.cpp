@@ -38,7 +38,8 @@ SelectionFilterCmdDef::SelectionFilterCmdDef() : CompanionedCommandDefinition(in
 }
 
 Info* SelectionFilterCmdDef::info() {
-    static Info info{L"SelectionFilterCommand", ClientCommands::text("SelectionFilterCommand", "Selection Filter")};
+    static Info info{L"SelectionFilterCommand", ClientCommands::text("SelectionFilterCommand", "Selection Filter"),
+                     ClientCommands::Resources::picture(L"Select")};
     return &info;
 }
 

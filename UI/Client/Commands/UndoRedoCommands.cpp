@@ -70,8 +70,9 @@ UndoRedoCmdDef::UndoRedoCmdDef(bool isUndo) : CommandDefinition(info(isUndo), tr
 }
 
 Info* UndoRedoCmdDef::info(bool isUndo) {
-    static Info undo{L"UndoCommand", ClientCommands::text("Undo", "Undo"), Ks::HString("Ctrl+Z")};
-    static Info redo{L"RedoCommand", ClientCommands::text("Redo", "Redo"), Ks::HString("Ctrl+Y")};
+    using namespace ClientCommands;
+    static Info undo{L"UndoCommand", text("Undo", "Undo"), Resources::picture(L"Undo"), {}, "Ctrl+Z"};
+    static Info redo{L"RedoCommand", text("Redo", "Redo"), Resources::picture(L"Redo"), {}, "Ctrl+Y"};
     return isUndo ? &undo : &redo;
 }
 
@@ -105,8 +106,9 @@ UndoRedoDropDownCommandDef::UndoRedoDropDownCommandDef(bool isUndo)
 }
 
 Info* UndoRedoDropDownCommandDef::info(bool isUndo) {
-    static Info undo{L"UndoDropDownCommand", ClientCommands::text("Undo", "Undo")};
-    static Info redo{L"RedoDropDownCommand", ClientCommands::text("Redo", "Redo")};
+    using namespace ClientCommands;
+    static Info undo{L"UndoDropDownCommand", text("Undo", "Undo"), Resources::picture(L"Undo")};
+    static Info redo{L"RedoDropDownCommand", text("Redo", "Redo"), Resources::picture(L"Redo")};
     return isUndo ? &undo : &redo;
 }
 
