@@ -56,6 +56,11 @@ struct BrowserModel::Node {
     mutable bool isRead = false;
 
     DesignObject* object() const { return folder ? nullptr : Ks::query<DesignObject>(path.leaf()); }
+    /// The way to what lies in the component. Paths begin below the design's own root.
+    ObjectPath inside() const {
+        const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
+        return instance && instance->isRootComponentInstance() && path.size() == 1 ? ObjectPath() : path;
+    }
     const Ks::Comp::Component* component() const {
         const auto* instance = Ks::query<ComponentInstance>(path.leaf());
         return instance ? instance->targetComponent() : nullptr;
@@ -76,16 +81,24 @@ struct BrowserModel::Node {
         const Ks::Comp::Component* const own = component();
         if (folder && own) {
             for (DesignObject* object : objects(own, *folder))
-                add({.path = path.child(object), .icon = folder->icon});
+                add({.path = inside().child(object), .icon = folder->icon});
         } else if (own) {
             for (const Kind& kind : kinds()) {
                 if (!objects(own, kind).empty())
                     add({.path = path, .folder = &kind, .icon = "folder"});
             }
             for (ComponentInstance* instance : own->instances())
-                add({.path = path.child(instance)});
+                add({.path = inside().child(instance)});
         }
         return children;
+    }
+    bool leadsTo(const ObjectPath& target) const {
+        const ObjectPath begin = folder ? inside() : path;
+        const auto& own = begin.entities();
+        const auto& wanted = target.entities();
+        if (own.size() > wanted.size() || !std::equal(own.begin(), own.end(), wanted.begin()))
+            return false;
+        return !folder || (own.size() + 1 == wanted.size() && target.leaf()->isSameOrDerivedFrom(folder->type));
     }
     std::vector<DesignObject*> visibleObjects() const {
         if (DesignObject* own = object())
@@ -135,22 +148,13 @@ ObjectPath BrowserModel::path(const QModelIndex& index) const {
 }
 
 QModelIndex BrowserModel::index(const ObjectPath& path) const {
-    if (root_->children.empty() || path.isEmpty())
+    if (root_->children.empty() || !path.leaf())
         return {};
     const Node* at = root_->children.front().get();
-    while (at && !(at->path == path && !at->folder)) {
-        const Node* next = nullptr;
-        for (const auto& child : at->read()) {
-            const auto& own = child->path.entities();
-            const auto& wanted = path.entities();
-            const bool leads = own.size() <= wanted.size() && std::equal(own.begin(), own.end(), wanted.begin());
-            if (!child->folder && leads)
-                next = child.get();
-            else if (child->folder && Ks::query<DesignObject>(path.leaf()) && own.size() + 1 == wanted.size() && leads &&
-                     path.leaf()->isSameOrDerivedFrom(child->folder->type))
-                next = child.get();
-        }
-        at = next;
+    while (at && (at->folder || !(at->path == path))) {
+        const auto& children = at->read();
+        const auto next = std::find_if(children.begin(), children.end(), [&](const auto& child) { return child->leadsTo(path); });
+        at = next != children.end() ? next->get() : nullptr;
     }
     return at ? createIndex(at->row, 0, at) : QModelIndex();
 }

@@ -8,7 +8,9 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtWidgets/QHeaderView>
+#include <QtGui/QContextMenuEvent>
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QScrollBar>
 #include <QtWidgets/QTreeView>
 
 namespace Ku {

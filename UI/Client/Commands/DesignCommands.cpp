@@ -9,6 +9,8 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include <list>
+
 namespace Ku::Commands {
 
 namespace {
