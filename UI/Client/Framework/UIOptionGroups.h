@@ -108,7 +108,7 @@ class UIInputDeviceOptionGroup : public Ks::OptionGroup {
 public:
     static UIInputDeviceOptionGroup* get();
 
-    Ks::Option<bool> useWindowsTouchpadForGestures{"UseWindowsTouchpadForGestures", true, this};
+    Ks::Option<bool> useWindowsTouchpadForGestures{"UseWindowsTouchpadForGestures", false, this};
 
 private:
     UIInputDeviceOptionGroup() : OptionGroup("UIInputDeviceOptionGroup") {}
