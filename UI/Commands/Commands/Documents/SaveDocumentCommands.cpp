@@ -22,6 +22,8 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <boost/format.hpp>
+
+#include <QtGui/QGuiApplication>
 #include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
@@ -126,7 +128,7 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override {
-        const bool allowed = inDebugEnvironment() || (Ks::OnlineStatusController::isOnline() &&
+        const bool allowed = inDebugEnvironment() || (Ks::OnlineStatusController::get()->isOnline() &&
                                                       Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled());
         return allowed && context && context->assetSession();
     }
