@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -23,6 +24,7 @@
 
 #include <boost/format.hpp>
 
+#include <QtGui/QCursor>
 #include <QtGui/QGuiApplication>
 #include <boost/uuid/uuid_io.hpp>
 
