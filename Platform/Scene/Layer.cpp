@@ -118,13 +118,20 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     sun_ = (ground_.normal + ground_.u * 0.35f - ground_.v * 0.45f).unit();
 
     const auto count = std::size_t(width_) * std::size_t(height_);
+    samples_ = 0;
+    onlyShapes_ = !isFirst && scene_->solids().empty();
+    if (onlyShapes_) {
+        straightDepths_.assign(count, infinity);
+        return;
+    }
     pixels_.resize(count);
     depths_.resize(count);
     surfaces_.resize(count);
-    samples_ = 0;
 }
 
 void Layer::trace(int sample) {
+    if (onlyShapes_)
+        return;
     float shiftX = 0, shiftY = 0;
     if (sample > 0 && antiAliasing()) {
         shiftX = fraction(float(sample) * 0.7548777f) - 0.5f;
@@ -374,7 +381,7 @@ void Layer::paint(QImage& picture) const {
     // Before the first parallel access, since that would make a copy of a shared picture.
     auto* bits = reinterpret_cast<std::uint32_t*>(picture.bits());
     const auto stride = std::size_t(picture.bytesPerLine()) / 4;
-    forRows(height_, [&](int y) {
+    forRows(onlyShapes_ ? 0 : height_, [&](int y) {
         auto* target = bits + std::size_t(area_.topLeft().y + y) * stride + std::size_t(area_.topLeft().x);
         const auto row = std::size_t(y) * std::size_t(width_);
         if (samples_ == 0 && isFirst_) {

@@ -57,6 +57,8 @@ private:
     float diameter_ = 1;
     bool solidsShown_ = true;
     bool edgesShown_ = true;
+    /// Lines over the view, such as a reticle: there is nothing to trace.
+    bool onlyShapes_ = false;
 
     // Pixels are blue, green, red and how much is covered, as in a QImage with premultiplied colours.
     std::vector<std::uint32_t> pixels_;

@@ -264,7 +264,11 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
                                         const HString& subType) {
     StrongRef<Document> document = new Document(type);
     Asset* const asset = document->addAsset(assetType, subType);
-    asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
+    auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
+    // By name, since the classes of named views are known only where there are scenes.
+    Entity* const home = asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
+    home->set("fixed", true);
+    home->set("modifiable", false);
     if (assetType->identifier() != nonCadAssetType) {
         const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         auto* component = adapter->newComponent(L"(Unsaved)");

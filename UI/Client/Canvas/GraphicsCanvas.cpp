@@ -53,6 +53,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     setFocusPolicy(Qt::StrongFocus);
     setMinimumSize(120, 80);
     canvases().push_back(this);
+    Ks::Scene::SceneEventSource::get()->subscribe(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
@@ -101,6 +102,15 @@ void GraphicsCanvas::view(GraphicsView* view, bool, bool) {
 void GraphicsCanvas::invalidate() {
     if (view_ && view_->viewNode()->pictureRevision() != drawing_->revision)
         update();
+}
+
+void GraphicsCanvas::commandCursor(const std::optional<QCursor>& cursor) {
+    for (GraphicsCanvas* canvas : canvases()) {
+        if (cursor)
+            canvas->setCursor(*cursor);
+        else
+            canvas->unsetCursor();
+    }
 }
 
 void GraphicsCanvas::draw() {

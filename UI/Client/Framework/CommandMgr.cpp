@@ -150,6 +150,14 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
 }
 
 void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
+    if (command.isReportV2()) {
+        Ks::Analytics::ReportV2 report(Ks::ToHString(command.commandDefinition()->id()));
+        report.accessPoint(std::to_string(command.commandContext().commandAccessPoint()));
+        report.domainIntent(Ks::ToHString(command.domainIntent()));
+        report.terminationReason(std::to_string(reason));
+        command.onPrepareAnalyticsReportV2(report, reason);
+        return Ks::Analytics::trackEvent(report);
+    }
     Ks::Analytics::Report report(command.commandDefinition()->id());
     report.addAttribute(L"accessPoint", command.commandContext().commandAccessPoint());
     report.addAttribute(L"termination", reason);

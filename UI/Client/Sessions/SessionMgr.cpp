@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -156,6 +157,11 @@ std::vector<Ks::StrongRef<DocumentSession>> SessionMgr::documentSessions() {
 
 std::vector<Ks::StrongRef<AssetSession>> SessionMgr::assetSessions() {
     return all().assets;
+}
+
+Clipboard* SessionMgr::globalClipboard() {
+    static auto* instance = new Clipboard;
+    return instance;
 }
 
 AssetSession* SessionMgr::open(Ks::Document* document) {

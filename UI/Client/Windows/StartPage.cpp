@@ -22,8 +22,9 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
     row->addStretch(1);
     const std::pair<const wchar_t*, QString> commands[] = {{L"NewDocumentCommand", tr("New Design")},
                                                            {L"OpenDocumentCommand", tr("Open …")}};
-    for (const auto& [id, text] : commands) {
-        auto* const button = new QPushButton(text, this);
+    for (const auto& command : commands) {
+        const Ks::IString id = command.first;
+        auto* const button = new QPushButton(command.second, this);
         button->setDefault(beginnings_.empty());
         row->addWidget(button);
         beginnings_.push_back({id, button});

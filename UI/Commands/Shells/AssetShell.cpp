@@ -1,8 +1,10 @@
 #include "UI/Commands/Shells/AssetShell.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/TextCommand.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Shells/DeferredSessionReleaseTask.h"

@@ -29,7 +29,7 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
         return false;
     const Ks::HString layout = Ks::FileUtil::readTextFile(defaultLayout).value_or("");
     const auto* toolbar = Ks::FeaturePacks::FeaturePack::findFeature(toolbarFeature);
-    const bool reset = toolbar && toolbar->isEnabled() && !layout.empty() && !layout.contains(toolbarFeature);
+    const bool reset = toolbar && toolbar->isEnabled() && !layout.empty() && layout.find(toolbarFeature) == Ks::HString::npos;
     Ks::JSONNode changed("{}");
     for (const auto& feature : pack->features()) {
         if (feature->isEnabled() == feature->defaultState())

@@ -1,5 +1,6 @@
 #include "UI/Commands/Utility/CommandUtilities.h"
 
+#include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"

@@ -40,7 +40,7 @@ private:
                 : localizedString("DesignAlreadyInUseBy", "This design is open by more than one team member. Continuing "
                                                           "may result in a design conflict.");
         Ks::OldNotificationCenter::get()->sendNotification(localizedString("DesignCollaboration", "Design Collaboration"), {},
-                                                           message, {}, "InUseByUserNotifier",
+                                                           message, {}, L"InUseByUserNotifier",
                                                            Ks::OldNotificationType::makeByType(4), true);
     }
 };

@@ -126,15 +126,15 @@ const Panel panels[] = {
 /// Stands before the definition, which asks for it in its constructor.
 struct PanelInfo {
     PanelInfo(const Ks::HString& id, const Panel& panel, bool show)
-        : info(Ks::ToIString(id), localizedString(id, show ? panel.showText : panel.hideText), panel.icon()) {}
-    Info info;
+        : about(Ks::ToIString(id), localizedString(id, show ? panel.showText : panel.hideText), panel.icon()) {}
+    Info about;
 };
 
 class PanelCmdDef : private PanelInfo, public AreaCmdDef {
 public:
     PanelCmdDef(const Ks::HString& id, const Panel& panel, bool show)
         : PanelInfo(id, panel, show),
-          AreaCmdDef(&info, Ks::UniqueString::find(panel.area, true), show),
+          AreaCmdDef(&about, Ks::UniqueString::find(panel.area, true), show),
           panel_(panel) {}
 
 protected:
