@@ -2,12 +2,17 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+#include "UI/Client/Styles/Theme.h"
 
 #include <QtWidgets/QApplication>
-#include <QtWidgets/QMessageBox>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QGridLayout>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 
 namespace Ku {
@@ -33,6 +38,107 @@ private:
 };
 
 }  // namespace
+
+/// Icon and text, then the buttons: the main one at the right end, the others before it.
+class MessageBox::BoxDialog : public QTFrameWindow {
+public:
+    explicit BoxDialog(const MessageBox& box) : QTFrameWindow(QApplication::activeWindow()), box_(box) {
+        setObjectName("messageBox");
+        setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_));
+        auto* columns = new QGridLayout(this);
+        columns->setContentsMargins(20, 20, 20, 16);
+        columns->setHorizontalSpacing(16);
+        columns->setVerticalSpacing(8);
+        static const char* const pictures[] = {nullptr, "question", "information", "warning", "error"};
+        if (const char* picture = pictures[std::clamp(box.icon_, 0, 4)]) {
+            auto* icon = new QLabel(this);
+            icon->setPixmap(Theme::get()->picture(picture, 32));
+            columns->addWidget(icon, 0, 0, 2, 1, Qt::AlignTop);
+        }
+        if (!box.title_.empty()) {
+            auto* title = new QLabel(text(box.title_), this);
+            title->setTextFormat(Qt::PlainText);
+            title->setProperty("look", "title");
+            columns->addWidget(title, 0, 1);
+        }
+        auto* message = new QLabel(text(box.text_), this);
+        message->setObjectName("message");
+        message->setWordWrap(true);
+        message->setMinimumWidth(340);
+        message->setMaximumWidth(520);
+        message->setTextInteractionFlags(Qt::TextBrowserInteraction);
+        connect(message, &QLabel::linkActivated, this,
+                [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
+        columns->addWidget(message, 1, 1);
+        if (!box.key_.empty()) {
+            again_ = new QCheckBox(text(Ks::StringTable::getLocalizedString("KuClient", "DontShowAgain",
+                                                                            "Don't show this again")),
+                                   this);
+            columns->addWidget(again_, 2, 1);
+        }
+        columns->setRowMinimumHeight(3, 4);
+        columns->addLayout(makeButtons(), 4, 0, 1, 2);
+        columns->setColumnStretch(1, 1);
+        setupUI();
+    }
+
+    int ask() {
+        exec();
+        return answer_;
+    }
+    bool dontShowAgain() const { return again_ && again_->isChecked(); }
+
+    /// Escape and the window's close button press the refusing button, where there is one.
+    void reject() override {
+        if (refusing_ >= 0)
+            answer_ = refusing_;
+        if (refusing_ >= 0 || box_.closeButton_ || box_.buttons_.size() == 1)
+            QTFrameWindow::reject();
+    }
+
+private:
+    static QString text(const Ks::IString& wide) { return QString::fromStdWString(wide); }
+
+    QLayout* makeButtons() {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(8);
+        if (box_.closeButton_) {
+            auto* close = new QPushButton(
+                text(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")), this);
+            connect(close, &QPushButton::clicked, this, &QDialog::reject);
+            row->addWidget(close);
+        }
+        row->addStretch();
+        QPushButton* main = nullptr;
+        const int count = int(box_.buttons_.size());
+        for (int i = 0; i < count; ++i) {
+            const Button& button = box_.buttons_[std::size_t(i)];
+            auto* widget = new QPushButton(text(button.text).replace('&', "&&"), this);
+            connect(widget, &QPushButton::clicked, this, [this, i] {
+                answer_ = i;
+                accept();
+            });
+            const bool harmless = button.standard == no || (button.standard == ok && count == 1);
+            if (button.standard == cancel || (harmless && refusing_ < 0))
+                refusing_ = i;
+            if (!main && (button.isDefault || count == 1))
+                main = widget;
+            else
+                row->addWidget(widget);
+        }
+        if (main) {
+            main->setDefault(true);
+            main->setFocus();
+            row->addWidget(main);
+        }
+        return row;
+    }
+
+    const MessageBox& box_;
+    QCheckBox* again_ = nullptr;
+    int answer_ = dismissed;
+    int refusing_ = -1;
+};
 
 ScriptedAnswers* ScriptedAnswers::get() {
     static auto* instance = new ScriptedAnswers;
@@ -106,29 +212,10 @@ int MessageBox::show(bool) {
     if (ScriptedAnswers::get()->automated() || !qobject_cast<QApplication*>(QCoreApplication::instance())) {
         result = scripted();
     } else {
-        // TODO(dialogs): the application's own look for message boxes.
-        QMessageBox box(QMessageBox::Icon(icon_ == question ? QMessageBox::Question
-                                          : icon_ == errorIcon ? QMessageBox::Critical
-                                          : icon_ == warningIcon ? QMessageBox::Warning
-                                          : icon_ == informationIcon ? QMessageBox::Information
-                                                                     : QMessageBox::NoIcon),
-                        QString::fromStdWString(title_), QString::fromStdWString(text_), QMessageBox::NoButton,
-                        QApplication::activeWindow());
-        std::vector<QAbstractButton*> shown;
-        for (const Button& button : buttons_) {
-            const bool refuses = button.standard == cancel || button.standard == no;
-            auto* pushButton = box.addButton(QString::fromStdWString(button.text),
-                                             refuses ? QMessageBox::RejectRole : QMessageBox::AcceptRole);
-            if (button.isDefault)
-                box.setDefaultButton(pushButton);
-            if (button.standard == cancel)
-                box.setEscapeButton(pushButton);
-            shown.push_back(pushButton);
-        }
-        box.exec();
-        const auto pressed = std::find(shown.begin(), shown.end(), box.clickedButton());
-        if (pressed != shown.end())
-            result = int(pressed - shown.begin());
+        BoxDialog dialog(*this);
+        result = dialog.ask();
+        if (hidden && result != dismissed && dialog.dontShowAgain())
+            hidden->value(true);
     }
     MessageBoxEvent after(Ks::Event::after, this, result);
     MessageBoxEventSource::get()->fireMessageBoxShown(after);

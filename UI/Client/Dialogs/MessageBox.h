@@ -60,6 +60,7 @@ public:
     static int information(const Ks::IString& text) { return message(informationIcon, text); }
 
 private:
+    class BoxDialog;
     struct Button {
         Ks::IString text;
         int standard = -1;

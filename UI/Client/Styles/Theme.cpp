@@ -5,7 +5,9 @@
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
+#include <QtGui/QPainter>
 #include <QtGui/QPalette>
+#include <QtSvg/QSvgRenderer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QStyleFactory>
 #include <QtWidgets/QToolTip>
@@ -70,6 +72,18 @@ QColor Theme::color(std::string_view name, const QColor& otherwise) const {
 
 int Theme::size(std::string_view name, int otherwise) const {
     return values_[name].asInt(otherwise);
+}
+
+QPixmap Theme::picture(const QString& name, int size) const {
+    const qreal ratio = qApp->devicePixelRatio();
+    QPixmap picture(QSize(size, size) * ratio);
+    picture.fill(Qt::transparent);
+    QSvgRenderer renderer(QTStyleSheetMgr::compile(QString::fromUtf8(content(name + ".svg")), name).toUtf8());
+    QPainter painter(&picture);
+    renderer.render(&painter);
+    painter.end();
+    picture.setDevicePixelRatio(ratio);
+    return picture;
 }
 
 Ks::HString Theme::cssVariables() const {

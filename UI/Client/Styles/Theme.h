@@ -4,6 +4,7 @@
 
 #include <QtCore/QString>
 #include <QtGui/QColor>
+#include <QtGui/QPixmap>
 
 namespace Ku {
 
@@ -19,6 +20,9 @@ public:
     int size(std::string_view name, int otherwise = 0) const;
     /// The value as it stands in the file.
     QString text(std::string_view name, const QString& otherwise = {}) const;
+
+    /// One of the small pictures beside the theme files, in the theme's colours: "warning", "close" …
+    QPixmap picture(const QString& name, int size) const;
 
     /// The same values for pages: `:root { --surface: #FFFFFF; … }`.
     Ks::HString cssVariables() const;

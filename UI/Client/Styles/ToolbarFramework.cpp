@@ -36,7 +36,7 @@ QString convertIconThemePath(const QString& path, bool) {
     const auto dot = path.lastIndexOf('.');
     if (!isDarkTheme() || dot < 0)
         return path;
-    const QString dark = path.left(dot) + ".dark" + path.mid(dot);
+    const QString dark = path.left(dot) + "-dark" + path.mid(dot);
     return QFile::exists(dark) ? dark : path;
 }
 

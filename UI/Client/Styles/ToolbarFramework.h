@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Geometry.h"
+#include "Platform/Base/Resource.h"
 
 #include <QtCore/QObject>
 #include <QtGui/QColor>
@@ -26,7 +27,7 @@ QColor toQColor(const Ks::Color& color);
 /// As CSS reads it: "rgba(11, 101, 184, 1)".
 QString toRgbaString(const QColor& color);
 
-/// The picture for the current theme: in the dark one `<name>.dark.<ending>`, where there is one.
+/// The picture for the current theme: in the dark one `<name>-dark.<ending>`, where there is one.
 QString convertIconThemePath(const QString& path, bool = false);
 
 /// Tells when the look has changed, after the application has its new style sheet.
@@ -40,4 +41,13 @@ Q_SIGNALS:
 };
 
 }  // namespace Utility
+
+class Parameters {
+public:
+    /// The text of a style sheet, ready for QTStyleSheetMgr::compile. Qt scales sizes by itself.
+    static QString styleForScaleFactor(const Ks::Resource* sheet, double = 1.0) {
+        return sheet ? QString::fromStdString(sheet->asHString()) : QString();
+    }
+};
+
 }  // namespace ToolbarFramework

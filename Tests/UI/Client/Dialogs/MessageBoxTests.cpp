@@ -1,0 +1,73 @@
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
+
+using Ku::MessageBox;
+
+namespace {
+
+/// What a box answers when the user presses this key.
+int answer(MessageBox& box, Qt::Key key) {
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ks::Application::get()->tasks(0)->add(
+        [key] {
+            QWidget* dialog = QApplication::activeModalWidget();
+            if (!dialog)
+                return ADD_FAILURE() << "no message box";
+            QWidget* focus = dialog->focusWidget() ? dialog->focusWidget() : dialog;
+            QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
+            QApplication::sendEvent(focus, &press);
+            // A box that the key did not close is closed from outside.
+            if (auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
+                open->done(0);
+        },
+        "Press");
+    const int result = box.show();
+    Ku::ScriptedAnswers::get()->automated(true);
+    return result;
+}
+
+}  // namespace
+
+TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
+    struct Case {
+        const char* name;
+        std::function<void(MessageBox&)> fill;
+        int enter, escape;
+    };
+    const Case cases[] = {
+        {"question",
+         [](MessageBox& box) {
+             box.addButton(MessageBox::yes, true);
+             box.addButton(MessageBox::no);
+             box.addButton(MessageBox::cancel);
+         },
+         0, 2},
+        {"no cancel",
+         [](MessageBox& box) {
+             box.addButton(MessageBox::no);
+             box.addButton(MessageBox::yes, true);
+         },
+         1, 0},
+        {"message", [](MessageBox&) {}, 0, 0},
+        {"one action", [](MessageBox& box) { box.addButton(L"Try again", true); }, 0, MessageBox::dismissed},
+        {"two actions that can be left",
+         [](MessageBox& box) {
+             box.addButton(L"Save As", true);
+             box.addButton(L"Open");
+             box.forceCloseButton(true);
+         },
+         0, MessageBox::dismissed},
+    };
+    for (const Case& each : cases) {
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape}) {
+            MessageBox box;
+            box.text(L"Really?");
+            each.fill(box);
+            EXPECT_EQ(answer(box, key), key == Qt::Key_Return ? each.enter : each.escape) << each.name;
+        }
+    }
+}
