@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 
 #include "Platform/Base/Event.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Thread.h"
 
 namespace Ks {
@@ -39,6 +40,10 @@ Application* Application::get() {
 const std::string& Application::name() const {
     static const std::string name = "Veltra";
     return name;
+}
+
+Services::ApplicationEditionService* Application::service() const {
+    return Services::ApplicationEditionService::get();
 }
 
 Tasks* Application::tasks(int index) {

@@ -4,12 +4,18 @@
 
 namespace Ks {
 
+namespace Services {
+class ApplicationEditionService;
+}
+
 /// The running application, as far as the platform knows it: its task queues and the wish to leave.
 class Application {
 public:
     static Application* get();
 
     const std::string& name() const;
+    /// The product's names and addresses.
+    Services::ApplicationEditionService* service() const;
 
     /// The queue for deferred requests: documents, dialogs, the session.
     Tasks* tasks() { return &main_; }

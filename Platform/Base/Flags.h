@@ -198,4 +198,11 @@ HString concurrentPropertyValueString();
 int isPreferencesUploadDialogKillControlFlagInt();
 
 }  // namespace Utility
+
+namespace VASUtil {
+/// Whether the program works without a person and without pages, as part of a service.
+inline constexpr Switch isVASContext{"isVASContext"};
+}  // namespace VASUtil
+inline constexpr Switch isPreReleaseBuild{"isPreReleaseBuild"};
+
 }  // namespace Ks

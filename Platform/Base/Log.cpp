@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 
 #include <cstdio>
+#include <deque>
 
 namespace Ks {
 
@@ -13,6 +14,9 @@ struct AppLogMgr::Data {
     FILE* stream = nullptr;
     std::vector<HString> early;
     std::vector<HString> hidden;
+    int errors = 0;
+    int warnings = 0;
+    std::deque<HString> recentErrors;
     std::function<void(LogType, const HString&)> listener;
 
     void openNew() {
@@ -24,6 +28,17 @@ struct AppLogMgr::Data {
         for (const HString& line : early)
             write(line);
         early.clear();
+    }
+
+    void count(LogType type, const HString& text) {
+        warnings += type == LogType::warning;
+        if (type > LogType::error)
+            return;
+        ++errors;
+        const HString time = QDateTime::currentDateTime().toString("yyyyMMddThhmmss").toStdString();
+        recentErrors.push_back(time + " E " + std::to_string(errors) + " " + text);
+        if (recentErrors.size() > 100)
+            recentErrors.pop_front();
     }
 
     void write(const HString& line) {
@@ -58,6 +73,7 @@ void AppLogMgr::appLog(LogType type, std::string_view utf8) {
             for (auto at = text.find(secret); at != HString::npos; at = text.find(secret, at + 5))
                 text.replace(at, secret.size(), "*****");
         }
+        data().count(type, text);
         const int index = std::clamp(int(type), 0, 4);
         const HString line = QDateTime::currentDateTime().toString(Qt::ISODateWithMs).toStdString() + " " +
                              names[index] + ": " + text + "\n";
@@ -69,6 +85,24 @@ void AppLogMgr::appLog(LogType type, std::string_view utf8) {
     }
     if (listener)
         listener(type, text);
+}
+
+void AppLogMgr::appLogEx(int type, std::wstring_view text, std::string_view function, int line) {
+    appLog(LogType(type), ToHString(text) + " (" + HString(function) + (line ? ":" + std::to_string(line) : "") + ")");
+}
+
+void AppLogMgr::counts(int& errors, int& warnings) const {
+    std::lock_guard lock(data().mutex);
+    errors = data().errors;
+    warnings = data().warnings;
+}
+
+std::vector<IString> AppLogMgr::recentErrors() const {
+    std::lock_guard lock(data().mutex);
+    std::vector<IString> lines;
+    for (const HString& line : data().recentErrors)
+        lines.push_back(ToIString(line));
+    return lines;
 }
 
 void AppLogMgr::open(const std::filesystem::path& folder) {
@@ -113,6 +147,15 @@ void bugAlertInternal(std::string_view message, const char* function, const char
 }
 
 namespace AppLog {
+
+namespace {
+const auto programStart = std::chrono::steady_clock::now();
+}
+
+double appPerfElapsed() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - programStart).count();
+}
+
 void appPerfLog(std::wstring_view text, bool) {
     appLog(LogType::detail, L"[perf] " + IString(text));
 }
@@ -125,6 +168,28 @@ double ClockPerfLog::elapsedMilliseconds() const {
 ClockPerfLog::~ClockPerfLog() {
     AppLog::appPerfLog(ToIString(name_ + ": " + QByteArray::number(elapsedMilliseconds(), 'f', 1).toStdString() +
                                  " ms"));
+}
+
+ClockMgr* ClockMgr::get() {
+    static auto* instance = new ClockMgr;
+    return instance;
+}
+
+void ClockMgr::start(const HString& name) {
+    std::lock_guard lock(mutex_);
+    running_[name] = std::chrono::steady_clock::now();
+}
+
+double ClockMgr::end(const HString& name) {
+    const auto now = std::chrono::steady_clock::now();
+    std::unique_lock lock(mutex_);
+    const auto clock = running_.extract(name);
+    lock.unlock();
+    if (clock.empty())
+        return 0;
+    const double milliseconds = std::chrono::duration<double, std::milli>(now - clock.mapped()).count();
+    AppLog::appPerfLog(ToIString(name + ": " + QByteArray::number(milliseconds, 'f', 1).toStdString() + " ms"));
+    return milliseconds;
 }
 
 }  // namespace Ks

@@ -5,7 +5,9 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <mutex>
+#include <vector>
 
 namespace Ks {
 
@@ -21,11 +23,20 @@ public:
     void appLog(LogType type, std::string_view utf8);
     void appLog(int type, std::wstring_view text) { appLog(LogType(type), text); }
 
+    /// The same with the place in the program.
+    void appLogEx(int type, std::wstring_view text, std::string_view function, int line = 0);
+
+    /// How many errors and warnings there have been since the start.
+    void counts(int& errors, int& warnings) const;
+    /// The last errors, oldest first: "20260301T123000 E 1 text", with the number of the error.
+    std::vector<IString> recentErrors() const;
+
     /// Starts a new file in `folder`.
     void open(const std::filesystem::path& folder);
     /// Starts a new file in the same folder, as for another user.
     void refresh();
     std::filesystem::path file() const;
+    IString getAppLogFile() const { return ToIString(file().string()); }
     /// Texts that must never appear in a log: a password, a token, a signed address.
     void hide(std::string_view secret);
     void clearHidden();
@@ -47,6 +58,8 @@ void bugAlertInternal(std::string_view message, const char* function, const char
 namespace AppLog {
 /// A line about how long something took.
 void appPerfLog(std::wstring_view text, bool always = false);
+/// Seconds since the program was started.
+double appPerfElapsed();
 }  // namespace AppLog
 
 /// Writes how long its scope took.
@@ -59,6 +72,31 @@ public:
 private:
     HString name_;
     std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+using Clock = ClockPerfLog;
+
+/// Notes the begin and the end of its scope.
+class AppLogBeginEndTime {
+public:
+    explicit AppLogBeginEndTime(const HString& name) : clock_(name + " ended") {
+        appLog(LogType::detail, name + " begins");
+    }
+
+private:
+    ClockPerfLog clock_;
+};
+
+/// Clocks by name, for spans that begin and end in different places.
+class ClockMgr {
+public:
+    static ClockMgr* get();
+    void start(const HString& name);
+    /// Writes the time since the start and answers it in milliseconds; 0 for a clock that does not run.
+    double end(const HString& name);
+
+private:
+    std::mutex mutex_;
+    std::map<HString, std::chrono::steady_clock::time_point> running_;
 };
 
 }  // namespace Ks

@@ -20,6 +20,9 @@ IString sanitizeName(std::wstring_view text);
 /// Puts a word into quotes so that the text-command parser reads back exactly this word.
 IString quote(std::wstring_view word);
 
+/// Takes the quotes off again.
+IString unquote(std::wstring_view text);
+
 IString trimmed(std::wstring_view text);
 bool equalIgnoringCase(std::wstring_view a, std::wstring_view b);
 

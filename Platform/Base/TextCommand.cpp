@@ -1,6 +1,7 @@
 #include "Platform/Base/TextCommand.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/TextCommandEvents.h"
 
 #include <cwctype>
 
@@ -128,7 +129,7 @@ TextCommandMgr* TextCommandMgr::get() {
     return instance;
 }
 
-TextCommandResult TextCommandMgr::executeCommandWithoutOutput(std::wstring_view line, bool) {
+TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     Tokens tokens = parseLine(line);
     if (tokens.empty())
         return {};
@@ -144,19 +145,21 @@ TextCommandResult TextCommandMgr::executeCommandWithoutOutput(std::wstring_view 
         ~Running() { --count; }
     } running(running_);
     try {
-        return command->execute(TextCommandParameters(std::move(tokens)));
+        return command->execute(TextCommandParameters(std::move(tokens), viaUI));
     } catch (const std::exception& thrown) {
         appLog(LogType::warning, L"Text command \"" + name + L"\": " + ToIString(thrown.what()));
         return {1, name + L": " + ToIString(thrown.what()) + L"."};
     }
 }
 
-TextCommandResult TextCommandMgr::executeCommand(std::wstring_view line, bool) {
+TextCommandResult TextCommandMgr::executeCommand(std::wstring_view line, bool viaUI) {
     if (output_)
         output_(L"> " + IString(line));
-    TextCommandResult result = executeCommandWithoutOutput(line);
+    TextCommandResult result = run(line, viaUI);
     if (output_ && !result.message.empty())
         output_(result.message);
+    TextCommandEvent event(IString(line), result);
+    TextCommandEventSource::get()->fireTextCommandResultChanged(event);
     return result;
 }
 

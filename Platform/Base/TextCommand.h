@@ -105,7 +105,7 @@ public:
 
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
-    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true);
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true) { return run(line, false); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;
@@ -115,6 +115,7 @@ public:
 
 private:
     TextCommandMgr() = default;
+    TextCommandResult run(std::wstring_view line, bool viaUI);
     std::atomic<int> running_{0};
     std::function<void(const IString&)> output_;
 };

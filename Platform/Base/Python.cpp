@@ -1,0 +1,403 @@
+#pragma push_macro("slots")
+#undef slots
+#include <Python.h>
+#pragma pop_macro("slots")
+
+#include "Platform/Base/Python.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Thread.h"
+
+#include <condition_variable>
+
+namespace Ks {
+
+namespace {
+
+struct Registry {
+    std::mutex mutex;
+    std::vector<const PythonApiModule*> modules;
+    std::vector<const PythonTextCommandInfo*> calls;
+};
+
+Registry& registry() {
+    static auto& instance = *new Registry;
+    return instance;
+}
+
+const PythonApiModule general("kvn", "All text commands of the program, called as kvn.Area.Name(...)");
+const PythonApiModule server("kvn_server", "Documents: open, create, save and close them");
+const PythonApiModule userInterface("kvn_ui", "The program's windows and pictures of designs");
+
+/// What scripts find: the calls are turned into text-command lines, so that a script can do what a line can.
+constexpr const char* prelude = R"python(
+import json, sys, types
+import _kvn
+
+class CommandError(RuntimeError):
+    """A text command failed; its message says why."""
+
+def _quote(text):
+    return '"' + text.replace('\\', '\\\\').replace('"', '\\"') + '"'
+
+def _word(value):
+    if isinstance(value, bool):
+        return 'true' if value else 'false'
+    if isinstance(value, (list, tuple)):
+        return _quote(','.join(str(part) for part in value))
+    return _quote(_kvn.keep(value) if callable(value) else str(value))
+
+def run(line):
+    """Runs a text-command line and answers its message."""
+    code, message = _kvn.run(line)
+    if code:
+        raise CommandError(message)
+    return message
+
+def _convert(letter, name, value):
+    if letter == 'i' and not isinstance(value, int) or letter == 'd' and not isinstance(value, (int, float)):
+        raise TypeError(f'{name} must be a number')
+    if letter == 's' and not isinstance(value, str):
+        raise TypeError(f'{name} must be a text')
+    return value
+
+def call(command, *values, flags=(), **named):
+    form = _kvn.form(command)
+    result = 's'
+    if form:
+        arguments, keywords, known, result = form
+        letters, required = arguments.replace('|', ''), len(arguments.split('|')[0])
+        values = dict(zip(keywords, values, strict=False)) if len(values) <= len(keywords) else None
+        if values is None or named.keys() - set(keywords) or named.keys() & values.keys():
+            raise TypeError(f'{command} takes {", ".join(keywords) or "no arguments"}')
+        values |= named
+        missing = [name for name in keywords[:required] if name not in values]
+        if missing:
+            raise TypeError(f'{command} needs {", ".join(missing)}')
+        flags = values.pop('flags', flags) if known else flags
+        values = [_convert(letter, name, values[name]) if name in values else ''
+                  for letter, name in zip(letters, keywords) if name != 'flags' or not known]
+        while values and values[-1] == '':
+            values.pop()
+    elif named:
+        raise TypeError(f'{command} has no named arguments')
+    flags = [flags] if isinstance(flags, str) else flags or ()
+    message = run(' '.join([command, *map(_word, values), *('/' + flag for flag in flags)]))
+    if result == 'j':
+        return json.loads(message)
+    if result == 'd':
+        number = float(message)
+        return int(number) if number.is_integer() else number
+    return message if result else None
+
+class _Area:
+    def __init__(self, name):
+        self._name = name
+    def __getattr__(self, name):
+        return lambda *values, **named: call(f'{self._name}.{name}', *values, **named)
+
+def _module(name, help, functions):
+    module = sys.modules.setdefault(name, types.ModuleType(name))
+    module.__doc__ = help
+    for function, command in functions.items():
+        def published(*values, _command=command, **named):
+            return call(_command, *values, **named)
+        published.__name__ = function
+        setattr(module, function, published)
+    if name == 'kvn':
+        module.run, module.call, module.CommandError = run, call, CommandError
+        module.__getattr__ = _Area
+)python";
+
+/// An owned reference to a Python object.
+struct Release {
+    void operator()(PyObject* object) const { Py_XDECREF(object); }
+};
+using Owned = std::unique_ptr<PyObject, Release>;
+
+/// The calling thread may touch Python objects while this lives.
+class Lock {
+public:
+    Lock() : state_(PyGILState_Ensure()) {}
+    ~Lock() { PyGILState_Release(state_); }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+
+private:
+    PyGILState_STATE state_;
+};
+
+HString textOf(PyObject* object) {
+    const Owned text(object ? PyObject_Str(object) : nullptr);
+    const char* utf8 = text ? PyUnicode_AsUTF8(text.get()) : nullptr;
+    PyErr_Clear();
+    return utf8 ? utf8 : "";
+}
+
+PyObject* listOf(const std::vector<HString>& texts) {
+    PyObject* list = PyList_New(0);
+    for (const HString& text : texts)
+        PyList_Append(list, Owned(PyUnicode_FromString(text.c_str())).get());
+    return list;
+}
+
+/// Text commands belong to the user-interface thread; a script's other threads wait for it.
+TextCommandResult runOnUIThread(const IString& line) {
+    if (isUIThread())
+        return TextCommandMgr::get()->executeCommand(line);
+    struct Call {
+        std::mutex mutex;
+        std::condition_variable done;
+        std::optional<TextCommandResult> result;
+    };
+    const auto call = std::make_shared<Call>();
+    Application::get()->tasks()->add([call, line] {
+        TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
+        std::lock_guard lock(call->mutex);
+        call->result = std::move(result);
+        call->done.notify_one();
+    });
+    std::unique_lock lock(call->mutex);
+    if (!call->done.wait_for(lock, std::chrono::minutes(10), [&] { return call->result.has_value(); }))
+        return {1, L"The program did not get to this command."};
+    return *call->result;
+}
+
+PyObject* runLine(PyObject*, PyObject* argument) {
+    const IString line = ToIString(textOf(argument));
+    TextCommandResult result;
+    Py_BEGIN_ALLOW_THREADS;
+    result = runOnUIThread(line);
+    Py_END_ALLOW_THREADS;
+    return Py_BuildValue("(is)", result.code, ToHString(result.message).c_str());
+}
+
+PyObject* formOf(PyObject*, PyObject* argument) {
+    const TextCommand* command = TextCommand::find(textOf(argument));
+    std::lock_guard lock(registry().mutex);
+    for (const PythonTextCommandInfo* call : registry().calls) {
+        if (command && &call->command() == command) {
+            const auto& form = call->form();
+            const char result[] = {form.result, 0};
+            return Py_BuildValue("(sNNs)", form.arguments.c_str(), listOf(form.keywords), listOf(form.flags), result);
+        }
+    }
+    Py_RETURN_NONE;
+}
+
+/// Functions that text commands were given, by the number that stands for them in a line.
+std::vector<std::shared_ptr<void>>& keptFunctions() {
+    static auto& functions = *new std::vector<std::shared_ptr<void>>;
+    return functions;
+}
+
+PyObject* keep(PyObject*, PyObject* function) {
+    auto& kept = keptFunctions();
+    auto found = std::find_if(kept.begin(), kept.end(), [function](const std::shared_ptr<void>& own) {
+        return PyObject_RichCompareBool(static_cast<PyObject*>(own.get()), function, Py_EQ) == 1;
+    });
+    if (found == kept.end()) {
+        Py_INCREF(function);
+        kept.emplace_back(function, [](void* object) {
+            const Lock lock;
+            Py_DECREF(static_cast<PyObject*>(object));
+        });
+        found = std::prev(kept.end());
+    }
+    return PyUnicode_FromFormat("function:%zd", Py_ssize_t(found - kept.begin()));
+}
+
+PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
+                           {"form", formOf, METH_O, nullptr},
+                           {"keep", keep, METH_O, nullptr},
+                           {nullptr, nullptr, 0, nullptr}};
+PyModuleDef nativeModule = {PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
+
+/// The prelude's namespace, or null when the interpreter can't be started.
+PyObject* preludeNamespace() {
+    static PyObject* const names = []() -> PyObject* {
+        PyImport_AppendInittab("_kvn", [] { return PyModule_Create(&nativeModule); });
+        PyConfig config;
+        PyConfig_InitIsolatedConfig(&config);
+        config.write_bytecode = 0;
+        const PyStatus started = Py_InitializeFromConfig(&config);
+        PyConfig_Clear(&config);
+        if (PyStatus_Exception(started)) {
+            appLog(LogType::error, HString("Python could not be started: ") + (started.err_msg ? started.err_msg : ""));
+            return nullptr;
+        }
+        PyObject* names = PyDict_New();
+        PyDict_SetItemString(names, "__builtins__", PyEval_GetBuiltins());
+        const Owned result(PyRun_String(prelude, Py_file_input, names, names));
+        if (!result)
+            PyErr_Print();
+        PyEval_SaveThread();  // from now on everybody takes the lock
+        return names;
+    }();
+    return names;
+}
+
+/// Modules may have come with an add-in since the last script.
+void updateModules(PyObject* names) {
+    std::lock_guard lock(registry().mutex);
+    for (const PythonApiModule* module : registry().modules) {
+        const Owned published(PyDict_New());
+        for (const PythonTextCommandInfo* call : registry().calls) {
+            const auto& command = call->command();
+            if (call->form().module == module->name()) {
+                const Owned name(PyUnicode_FromString((command.area() + "." + command.name()).c_str()));
+                PyDict_SetItemString(published.get(), call->form().function.c_str(), name.get());
+            }
+        }
+        const Owned done(PyObject_CallFunction(PyDict_GetItemString(names, "_module"), "ssO", module->name().c_str(),
+                                               module->help().c_str(), published.get()));
+        PyErr_Clear();
+    }
+}
+
+/// The pending exception as people read it: what went wrong, and where in the script.
+HString takeException() {
+    PyObject *type = nullptr, *value = nullptr, *trace = nullptr;
+    PyErr_Fetch(&type, &value, &trace);
+    PyErr_NormalizeException(&type, &value, &trace);
+    const Owned ownedType(type), ownedValue(value), ownedTrace(trace);
+    const Owned module(PyImport_ImportModule("traceback"));
+    const Owned lines(module ? PyObject_CallMethod(module.get(), "format_exception", "OOO", type, value ? value : Py_None,
+                                                   trace ? trace : Py_None)
+                             : nullptr);
+    HString text;
+    for (Py_ssize_t i = 0; lines && i < PyList_Size(lines.get()); ++i)
+        text += textOf(PyList_GetItem(lines.get(), i));
+    PyErr_Clear();
+    while (text.ends_with('\n'))
+        text.pop_back();
+    return text.empty() ? textOf(value) : text;
+}
+
+/// A script that leaves with `exit()` or `exit(0)` has succeeded.
+bool endedWell() {
+    if (!PyErr_ExceptionMatches(PyExc_SystemExit))
+        return false;
+    PyObject *type = nullptr, *value = nullptr, *trace = nullptr;
+    PyErr_Fetch(&type, &value, &trace);
+    PyErr_NormalizeException(&type, &value, &trace);
+    const Owned code(value ? PyObject_GetAttrString(value, "code") : nullptr);
+    const bool well = !code || code.get() == Py_None || textOf(code.get()) == "0";
+    PyErr_Restore(type, value, trace);
+    if (well)
+        PyErr_Clear();
+    return well;
+}
+
+}  // namespace
+
+PythonApiModule::PythonApiModule(HString name, HString help, bool) : name_(std::move(name)), help_(std::move(help)) {
+    std::lock_guard lock(registry().mutex);
+    registry().modules.push_back(this);
+}
+
+PythonApiModule::~PythonApiModule() {
+    std::lock_guard lock(registry().mutex);
+    std::erase(registry().modules, this);
+}
+
+const PythonApiModule* PythonApiModule::find(std::wstring_view name, bool) {
+    std::lock_guard lock(registry().mutex);
+    for (const PythonApiModule* module : registry().modules) {
+        if (ToIString(module->name()) == name)
+            return module;
+    }
+    return nullptr;
+}
+
+PythonTextCommandInfo::PythonTextCommandInfo(const TextCommand& command, Form form)
+    : command_(command), form_(std::move(form)) {
+    std::lock_guard lock(registry().mutex);
+    registry().calls.push_back(this);
+}
+
+PythonTextCommandInfo::~PythonTextCommandInfo() {
+    std::lock_guard lock(registry().mutex);
+    std::erase(registry().calls, this);
+}
+
+PythonCallback::PythonCallback(std::wstring_view parameter) {
+    const QString text = QString::fromWCharArray(parameter.data(), qsizetype(parameter.size()));
+    bool ok = false;
+    const auto index = text.section(u':', 1).toUInt(&ok);
+    if (ok && text.startsWith(u"function:") && index < keptFunctions().size())
+        function_ = keptFunctions()[index];
+}
+
+void PythonCallback::operator()(const JSONRef& argument) const {
+    if (!function_)
+        return;
+    const Lock lock;
+    const Owned json(PyImport_ImportModule("json"));
+    const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str()) : nullptr);
+    const Owned result(value ? PyObject_CallOneArg(static_cast<PyObject*>(function_.get()), value.get()) : nullptr);
+    if (!result)
+        appLog(LogType::error, "A script's function failed: " + takeException());
+}
+
+PythonManager* PythonManager::get() {
+    static auto* instance = new PythonManager;
+    return instance;
+}
+
+void PythonManager::clearKorvanePythonException() {
+    if (!Py_IsInitialized())
+        return;
+    const Lock lock;
+    PyErr_Clear();
+}
+
+IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
+    const auto code = FileUtil::readTextFile(file);
+    if (!code) {
+        status.addError(ToIString(file.string()) + L" can't be read.", "FILE");
+        return {};
+    }
+    return runScript(*code, status, file.string());
+}
+
+IString PythonManager::runScript(std::string_view code, Status& status, const HString& name) {
+    if (running_) {
+        status.addError(L"Another script is still running.");
+        return {};
+    }
+    PyObject* const names = preludeNamespace();
+    if (!names) {
+        status.addError(L"Python could not be started.");
+        return {};
+    }
+    running_ = true;
+    IString printed;
+    {
+        const Lock lock;
+        updateModules(names);
+        const Owned io(PyImport_ImportModule("io"));
+        const Owned output(PyObject_CallMethod(io.get(), "StringIO", nullptr));
+        PySys_SetObject("stdout", output.get());
+        PySys_SetObject("stderr", output.get());
+
+        const Owned globals(PyDict_New());
+        PyDict_SetItemString(globals.get(), "__builtins__", PyEval_GetBuiltins());
+        PyDict_SetItemString(globals.get(), "__name__", Owned(PyUnicode_FromString("__main__")).get());
+        PyDict_SetItemString(globals.get(), "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
+        const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
+        const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get()) : nullptr);
+        if (!result && !endedWell())
+            status.addError(ToIString(takeException()), "PYTHON");
+        const Owned text(PyObject_CallMethod(output.get(), "getvalue", nullptr));
+        printed = ToIString(textOf(text.get()));
+        PySys_SetObject("stdout", Py_None);
+        PySys_SetObject("stderr", Py_None);
+    }
+    running_ = false;
+    return printed;
+}
+
+}  // namespace Ks

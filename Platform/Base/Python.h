@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Base/TextCommand.h"
+
+#include <filesystem>
+
+namespace Ks {
+
+/// A module that scripts import. Static objects register it while their library loads. Its functions are the text
+/// commands that are published in it.
+class PythonApiModule {
+public:
+    PythonApiModule(HString name, HString help, bool = false);
+    ~PythonApiModule();
+    PythonApiModule(const PythonApiModule&) = delete;
+    PythonApiModule& operator=(const PythonApiModule&) = delete;
+
+    const HString& name() const { return name_; }
+    const HString& help() const { return help_; }
+    static const PythonApiModule* find(std::wstring_view name, bool = false);
+
+private:
+    const HString name_, help_;
+};
+
+/// How Python calls a text command. Define it as a static object after the command:
+///     static const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|si", .keywords = {"path", "id"},
+///                                                     .result = 's', .module = "kvn_server", .function = "save"});
+/// Commands without one take their parameters as they come, and answer their message.
+class PythonTextCommandInfo {
+public:
+    struct Form {
+        /// A letter for each argument: s text, i whole number, d number, O anything; optional ones after "|".
+        HString arguments;
+        std::vector<HString> keywords;
+        /// Names that the argument `flags` may hold, one or a list.
+        std::vector<HString> flags;
+        /// What the call answers: the message as text (s), number (d) or JSON (j); 0 for nothing.
+        char result = 0;
+        /// Where the command stands as a function; all commands can be called as `kvn.Area.Name(...)`.
+        HString module, function;
+    };
+
+    PythonTextCommandInfo(const TextCommand& command, Form form);
+    ~PythonTextCommandInfo();
+    PythonTextCommandInfo(const PythonTextCommandInfo&) = delete;
+    PythonTextCommandInfo& operator=(const PythonTextCommandInfo&) = delete;
+
+    const TextCommand& command() const { return command_; }
+    const Form& form() const { return form_; }
+
+private:
+    const TextCommand& command_;
+    const Form form_;
+};
+
+/// A function that a script gave to a text command.
+class PythonCallback {
+public:
+    /// The function that a parameter stands for; not valid when there is none.
+    explicit PythonCallback(std::wstring_view parameter);
+    bool isValid() const { return function_ != nullptr; }
+    /// Calls it with the object as a dictionary. What goes wrong in it is logged.
+    void operator()(const JSONRef& argument) const;
+    bool operator==(const PythonCallback& other) const = default;
+
+private:
+    std::shared_ptr<void> function_;
+};
+
+/// Runs Python scripts inside the program. The interpreter starts with the first one.
+class PythonManager {
+public:
+    static PythonManager* get();
+
+    /// Runs a file to its end and answers what it has printed. What goes wrong is added to the status, with the file
+    /// and line. On the user-interface thread only; a script can't start another one.
+    IString runScriptFile(const std::filesystem::path& file, Status& status);
+    IString runScript(std::string_view code, Status& status, const HString& name = "<script>");
+    bool running() const { return running_; }
+    /// Forgets an exception that an earlier script has left.
+    void clearKorvanePythonException();
+
+private:
+    PythonManager() = default;
+    bool running_ = false;
+};
+
+}  // namespace Ks

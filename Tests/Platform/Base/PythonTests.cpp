@@ -1,0 +1,89 @@
+#include "Platform/Base/Python.h"
+
+#include "Platform/Base/Files.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+const Ks::TextCommandFunction join("PythonTest", "Join", "Joins its parameters", "", [](const auto& parameters) {
+    Ks::IString text;
+    for (int i = 0; i < parameters.parameters(); ++i)
+        text += (i ? L"|" : L"") + parameters[i];
+    return Ks::TextCommandResult(0, text + (parameters.hasFlag("loud") ? L"!" : L""));
+});
+const Ks::PythonTextCommandInfo joinCall(join, {.arguments = "s|iO",
+                                                .keywords = {"name", "count", "flags"},
+                                                .flags = {"loud"},
+                                                .result = 's',
+                                                .module = "kvn_ui",
+                                                .function = "join"});
+const Ks::TextCommandFunction fail("PythonTest", "Fail", "Fails", "", [](const auto&) {
+    return Ks::TextCommandResult(1, L"It does not work today.");
+});
+const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "Calls a function", "", [](const auto& parameters) {
+    const Ks::PythonCallback function{parameters[0]};
+    function(Ks::JSONNode(R"({"event": "moved", "by": [1, 2.5]})"));
+    return Ks::TextCommandResult();
+});
+
+std::string script(const char* code, Ks::Status& status) {
+    return Ks::ToHString(Ks::PythonManager::get()->runScript(code, status));
+}
+
+TEST(Python, CallsTextCommandsInEveryForm) {
+    Ks::Status status;
+    EXPECT_EQ(script(R"(
+import kvn, kvn_ui
+print(kvn.run('PythonTest.Join a "b c"'))
+print(kvn.PythonTest.Join('say "hi" \\ /x', 3))
+print(kvn_ui.join(name='Tür', flags='loud'))
+print(kvn.call('PythonTest.Join', '/loud', flags=['loud']))
+def moved(change): print(change['event'], change['by'][1])
+kvn.PythonTest.CallBack(moved)
+)", status), "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, ErrorsNameTheScriptAndItsLine) {
+    const auto file = Tests::newFolder() / "broken.py";
+    Ks::FileUtil::writeFile(file, "import kvn\nprint('before')\nkvn.PythonTest.Fail()\n");
+    Ks::Status status;
+    EXPECT_EQ(Ks::PythonManager::get()->runScriptFile(file, status), L"before\n");
+    EXPECT_THAT(Ks::ToHString(status.toString()),
+                testing::AllOf(testing::HasSubstr("broken.py\", line 3"), testing::HasSubstr("It does not work today.")));
+
+    const std::pair<const char*, const char*> cases[] = {
+        {"x = (", "SyntaxError"},
+        {"import kvn_ui\nkvn_ui.join()", "needs name"},
+        {"import kvn_ui\nkvn_ui.join('a', colour=1)", "takes name, count, flags"},
+        {"import kvn_ui\nkvn_ui.join('a', 'b')", "count must be a number"},
+        {"exit(3)", "SystemExit"}};
+    for (const auto& [code, message] : cases) {
+        status.clear();
+        script(code, status);
+        EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr(message)) << code;
+    }
+    status.clear();
+    script("exit()", status);
+    EXPECT_TRUE(status.isOk());
+}
+
+TEST(Python, OtherThreadsOfAScriptReachTheProgram) {
+    Ks::Status status;
+    EXPECT_EQ(script(R"(
+import kvn, threading, time
+heard = []
+thread = threading.Thread(target=lambda: heard.append(kvn.PythonTest.Join('from aside')))
+thread.start()
+while thread.is_alive(): kvn.run('PythonTest.Wait')
+print(heard[0])
+)", status), "from aside\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+const Ks::TextCommandFunction wait("PythonTest", "Wait", "Lets the program go on", "", [](const auto&) {
+    Ks::waitFor([] { return false; }, 10);
+    return Ks::TextCommandResult();
+});
+
+}  // namespace
