@@ -73,6 +73,11 @@ void CommandDefinition::invalidate() {
     CommandDefinitionEventSource::get()->fireInvalidated(event);
 }
 
+InputControl* CommandDefinition::ownInputControl() {
+    isInputControlCreated();
+    return onInputControl();
+}
+
 void CommandDefinition::updateInputControl(const CommandContext& context) {
     onUpdateInputControl(context);
     invalidate();

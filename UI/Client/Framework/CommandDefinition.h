@@ -9,6 +9,7 @@
 namespace Ku {
 
 class CommandBase;
+class InputControl;
 
 enum class CommandGroup {
     BaseGroup,
@@ -18,7 +19,8 @@ enum class CommandGroup {
     WorkspaceGroup,
     CameraGroup,
     ModifyGroup,
-    VisualizationGroup
+    VisualizationGroup,
+    MenuBarGroup
 };
 
 /// A command that the application knows: one instance for as long as its module is loaded. It says when the command
@@ -76,6 +78,12 @@ public:
     /// Has the state of the command's controls asked again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
+    /// The control that the definition or a companion made for the command; null for an ordinary button.
+    InputControl* ownInputControl();
+    void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
+        if (onAddToContextMenu(&context) && isAvailable(context))
+            menu.push_back(this);
+    }
 
 protected:
     friend class CommandMgr;
@@ -86,6 +94,9 @@ protected:
     /// The command object for one run. None: nothing runs, and that is no error.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
+    /// Definitions that make their control themselves register it on the first call, and answer whether they have one.
+    virtual bool isInputControlCreated() { return false; }
+    virtual InputControl* onInputControl() { return nullptr; }
 
 private:
     Info* const info_;

@@ -150,6 +150,13 @@ CommandBase* CommandMgr::activeCommand() const {
     return stack_.empty() ? nullptr : stack_.back().get();
 }
 
+std::vector<CommandBase*> CommandMgr::interactiveCommands() const {
+    std::vector<CommandBase*> commands;
+    for (const auto& command : stack_)
+        commands.push_back(command.get());
+    return commands;
+}
+
 CommandDefinition* CommandMgr::lastCommandDef() const {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
 }

@@ -25,6 +25,8 @@ public:
     AssetSession* assetSession() const { return session_; }
     /// The interactive command that receives input, or null.
     CommandBase* activeCommand() const;
+    /// All that were started and not ended, the newest last.
+    std::vector<CommandBase*> interactiveCommands() const;
     /// Whether no command runs.
     bool idle() const { return running_ == 0 && stack_.empty(); }
     /// The last command that can be repeated.

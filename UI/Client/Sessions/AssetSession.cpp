@@ -1,12 +1,64 @@
 #include "UI/Client/Sessions/AssetSession.h"
 
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 
 namespace Ku {
 
 AssetSession::AssetSession(Ks::Asset* asset, DocumentSession* documentSession)
-    : asset_(asset), documentSession_(documentSession), commandManager_(std::make_unique<CommandMgr>(this)) {}
+    : asset_(asset),
+      documentSession_(documentSession),
+      selectionManager_(std::make_unique<SelectionMgr>()),
+      viewManager_(std::make_unique<ViewMgr>(this)),
+      commandManager_(std::make_unique<CommandMgr>(this)) {
+    workspaceIndex(documentSession ? documentSession->workspaceIndex() : 0);
+}
 
 AssetSession::~AssetSession() = default;
+
+bool AssetSession::isModelingAsset() const {
+    return asset()->assetTypeIdentifier() == Ks::veltraAssetType;
+}
+
+void AssetSession::cancelActiveCommand() {
+    commandManager_->cancelAll();
+}
+
+EnvironmentDefinition* AssetSession::activeEnvironment() const {
+    return environment_ ? environment_->environmentDefinition() : nullptr;
+}
+
+EnvironmentState* AssetSession::environmentState(EnvironmentDefinition* definition) {
+    if (!definition)
+        return nullptr;
+    auto& state = environments_[definition];
+    if (!state)
+        state = std::make_unique<EnvironmentState>(this, definition);
+    return state.get();
+}
+
+bool AssetSession::activateEnvironment(EnvironmentDefinition* definition, bool) {
+    if (!definition || !definition->supports(asset()))
+        return false;
+    if (definition == activeEnvironment())
+        return true;
+    cancelActiveCommand();
+    EnvironmentState* previous = environment_;
+    if (previous) {
+        previous->environmentDefinition()->onDeactivate(this);
+        EnvironmentEvent left(previous, Ks::Event::after);
+        EnvironmentEventSource::get()->fireDeactivated(left);
+    }
+    environment_ = environmentState(definition);
+    if (previous && !environment_->returnState())
+        environment_->returnState(previous);
+    definition->onActivate(this);
+    EnvironmentEvent entered(environment_, Ks::Event::after);
+    EnvironmentEventSource::get()->fireActivated(entered);
+    CommandDefinitionMgr::get()->invalidate("environment");
+    return true;
+}
 
 }  // namespace Ku

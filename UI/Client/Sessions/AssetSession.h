@@ -1,29 +1,55 @@
 #pragma once
 
 #include "Platform/Data/Documents/Asset.h"
+#include "UI/Client/Sessions/DocumentSession.h"
 
 namespace Ku {
 
 class CommandMgr;
-class DocumentSession;
+class EnvironmentDefinition;
+class EnvironmentState;
+class SelectionMgr;
+class ViewMgr;
 
-/// A design that is shown to the user: its commands, selection and place in a window.
-class AssetSession : public Ks::Object, public Ks::RefCounted {
-    KS_INTERFACE("Ku::AssetSession", AssetSession)
+/// A design that is shown to the user: its commands, selection, views and place in a window.
+class AssetSession : public Session {
+    KS_INTERFACE("Ku::AssetSession", AssetSession, Session)
 public:
     AssetSession(Ks::Asset* asset, DocumentSession* documentSession);
     ~AssetSession() override;
 
     Ks::Asset* asset() const { return asset_.get(); }
-    DocumentSession* documentSession() const { return documentSession_; }
+    DocumentSession* documentSession() const { return documentSession_.get(); }
     CommandMgr* commandManager() const { return commandManager_.get(); }
+    SelectionMgr* selectionManager() const { return selectionManager_.get(); }
+    ViewMgr* viewManager() const { return viewManager_.get(); }
     /// Whether the design can be modelled, unlike a drawing.
-    bool isModelingAsset() const { return true; }
+    bool isModelingAsset() const;
+
+    bool isClosing() const { return closing_; }
+    void setClosing(bool value) { closing_ = value; }
+    void cancelActiveCommand();
+    /// What goes on under the user's hand (InteractionEvent::Kind); 0 when nothing.
+    int currentInteraction() const { return interaction_; }
+    void currentInteraction(int interaction) { interaction_ = interaction; }
+
+    // The kind of workspace that the design is worked on in.
+    EnvironmentDefinition* activeEnvironment() const;
+    EnvironmentState* activeEnvironmentState() const { return environment_; }
+    EnvironmentState* environmentState(EnvironmentDefinition* definition);
+    /// False when the design can't be worked on in this way.
+    bool activateEnvironment(EnvironmentDefinition* definition, bool = true);
 
 private:
     Ks::StrongRef<Ks::Asset> asset_;
-    DocumentSession* documentSession_;
+    Ks::StrongRef<DocumentSession> documentSession_;
+    std::unique_ptr<SelectionMgr> selectionManager_;
+    std::unique_ptr<ViewMgr> viewManager_;
     std::unique_ptr<CommandMgr> commandManager_;
+    std::map<EnvironmentDefinition*, std::unique_ptr<EnvironmentState>> environments_;
+    EnvironmentState* environment_ = nullptr;
+    bool closing_ = false;
+    int interaction_ = 0;
 };
 
 }  // namespace Ku

@@ -1,10 +1,229 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Workspace.h"
+
 namespace Ku {
 
-SessionMgr* SessionMgr::get(int, bool) {
-    static auto* instance = new SessionMgr;
+namespace {
+
+struct Sessions {
+    std::map<int, std::unique_ptr<SessionMgr>> managers;
+    int activeWindow = 0;
+    std::vector<Ks::StrongRef<DocumentSession>> documents;
+    std::vector<Ks::StrongRef<AssetSession>> assets;
+};
+
+Sessions& all() {
+    static auto& instance = *new Sessions;
     return instance;
 }
+
+}  // namespace
+
+SessionEventSource* SessionEventSource::get() {
+    static auto* instance = new SessionEventSource;
+    return instance;
+}
+
+SessionMgr* SessionMgr::get(int window, bool create) {
+    auto& manager = all().managers[window < 0 ? all().activeWindow : window];
+    if (!manager && create)
+        manager.reset(new SessionMgr(window < 0 ? all().activeWindow : window));
+    return manager.get();
+}
+
+int SessionMgr::activeSessionMgrIndex() {
+    return all().activeWindow;
+}
+
+void SessionMgr::activate(int window) {
+    if (window < 0 || std::exchange(all().activeWindow, window) == window)
+        return;
+    WorkspaceShellEvent event(WorkspaceMgr::get()->findByIndex(window));
+    WorkspaceEventSource::get()->fireActiveWindowChanged(event);
+    CommandDefinitionMgr::get()->invalidate("window");
+}
+
+void SessionMgr::activeAssetSession(AssetSession* session) {
+    if (active_.get() == session)
+        return;
+    if (AssetSession* old = active_.get()) {
+        old->active_ = false;
+        if (DocumentSession* document = old->documentSession())
+            document->active_ = false;
+        SessionEvent left(old, old->documentSession());
+        active_ = {};
+        SessionEventSource::get()->fireDeactivateForAsset(left);
+    }
+    active_ = session;
+    if (!session)
+        return;
+    session->active_ = true;
+    if (DocumentSession* document = session->documentSession())
+        document->active_ = true;
+    SessionEvent entered(session, session->documentSession());
+    SessionEventSource::get()->fireActivateForAsset(entered);
+    CommandManagerEvent activated(session->commandManager());
+    CommandEventSource::get()->fireCommandManagerActivated(activated);
+}
+
+DocumentSession* SessionMgr::activeDocumentSession() const {
+    const AssetSession* session = activeAssetSession();
+    return session ? session->documentSession() : nullptr;
+}
+
+bool SessionMgr::currentAssetSession(AssetSession* session) {
+    if (session == current_.get())
+        return true;
+    if (blocked_)
+        return false;
+    current_ = session;
+    return true;
+}
+
+DocumentSession* SessionMgr::currentDocumentSession() const {
+    const AssetSession* session = currentAssetSession();
+    return session ? session->documentSession() : nullptr;
+}
+
+Ks::IString SessionMgr::activeWorkspaceName() const {
+    const AssetSession* session = activeAssetSession();
+    const EnvironmentDefinition* environment = session ? session->activeEnvironment() : nullptr;
+    return environment ? environment->info()->name() : Ks::IString();
+}
+
+void SessionMgr::preActivate() {
+    AssetSession* session = currentAssetSession();
+    if (!session || session->activeEnvironment())
+        return;
+    for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {
+        if (session->activateEnvironment(environment))
+            break;
+    }
+}
+
+void SessionMgr::activate() {
+    activeAssetSession(currentAssetSession());
+}
+
+void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
+    preActivate();
+    activate();
+    AssetSession* session = activeAssetSession();
+    if (!session)
+        return;
+    SessionEvent event(session, session->documentSession(), Ks::Event::after);
+    SessionEventSource::get()->firePostActivateForAsset(event);
+}
+
+void SessionMgr::deactivate() {
+    activeAssetSession(nullptr);
+}
+
+AssetSession* SessionMgr::assetSession(const Ks::Asset* asset) {
+    for (const auto& session : all().assets) {
+        if (asset && session->asset() == asset)
+            return session.get();
+    }
+    return nullptr;
+}
+
+DocumentSession* SessionMgr::documentSession(const Ks::Document* document) {
+    for (const auto& session : all().documents) {
+        if (document && session->document() == document)
+            return session.get();
+    }
+    return nullptr;
+}
+
+DocumentSession* SessionMgr::documentSession(const Ks::IString& path) {
+    return path.empty() ? nullptr : documentSession(Ks::DocumentMgr::get()->document(path));
+}
+
+std::vector<Ks::StrongRef<DocumentSession>> SessionMgr::documentSessions() {
+    return all().documents;
+}
+
+std::vector<Ks::StrongRef<AssetSession>> SessionMgr::assetSessions() {
+    return all().assets;
+}
+
+AssetSession* SessionMgr::open(Ks::Document* document) {
+    if (!document)
+        return nullptr;
+    if (documentSession(document))
+        return assetSession(document->activeAsset());
+    const auto session = Ks::makeRef<DocumentSession>(document);
+    session->workspaceIndex(activeSessionMgrIndex());
+    all().documents.push_back(session);
+    SessionEvent begun(nullptr, session.get());
+    SessionEventSource::get()->fireBeginForDocument(begun);
+    for (int i = 0; i < document->assets(); ++i) {
+        const auto design = Ks::makeRef<AssetSession>(document->asset(i), session.get());
+        all().assets.push_back(design);
+        SessionEvent designBegun(design.get(), session.get());
+        SessionEventSource::get()->fireBeginForAsset(designBegun);
+    }
+    return assetSession(document->activeAsset());
+}
+
+void SessionMgr::close(Ks::Document* document) {
+    const Ks::StrongRef<DocumentSession> session(documentSession(document));
+    if (!session)
+        return;
+    std::vector<Ks::StrongRef<AssetSession>> designs;
+    std::erase_if(all().assets, [&](const auto& design) {
+        if (design->documentSession() != session.get())
+            return false;
+        designs.push_back(design);
+        return true;
+    });
+    for (const auto& design : designs) {
+        design->setClosing(true);
+        if (auto* shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(design.get())))
+            shell->remove(design.get(), true);
+        SessionMgr* const manager = get(design->workspaceIndex());
+        if (manager->activeAssetSession() == design.get())
+            manager->activeAssetSession(nullptr);
+        design->cancelActiveCommand();
+        SessionEvent ended(design.get(), session.get());
+        SessionEventSource::get()->fireEndForAsset(ended);
+    }
+    std::erase(all().documents, session);
+    SessionEvent ended(nullptr, session.get());
+    SessionEventSource::get()->fireEndForDocument(ended);
+}
+
+namespace {
+
+/// Documents that the user sees have sessions and a tab, from their opening to their closing.
+class DocumentWatch : public Ks::DocumentEventSite {
+public:
+    DocumentWatch() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    static void open(Ks::Document* document) {
+        if (!document || document->isNoUI() || document->openedForReference())
+            return;
+        AssetSession* const session = SessionMgr::open(document);
+        Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
+        auto* shells = workspace ? workspace->shellManager() : nullptr;
+        if (auto* shell = Ks::query<IAssetShell>(shells ? shells->defaultAssetShellForAsset(session->asset()) : nullptr))
+            shell->add(session);
+    }
+    void documentCreated(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { open(event.document()); }
+    void documentClosed(Ks::DocumentEvent& event) override { SessionMgr::close(event.document()); }
+};
+DocumentWatch documentWatch;
+
+}  // namespace
 
 }  // namespace Ku

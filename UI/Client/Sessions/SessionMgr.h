@@ -1,20 +1,66 @@
 #pragma once
 
+#include "Platform/Base/Text.h"
 #include "UI/Client/Sessions/AssetSession.h"
+
+namespace Ks {
+class NWReqInfo;
+}
 
 namespace Ku {
 
-/// The designs open in one window, and which of them is the active one.
+/// The designs open in one window, and which of them is the active one. Documents get their sessions when they are
+/// opened or created, and lose them when they are closed.
 class SessionMgr {
 public:
     /// The manager of a window; -1 stands for the active window. With `create`, never null.
     static SessionMgr* get(int window = -1, bool create = true);
+    static int activeSessionMgrIndex();
+    /// Makes a window the active one.
+    static void activate(int window);
+    static bool primarySessionMgrActive() { return activeSessionMgrIndex() == 0; }
 
+    /// The design that receives commands, or null while a page or the home tab is shown.
     AssetSession* activeAssetSession() const { return active_.get(); }
-    void activeAssetSession(AssetSession* session) { active_ = session; }
+    void activeAssetSession(AssetSession* session);
+    DocumentSession* activeDocumentSession() const;
+    /// The design that is shown, or would be when the window shows designs.
+    AssetSession* currentAssetSession() const { return current_.get(); }
+    /// False when the window can't change now: the old design then stays.
+    bool currentAssetSession(AssetSession* session);
+    DocumentSession* currentDocumentSession() const;
+    Ks::IString activeWorkspaceName() const;
+
+    // The steps of showing the current design, as its shell takes them.
+    void preActivate();
+    void activate();
+    void postActivate(const std::shared_ptr<Ks::NWReqInfo>& request = {});
+    void deactivate();
+
+    // Sessions of all windows.
+    static AssetSession* assetSession(const Ks::Asset* asset);
+    static DocumentSession* documentSession(const Ks::Document* document);
+    static DocumentSession* documentSession(const Ks::IString& path);
+    static std::vector<Ks::StrongRef<DocumentSession>> documentSessions();
+    static std::vector<Ks::StrongRef<AssetSession>> assetSessions();
+    /// The sessions of a document with a window, made on demand.
+    static AssetSession* open(Ks::Document* document);
+    static void close(Ks::Document* document);
+    /// While one of these lives, designs stay as they are shown.
+    class BlockSwitch {
+    public:
+        BlockSwitch() { ++blocked_; }
+        ~BlockSwitch() { --blocked_; }
+        BlockSwitch(const BlockSwitch&) = delete;
+        BlockSwitch& operator=(const BlockSwitch&) = delete;
+    };
 
 private:
+    explicit SessionMgr(int window) : window_(window) {}
+    const int window_;
     Ks::PassiveRef<AssetSession> active_;
+    Ks::PassiveRef<AssetSession> current_;
+    static inline int blocked_ = 0;
 };
 
 }  // namespace Ku

@@ -1,0 +1,253 @@
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+
+#include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtGui/QPainter>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMenu>
+
+namespace Ku {
+
+struct GraphicsCanvas::Drawing {
+    Ks::Scene::Renderer renderer;
+    QImage picture;
+    QSize size;
+    std::uint64_t revision = 0;
+    QBasicTimer refining;
+};
+
+namespace {
+
+std::vector<GraphicsCanvas*>& canvases() {
+    static auto& instance = *new std::vector<GraphicsCanvas*>;
+    return instance;
+}
+
+Ks::Scene::ViewColors themeColors() {
+    const auto color = [](const char* name) {
+        return ToolbarFramework::Utility::toColor(Theme::get()->color(name));
+    };
+    Ks::Scene::ViewColors colors;
+    colors.top = color("canvas-top");
+    colors.bottom = color("canvas-bottom");
+    colors.grid = color("quiet");
+    colors.edge = color("text");
+    colors.highlight = colors.selection = color("accent");
+    return colors;
+}
+
+}  // namespace
+
+GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
+    : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()) {
+    setObjectName("graphicsCanvas");
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setMouseTracking(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setMinimumSize(120, 80);
+    canvases().push_back(this);
+    connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
+            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
+                if (view_)
+                    view_->viewNode()->colors(themeColors());
+                update();
+            });
+}
+
+GraphicsCanvas::~GraphicsCanvas() {
+    std::erase(canvases(), this);
+    if (view_ && view_->canvas_ == this)
+        view_->canvas_ = nullptr;
+}
+
+std::vector<GraphicsCanvas*> GraphicsCanvas::allCanvases() {
+    std::vector<GraphicsCanvas*> shown;
+    const Arrangement* arrangement = WorkspaceWindow::activeArrangement();
+    if (!arrangement)
+        return shown;
+    for (const Area* area : arrangement->layout()->graphicsCanvasAreas()) {
+        for (GraphicsCanvas* canvas : canvases()) {
+            if (canvas->area_ == area)
+                shown.push_back(canvas);
+        }
+    }
+    return shown;
+}
+
+void GraphicsCanvas::view(GraphicsView* view, bool, bool) {
+    if (view_.get() == view)
+        return;
+    if (view_ && view_->canvas_ == this)
+        view_->canvas_ = nullptr;
+    view_ = view;
+    if (view) {
+        // A view is shown in one place: the canvas that had it is left without.
+        if (view->canvas_ && view->canvas_ != this)
+            view->canvas_->view(nullptr);
+        view->canvas_ = this;
+        view->viewNode()->colors(themeColors());
+    }
+    drawing_->revision = 0;
+    update();
+}
+
+void GraphicsCanvas::invalidate() {
+    if (view_ && view_->viewNode()->pictureRevision() != drawing_->revision)
+        update();
+}
+
+void GraphicsCanvas::draw() {
+    const QSize size = this->size() * devicePixelRatioF();
+    const auto revision = view_->viewNode()->pictureRevision();
+    if (revision == drawing_->revision && size == drawing_->size)
+        return;
+    drawing_->revision = revision;
+    drawing_->size = size;
+    drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
+    drawing_->refining.start(0, this);
+}
+
+void GraphicsCanvas::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != drawing_->refining.timerId())
+        return QWidget::timerEvent(event);
+    if (!drawing_->renderer.refine(drawing_->picture))
+        drawing_->refining.stop();
+    update();
+}
+
+void GraphicsCanvas::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    if (view_) {
+        draw();
+        painter.drawImage(rect(), drawing_->picture);
+    } else {
+        QLinearGradient gradient(0, 0, 0, height());
+        gradient.setColorAt(0, Theme::get()->color("canvas-top"));
+        gradient.setColorAt(1, Theme::get()->color("canvas-bottom"));
+        painter.fillRect(rect(), gradient);
+    }
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (const auto& [owner, overlay] : std::map(overlays_)) {
+        painter.save();
+        overlay(painter, *this);
+        painter.restore();
+    }
+    const SplitViewMgr* views = SplitViewMgr::get();
+    if (views && views->activeCanvas() == this && allCanvases().size() > 1) {
+        painter.setPen(QPen(Theme::get()->color("accent"), 2));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(rect().adjusted(1, 1, -1, -1));
+    }
+}
+
+void GraphicsCanvas::overlay(const void* owner, Painter painter) {
+    if (painter)
+        overlays_[owner] = std::move(painter);
+    else
+        overlays_.erase(owner);
+    update();
+}
+
+QImage GraphicsCanvas::picture() {
+    QImage image(size(), QImage::Format_RGB32);
+    render(&image);
+    return image;
+}
+
+bool GraphicsCanvas::saveAsImage(const Ks::IString& path) {
+    return picture().save(QString::fromStdWString(path));
+}
+
+void GraphicsCanvas::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    update();
+}
+
+MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
+    return {this, event.globalPosition().toPoint(), event.position().toPoint(), button, int(event.modifiers())};
+}
+
+void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
+    if (SplitViewMgr* views = SplitViewMgr::get())
+        views->activeCanvas(this);
+    pressed_ = int(event->button());
+    pressedAt_ = event->position().toPoint();
+    dragging_ = false;
+    MouseEvent down = mouseEvent(*event, pressed_);
+    MouseEventSource::get()->fireMouseDown(down);
+}
+
+void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
+    const QPointer<GraphicsCanvas> alive(this);
+    MouseEvent moved = mouseEvent(*event, pressed_);
+    auto* source = MouseEventSource::get();
+    const bool far = (event->position().toPoint() - pressedAt_).manhattanLength() >= QApplication::startDragDistance();
+    if (pressed_ && !dragging_ && far) {
+        dragging_ = true;
+        QMouseEvent start(QEvent::MouseMove, pressedAt_, mapToGlobal(pressedAt_), event->button(), event->buttons(),
+                          event->modifiers());
+        MouseEvent begin = mouseEvent(start, pressed_);
+        source->fireMouseDragBegin(begin);
+    }
+    if (alive && dragging_)
+        source->fireMouseDrag(moved);
+    else if (alive)
+        source->fireMouseMove(moved);
+    source->fireMouseMoveGlobal(moved);
+}
+
+void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
+    const QPointer<GraphicsCanvas> alive(this);
+    MouseEvent up = mouseEvent(*event, int(event->button()));
+    if (dragging_)
+        MouseEventSource::get()->fireMouseDragEnd(up);
+    MouseEventSource::get()->fireMouseUp(up);
+    if (!alive)
+        return;
+    dragging_ = false;
+    pressed_ = 0;
+}
+
+void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
+    MouseEvent twice = mouseEvent(*event, int(event->button()));
+    MouseEventSource::get()->fireMouseDoubleClick(twice);
+}
+
+void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
+    const bool upright = std::abs(event->angleDelta().y()) >= std::abs(event->angleDelta().x());
+    MouseEvent turned(this, event->globalPosition().toPoint(), event->position().toPoint(), 0,
+                      int(event->modifiers()), upright ? event->angleDelta().y() : event->angleDelta().x(),
+                      upright ? Qt::Vertical : Qt::Horizontal);
+    MouseEventSource::get()->fireMouseScroll(turned);
+    event->accept();
+}
+
+void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
+    // A drag with the right button is no wish for a menu.
+    if (dragging_)
+        return;
+    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
+    std::vector<CommandDefinition*> commands;
+    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
+        definition->addToContextMenu(context, commands);
+    QMenu menu(this);
+    for (CommandDefinition* definition : commands)
+        Menus::add(&menu, definition);
+    if (!menu.isEmpty())
+        menu.exec(event->globalPos());
+}
+
+void GraphicsCanvas::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        update();
+}
+
+}  // namespace Ku

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Layout/Area.h"
+
+#include <QtWidgets/QWidget>
+
+namespace Ku {
+
+class MouseEvent;
+
+/// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the theme.
+class GraphicsCanvas : public QWidget {
+    Q_OBJECT
+public:
+    GraphicsCanvas(Area* area, QWidget* parent);
+    ~GraphicsCanvas() override;
+
+    /// The canvases that are shown now, in the order of the layout.
+    static std::vector<GraphicsCanvas*> allCanvases();
+
+    GraphicsView* view() const { return view_.get(); }
+    void view(GraphicsView* view, bool = false, bool = false);
+    Area* area() const { return area_; }
+    QWidget* nativeControl() { return this; }
+
+    // Positions and sizes are in pixels as Qt counts them, whatever the screen's scale.
+    QSize clientSize() const { return size(); }
+    QSize viewportSize() const { return size(); }
+    QPoint screenToClient(QPoint position) const { return mapFromGlobal(position); }
+    double dpiScaleFactor() const { return 1; }
+
+    /// Draws what changed, soon.
+    void invalidate();
+    /// The picture as it is shown, in the size of the canvas.
+    QImage picture();
+    bool saveAsImage(const Ks::IString& path);
+
+    /// Paints over the scene, as a marker or a text that stays with the view does. Removed with its owner's key.
+    using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
+    void overlay(const void* owner, Painter painter);
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+    void resizeEvent(QResizeEvent*) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    void draw();
+    MouseEvent mouseEvent(const QMouseEvent& event, int button);
+
+    Area* const area_;
+    Ks::StrongRef<GraphicsView> view_;
+    struct Drawing;
+    std::unique_ptr<Drawing> drawing_;
+    std::map<const void*, Painter> overlays_;
+    QPoint pressedAt_;
+    int pressed_ = 0;
+    bool dragging_ = false;
+};
+
+}  // namespace Ku

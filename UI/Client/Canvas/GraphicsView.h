@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Platform/Base/Object.h"
+#include "Platform/Scene/ViewFragment.h"
+
+#include <QtCore/QSize>
+
+namespace Ku {
+
+class AssetSession;
+class GraphicsCanvas;
+
+/// Something that shows a design: a picture, a table … Made for a session by its view manager.
+class View : public Ks::Object, public Ks::RefCounted {
+    KS_INTERFACE("Ku::View", View)
+public:
+    virtual void copyCamera(const View*) {}
+};
+
+/// A picture of a scene. A canvas shows it; without one it keeps its cameras.
+class GraphicsView : public View {
+    KS_INTERFACE("Ku::GraphicsView", GraphicsView, View)
+public:
+    GraphicsView();
+    ~GraphicsView() override;
+
+    Ks::Scene::ViewNode* viewNode() const { return node_.get(); }
+    const std::vector<Ks::StrongRef<Ks::Scene::ViewFragment>>& viewFragments() const { return node_->viewFragments(); }
+    void addFragment(Ks::Scene::ViewFragment* fragment) { node_->addFragment(fragment); }
+    void removeFragment(Ks::Scene::ViewFragment* fragment) { node_->removeFragment(fragment); }
+    /// The fragment that shows the model, and its camera; null when there is none.
+    Ks::Scene::ViewFragment* modelFragment() const;
+    Ks::Scene::Camera* camera() const;
+    void copyCamera(const View* from) override;
+
+    GraphicsCanvas* canvas() const { return canvas_; }
+    QSize size() const;
+    /// The world's size of a pixel at the camera's target.
+    double getPixelSize() const;
+    /// The point under a pixel, with y growing upwards, at a distance from the eye's plane.
+    DrGePoint3d windowToWorld(double x, double y, double depth = 0) const;
+    /// Writes the picture to a file.
+    bool renderImage(const Ks::IString& path, int width, int height);
+    void restartHighlighting() {}
+
+private:
+    friend class GraphicsCanvas;
+    Ks::StrongRef<Ks::Scene::ViewNode> node_;
+    GraphicsCanvas* canvas_ = nullptr;
+};
+
+/// The picture of an open design.
+class AssetGraphicsView : public GraphicsView {
+    KS_INTERFACE("Ku::AssetGraphicsView", AssetGraphicsView, GraphicsView)
+public:
+    explicit AssetGraphicsView(AssetSession* session);
+    AssetSession* assetSession() const { return session_; }
+
+private:
+    AssetSession* session_;
+};
+
+/// The views of one design.
+class ViewMgr {
+public:
+    explicit ViewMgr(AssetSession* session) : session_(session) {}
+
+    /// The first view is there from the start.
+    const std::vector<Ks::StrongRef<View>>& views();
+    /// The first view with this interface, or null.
+    View* view(const Ks::UniqueString* interfaceId);
+    GraphicsView* createView();
+    void remove(View* view);
+
+private:
+    AssetSession* session_;
+    std::vector<Ks::StrongRef<View>> views_;
+};
+
+/// Short ways to what is shown; everything may be null.
+namespace SceneUtilities {
+GraphicsCanvas* getActiveGraphicsCanvas();
+AssetGraphicsView* getActiveAssetGraphicView();
+}  // namespace SceneUtilities
+
+}  // namespace Ku

@@ -1,0 +1,157 @@
+#include "UI/Client/Canvas/SplitViewMgr.h"
+
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+#include <QtWidgets/QSplitter>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+SplitViewEventSource* SplitViewEventSource::get() {
+    static auto* instance = new SplitViewEventSource;
+    return instance;
+}
+
+SplitViewMgr* SplitViewMgr::get(int window) {
+    static auto& managers = *new std::map<int, std::unique_ptr<SplitViewMgr>>;
+    const int index = window < 0 ? SessionMgr::activeSessionMgrIndex() : window;
+    auto& manager = managers[index];
+    if (!manager)
+        manager.reset(new SplitViewMgr(index));
+    return manager.get();
+}
+
+SplitViewMgr* CmdUIUtility::getSplitViewMgr(const CommandBase* command) {
+    const AssetSession* session = command ? command->assetSession() : nullptr;
+    return SplitViewMgr::get(session ? session->workspaceIndex() : -1);
+}
+
+GraphicsCanvas* SplitViewMgr::activeCanvas() const {
+    const auto canvases = GraphicsCanvas::allCanvases();
+    return std::find(canvases.begin(), canvases.end(), active_) != canvases.end() ? active_.data() : nullptr;
+}
+
+void SplitViewMgr::activeCanvas(GraphicsCanvas* canvas) {
+    GraphicsCanvas* const previous = active_;
+    if (previous == canvas)
+        return;
+    active_ = canvas;
+    if (previous) {
+        SplitViewEvent left(previous->view());
+        SplitViewEventSource::get()->fireSplitViewDeactivate(left);
+        previous->update();
+    }
+    if (!canvas)
+        return;
+    SplitViewEvent entered(canvas->view());
+    SplitViewEventSource::get()->fireSplitViewActivate(entered);
+    canvas->update();
+}
+
+std::vector<GraphicsView*> SplitViewMgr::visibleViews() const {
+    std::vector<GraphicsView*> views;
+    for (const GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
+        if (canvas->view())
+            views.push_back(canvas->view());
+    }
+    return views;
+}
+
+void SplitViewMgr::cacheCameraSettingOfActiveCanvas() {
+    const GraphicsCanvas* canvas = activeCanvas();
+    if (canvas && canvas->view() && canvas->view()->camera())
+        camera_ = canvas->view()->camera()->parameters();
+}
+
+void SplitViewMgr::updateArrangement(const Ks::IString& id, bool) {
+    if (!arrangement_)
+        return;
+    arrangement_->updateArrangement(id);
+    GraphicsCanvas* const canvas = activeCanvas();
+    if (keepsCamera_ && camera_ && canvas && canvas->view() && canvas->view()->camera())
+        canvas->view()->camera()->parameters(*camera_);
+    camera_.reset();
+    SplitViewEvent event(canvas ? canvas->view() : nullptr);
+    SplitViewEventSource::get()->fireSplitViewUpdateArrangement(event);
+}
+
+void SplitViewMgr::updateViewsSize() {
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
+        canvas->invalidate();
+}
+
+namespace {
+
+/// The canvases of a layout, divided as its arrangement says.
+class CanvasesWidget : public QWidget, public AreaFollower {
+public:
+    CanvasesWidget(Area* area, QWidget* parent) : QWidget(parent), area_(area) {
+        setObjectName("canvases");
+        auto* place = new QVBoxLayout(this);
+        place->setContentsMargins(0, 0, 0, 0);
+        areaChanged();
+    }
+    void areaChanged() override {
+        const auto areas = area_->children();
+        const Ks::IString id = area_->parameter(L"SplitViewsId");
+        if (areas == shown_ && id == arrangement_)
+            return;
+        shown_ = areas;
+        arrangement_ = id;
+        for (GraphicsCanvas* canvas : findChildren<GraphicsCanvas*>()) {
+            if (std::find(areas.begin(), areas.end(), canvas->area()) == areas.end())
+                delete canvas;
+            else
+                canvas->setParent(this);
+        }
+        delete whole_;
+        layout()->addWidget(whole_ = divide(areas, id));
+    }
+
+private:
+    QWidget* canvas(Area* area) {
+        for (GraphicsCanvas* existing : findChildren<GraphicsCanvas*>()) {
+            if (existing->area() == area)
+                return existing->show(), existing;
+        }
+        auto* made = new GraphicsCanvas(area, this);
+        area->widget(made);
+        return made;
+    }
+    QSplitter* row(Qt::Orientation orientation, const std::vector<QWidget*>& widgets) {
+        auto* splitter = new QSplitter(orientation, this);
+        splitter->setHandleWidth(2);
+        splitter->setChildrenCollapsible(false);
+        for (QWidget* widget : widgets)
+            splitter->addWidget(widget);
+        splitter->setSizes(QList<int>(qsizetype(widgets.size()), 1000));
+        return splitter;
+    }
+    /// "1V2H": one canvas, beside it two above each other; H is a row of canvases, V a column.
+    QWidget* divide(const std::vector<Area*>& areas, const Ks::IString& id) {
+        std::vector<QWidget*> parts;
+        for (Area* area : areas)
+            parts.push_back(canvas(area));
+        const bool upright = id == L"2V" || id == L"1H2V" || id == L"1H3V";
+        if (id == L"2x2" && parts.size() == 4)
+            return row(Qt::Vertical, {row(Qt::Horizontal, {parts[0], parts[1]}), row(Qt::Horizontal, {parts[2], parts[3]})});
+        if (parts.size() < 3)
+            return row(upright ? Qt::Vertical : Qt::Horizontal, parts);
+        const std::vector<QWidget*> others(parts.begin() + 1, parts.end());
+        return upright ? row(Qt::Horizontal, {parts[0], row(Qt::Vertical, others)})
+                       : row(Qt::Vertical, {parts[0], row(Qt::Horizontal, others)});
+    }
+
+    Area* const area_;
+    std::vector<Area*> shown_;
+    Ks::IString arrangement_;
+    QWidget* whole_ = nullptr;
+};
+
+const AreaContents graphicsCanvases{"GraphicsCanvases",
+                                    [](Area* area, QWidget* parent) { return new CanvasesWidget(area, parent); }};
+
+}  // namespace
+}  // namespace Ku

@@ -1,0 +1,400 @@
+#pragma once
+
+#include "Platform/Base/Units.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+
+class QWidget;
+
+namespace Ku {
+
+class CommandInputBase;
+class CommandInputGroup;
+class CommandInputSet;
+
+/// Something happened to an input of a command.
+class CommandInputEvent : public Ks::Event {
+public:
+    /// How a value changed; none for events of another kind.
+    enum ChangeKind { none = 0, byProgram = 1, inDialog = 2, inCanvas = 3, toolbarOfTable = 4 };
+
+    CommandInputEvent(CommandInputBase* input, int changeKind) : input_(input), changeKind_(changeKind) {}
+    CommandInputBase* commandInput() const { return input_; }
+    bool isValueChange() const { return changeKind_ != none; }
+    int changeKind() const { return changeKind_; }
+
+private:
+    CommandInputBase* input_;
+    int changeKind_;
+};
+
+class CommandInputEventSite : public Ks::EventSite {
+public:
+    virtual void onCommandInputEvent(CommandInputEvent&) {}
+};
+
+class CommandInputEventSource : public Ks::EventSource<CommandInputEventSite> {
+public:
+    static CommandInputEventSource* get();
+    void fireCommandInputEvent(CommandInputEvent& event) { fire(&CommandInputEventSite::onCommandInputEvent, event); }
+};
+
+/// How an input presents itself in a dialog. Fields that its kind does not know are not used.
+struct CommandInputUI {
+    enum EPresentationStyle { radioLook = 32, iconOnly = 4, iconAndText = 8, fullWidth = 256 };
+    int presentationStyle = 0;
+    Ks::IString text;
+    int maxLength = 0;
+    int numRows = 1;
+    bool resizable = false;
+    bool spanNameValue = false;
+    bool hasGrid = false;
+    /// "1:2:2"
+    Ks::HString columnWidthRatio;
+    int horizontalSpacing = 4;
+    int verticalSpacing = 4;
+    Ks::IString widthString;
+};
+
+/// A value that the user gives a command, in its dialog or in the canvas. Owned by its set. Ids may repeat: inputs are
+/// told apart by address, or by that of their info.
+class CommandInputBase : public Ks::Object, public Ks::RefCounted {
+    KS_INTERFACE("Ku::CommandInputBase", CommandInputBase)
+public:
+    CommandInputBase(CommandInputSet* set, std::uint8_t id, Info* info);
+
+    CommandInputSet* commandInputSet() const { return set_; }
+    std::uint8_t id() const { return id_; }
+    Info* info() const { return info_; }
+    void updateInfo(Info* info) { info_ = info, updated(); }
+    CommandInputUI& ui() { return ui_; }
+    const CommandInputUI& ui() const { return ui_; }
+    /// The group or tab in which the input lies, or null.
+    CommandInputGroup* group() const { return group_; }
+
+    bool enabled() const { return enabled_; }
+    void enabled(bool value) { set(enabled_, value); }
+    void enable(bool value = true) { enabled(value); }
+    void disable() { enabled(false); }
+    bool visible() const { return visible_; }
+    void visible(bool value) { set(visible_, value); }
+    void show(bool value = true) { visible(value); }
+    bool readOnly() const { return readOnly_; }
+    void readOnly(bool value) { set(readOnly_, value); }
+    void widthString(const Ks::IString& text) { ui_.widthString = text; }
+    /// Whether the dialog offers the values used last.
+    void wantsMRU(bool value) { wantsMRU_ = value; }
+    bool wantsMRU() const { return wantsMRU_; }
+    void selectionDependant(bool) {}
+    void enableTranscript(bool value) { recorded_ = value; }
+    bool recorded() const { return recorded_; }
+    /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand in the way.
+    bool valid() const { return !visible_ || !enabled_ || onValidate(); }
+
+    /// The value as text, for transcripts and scripts; and back, answering whether the text was one.
+    virtual Ks::IString valueText() const { return {}; }
+    virtual bool valueFromText(const Ks::IString&) { return false; }
+
+    /// Tells the command, and everybody who listens, that the value changed.
+    void fireChanged(int changeKind);
+
+protected:
+    friend class CommandInputGroup;
+    friend class TableCommandInput;
+    virtual bool onValidate() const { return true; }
+    /// Has the dialog show the input anew.
+    void updated();
+
+private:
+    void set(bool& state, bool value) {
+        if (std::exchange(state, value) != value)
+            updated();
+    }
+    CommandInputSet* const set_;
+    const std::uint8_t id_;
+    Info* info_;
+    CommandInputGroup* group_ = nullptr;
+    CommandInputUI ui_;
+    bool enabled_ = true, visible_ = true, readOnly_ = false, wantsMRU_ = true, recorded_ = true;
+};
+
+/// An input with one value. `value(v, false)` sets it without an event.
+template <class T>
+class CommandInput : public CommandInputBase {
+public:
+    using CommandInputBase::CommandInputBase;
+
+    const T& value() const { return value_; }
+    void value(const T& value, bool notify = true) { change(value, notify ? CommandInputEvent::byProgram : 0); }
+    void change(const T& value, int changeKind) {
+        if (value == value_)
+            return;
+        value_ = value;
+        updated();
+        if (changeKind)
+            fireChanged(changeKind);
+    }
+
+private:
+    T value_{};
+};
+
+#define COMMAND_INPUT(Class, Base)                                                \
+    KS_INTERFACE("Ku::" #Class, Class, Base)                                      \
+public:                                                                           \
+    Class(CommandInputSet* set, std::uint8_t id, Info* info) : Base(set, id, info) {} \
+    static Class* make(CommandInputSet* set, std::uint8_t id, Info* info) {       \
+        return new Class(set, id, info);                                          \
+    }
+
+class StringCommandInput : public CommandInput<Ks::IString> {
+    COMMAND_INPUT(StringCommandInput, CommandInput<Ks::IString>)
+    void placeHolder(const Ks::IString& text) { placeHolder_ = text; }
+    const Ks::IString& placeHolder() const { return placeHolder_; }
+    void isPassword(bool value) { isPassword_ = value; }
+    bool isPassword() const { return isPassword_; }
+    /// Never the text of a password.
+    Ks::IString valueText() const override { return isPassword_ ? Ks::IString() : value(); }
+    bool valueFromText(const Ks::IString& text) override { return value(text), true; }
+
+private:
+    Ks::IString placeHolder_;
+    bool isPassword_ = false;
+};
+
+/// A longer text, plain or rich.
+class TextAreaCommandInput : public CommandInput<Ks::IString> {
+    COMMAND_INPUT(TextAreaCommandInput, CommandInput<Ks::IString>)
+    void setTextPlain(bool value) { plain_ = value, updated(); }
+    bool isTextPlain() const { return plain_; }
+    Ks::IString valueText() const override { return value(); }
+    bool valueFromText(const Ks::IString& text) override { return value(text), true; }
+
+private:
+    bool plain_ = false;
+};
+
+class BoolValueCommandInput : public CommandInput<bool> {
+    COMMAND_INPUT(BoolValueCommandInput, CommandInput<bool>)
+    Ks::IString valueText() const override { return value() ? L"true" : L"false"; }
+    bool valueFromText(const Ks::IString& text) override;
+};
+
+/// A number with a unit. The value is in internal units, the user sees and types the input's unit.
+class RealValueCommandInput : public CommandInput<double> {
+    COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
+    static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info, const Ks::Units::Unit* unit,
+                                       bool = true, const void* = nullptr) {
+        auto* input = make(set, id, info);
+        input->unit_ = unit;
+        return input;
+    }
+    const Ks::Units::Unit* unit() const { return unit_; }
+    void unit(const Ks::Units::Unit* unit) { unit_ = unit, updated(); }
+    void placeHolder(const Ks::IString& text) { placeHolder_ = text; }
+    const Ks::IString& placeHolder() const { return placeHolder_; }
+    void setUseManipulator(bool) {}
+    void minimumValue(bool used, double limit, bool inclusive) { minimum_ = {used, limit, inclusive}; }
+    void maximumValue(bool used, double limit, bool inclusive) { maximum_ = {used, limit, inclusive}; }
+    void setPositiveIntValuesOnly(bool value) { wholeNumbers_ = value; }
+    bool positiveIntValuesOnly() const { return wholeNumbers_; }
+    void precision(int decimals) { precision_ = decimals; }
+    int precision() const { return precision_; }
+    /// What the user sees, and what they type. Typed text may name another unit: "2 in".
+    Ks::IString displayText() const;
+    bool parse(const Ks::IString& text, double& value) const;
+    Ks::IString valueText() const override { return displayText(); }
+    bool valueFromText(const Ks::IString& text) override;
+
+protected:
+    bool onValidate() const override;
+
+private:
+    struct Limit {
+        bool used = false;
+        double value = 0;
+        bool inclusive = true;
+    };
+    const Ks::Units::Unit* unit_ = nullptr;
+    Ks::IString placeHolder_;
+    Limit minimum_, maximum_;
+    bool wholeNumbers_ = false;
+    int precision_ = 3;
+};
+
+/// A whole number of things.
+class LinearCountCommandInput : public CommandInput<int> {
+    COMMAND_INPUT(LinearCountCommandInput, CommandInput<int>)
+    void minimumValue(bool, double limit, bool) { minimum = int(limit); }
+    int minimum = 1, maximum = 1000000;
+    Ks::IString valueText() const override { return std::to_wstring(value()); }
+    bool valueFromText(const Ks::IString& text) override;
+};
+
+/// A whole number from a range, as a slider.
+class RangeCommandIntInput : public LinearCountCommandInput {
+    COMMAND_INPUT(RangeCommandIntInput, LinearCountCommandInput)
+    void range(int low, int high) { minimum = low, maximum = high, updated(); }
+};
+
+/// One of several entries. They belong to the caller and live as long as the input.
+class DropDownValueCommandInput : public CommandInputBase {
+    COMMAND_INPUT(DropDownValueCommandInput, CommandInputBase)
+    const std::vector<Info*>& items() const { return items_; }
+    void items(const std::vector<Info*>& items);
+    Info* selectedItem() const { return selected_; }
+    void selectedItem(Info* item, bool notify = true) {
+        choose(item, notify ? CommandInputEvent::byProgram : CommandInputEvent::none);
+    }
+    void choose(Info* item, int changeKind);
+    Ks::IString valueText() const override { return selected_ ? selected_->key() : Ks::IString(); }
+    bool valueFromText(const Ks::IString& text) override;
+
+private:
+    std::vector<Info*> items_;
+    Info* selected_ = nullptr;
+};
+
+/// A length that can be picked from a list or typed.
+class EditableDropDownRealValueCommandInput : public RealValueCommandInput {
+    COMMAND_INPUT(EditableDropDownRealValueCommandInput, RealValueCommandInput)
+    static EditableDropDownRealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
+                                                       const Ks::Units::Unit* unit);
+    void setInitialItems(const std::vector<double>& items) { items_ = items, updated(); }
+    const std::vector<double>& initialItems() const { return items_; }
+
+private:
+    std::vector<double> items_;
+};
+
+/// A button. A press is a change of its value.
+class ButtonCommandInput : public CommandInputBase {
+    COMMAND_INPUT(ButtonCommandInput, CommandInputBase)
+    void press(int changeKind = CommandInputEvent::inDialog) { fireChanged(changeKind); }
+    bool valueFromText(const Ks::IString&) override { return press(), true; }
+};
+
+class RadioButtonGroupCommandInput : public CommandInput<int> {
+    COMMAND_INPUT(RadioButtonGroupCommandInput, CommandInput<int>)
+    const std::vector<Ks::IString>& buttons() const { return buttons_; }
+    /// -1 appends.
+    void addRadioButton(const Ks::IString& text, int position = -1);
+    void removeRadioButton(int index);
+    int radioButtonChecked() const { return buttons_.empty() ? -1 : value(); }
+    void radioButtonChecked(int index) { value(index); }
+    Ks::IString valueText() const override { return std::to_wstring(value()); }
+    bool valueFromText(const Ks::IString& text) override;
+
+private:
+    std::vector<Ks::IString> buttons_;
+};
+
+class SeparatorCommandInput : public CommandInputBase {
+    COMMAND_INPUT(SeparatorCommandInput, CommandInputBase)
+};
+
+class IWidgetCommandInputQtWidgetFactory {
+public:
+    virtual QWidget* createQtWidget() = 0;
+    virtual ~IWidgetCommandInputQtWidgetFactory() = default;
+};
+
+/// Shows a widget that a factory makes when the dialog is built.
+class WidgetCommandInput : public CommandInputBase {
+    COMMAND_INPUT(WidgetCommandInput, CommandInputBase)
+    static WidgetCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
+                                    IWidgetCommandInputQtWidgetFactory* factory) {
+        auto* input = make(set, id, info);
+        input->factory_ = factory;
+        return input;
+    }
+    QWidget* makeWidget() const { return factory_ ? factory_->createQtWidget() : nullptr; }
+
+private:
+    IWidgetCommandInputQtWidgetFactory* factory_ = nullptr;
+};
+
+/// Inputs that lie together under a title, and can be folded.
+class CommandInputGroup : public CommandInputBase {
+    COMMAND_INPUT(CommandInputGroup, CommandInputBase)
+    static CommandInputGroup* makeGroup(CommandInputSet* set, std::uint8_t id, Info* info, int behaviour) {
+        auto* group = make(set, id, info);
+        group->behaviour = behaviour;
+        return group;
+    }
+    CommandInputGroup* makeSubgroup(std::uint8_t id, Info* info, int behaviour);
+    /// -1 appends.
+    void addGroupItem(CommandInputBase* input, bool = false, int position = -1);
+    void removeGroupItem(CommandInputBase* input);
+    const std::vector<CommandInputBase*>& groupItems() const { return items_; }
+    bool isGroupCollapsed() const { return collapsed_; }
+    void isGroupCollapsed(bool value) { collapsed_ = value, updated(); }
+    int behaviour = 0;
+
+private:
+    std::vector<CommandInputBase*> items_;
+    bool collapsed_ = false;
+};
+
+/// Tabs, each with inputs of its own.
+class TabBarCommandInput : public CommandInputGroup {
+    COMMAND_INPUT(TabBarCommandInput, CommandInputGroup)
+    CommandInputGroup* addTab(std::uint8_t id, Info* info, bool = true, bool = false);
+    int currentTab() const { return current_; }
+    void currentTab(int index) { current_ = index, updated(); }
+
+private:
+    int current_ = 0;
+};
+
+/// Inputs in rows and columns, with buttons below.
+class TableCommandInput : public CommandInputBase {
+    COMMAND_INPUT(TableCommandInput, CommandInputBase)
+    struct Cell {
+        CommandInputBase* input;
+        int row, column, rowSpan, columnSpan;
+    };
+    const std::vector<Cell>& cells() const { return cells_; }
+    const std::vector<ButtonCommandInput*>& toolbar() const { return toolbar_; }
+    void addCommandInput(CommandInputBase* input, int row, int column, int rowSpan = 1, int columnSpan = 1,
+                         bool = false);
+    void addToolbarCommandInput(ButtonCommandInput* button, bool = false);
+    int lastRow() const;
+    int currentRow() const { return current_; }
+    void currentRow(int row) { current_ = row; }
+    void removeRow(int row, double = 1.0);
+    void clear();
+
+private:
+    std::vector<Cell> cells_;
+    std::vector<ButtonCommandInput*> toolbar_;
+    int current_ = -1;
+};
+
+/// The inputs of one run of a command, in the order in which its dialog shows them.
+class CommandInputSet : public Ks::Object, public Ks::RefCounted {
+    KS_INTERFACE("Ku::CommandInputSet", CommandInputSet)
+public:
+    static CommandInputSet* make(CommandBase* command) { return new CommandInputSet(command); }
+
+    CommandBase* command() const { return command_; }
+    /// Those that lie in no group or table.
+    std::vector<CommandInputBase*> inputs() const;
+    std::vector<CommandInputBase*> allInputs() const;
+    CommandInputBase* find(const Ks::IString& infoKey) const;
+    bool valid() const;
+    /// Called after each change of an input's state or value.
+    void onUpdated(std::function<void(CommandInputBase*)> listener) { listener_ = std::move(listener); }
+
+private:
+    friend class CommandInputBase;
+    friend class CommandInputGroup;
+    friend class TableCommandInput;
+    explicit CommandInputSet(CommandBase* command) : command_(command) {}
+    void remove(CommandInputBase* input);
+
+    CommandBase* const command_;
+    std::vector<Ks::StrongRef<CommandInputBase>> inputs_;
+    std::function<void(CommandInputBase*)> listener_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "UI/Client/Framework/InputControl.h"
+
+namespace Ku {
+
+/// Adds something to a command or definition without its knowing: mostly the user-interface side of it.
+class ScCompanionBase : public Ks::Object, public Ks::RefCounted {
+    KS_INTERFACE("Ku::ScCompanionBase", ScCompanionBase)
+public:
+    virtual void onPostCreationCompanion() {}
+    virtual void onPreDeleteNotifier() {}
+};
+
+/// A companion of a command definition that makes the command's control.
+class CommandDefinitionUI : public ScCompanionBase, public IButtonControlHandler {
+    KS_INTERFACE("Ku::CommandDefinitionUI", CommandDefinitionUI, ScCompanionBase)
+public:
+    /// The control, made on the first call; owned by the companion.
+    virtual InputControl* onInputControl() { return nullptr; }
+    /// The state behind the control has changed.
+    virtual void onUpdateSelectedControl(const CommandContext&) {}
+    /// The entries of a list are out of date.
+    virtual void onClearListControl(bool) {}
+};
+
+/// Makes the companions of one class of definitions or commands. Creators register while their library loads:
+///     static const int registered = CompanionFactory<OpenCmdDef>::get()->add(
+///         [](OpenCmdDef* definition) { return Ks::makeRef<OpenCmdDefUI>(definition); });
+template <class Notifier>
+class CompanionFactory {
+public:
+    using Creator = std::function<Ks::StrongRef<ScCompanionBase>(Notifier*)>;
+
+    static CompanionFactory* get() {
+        static auto* instance = new CompanionFactory;
+        return instance;
+    }
+    int add(Creator creator) {
+        creators_.push_back(std::move(creator));
+        return int(creators_.size());
+    }
+    std::vector<Ks::StrongRef<ScCompanionBase>> make(Notifier* notifier) const {
+        std::vector<Ks::StrongRef<ScCompanionBase>> made;
+        for (const Creator& creator : creators_) {
+            if (auto companion = creator(notifier)) {
+                companion->onPostCreationCompanion();
+                made.push_back(companion);
+            }
+        }
+        return made;
+    }
+
+private:
+    std::vector<Creator> creators_;
+};
+
+/// A definition whose control is made by its companions. They are made when somebody first asks for them, since they
+/// may register after the definition.
+template <class Self>
+class CompanionedCommandDefinition : public CommandDefinition {
+public:
+    using CommandDefinition::CommandDefinition;
+
+    const std::vector<Ks::StrongRef<ScCompanionBase>>& companions() {
+        if (companions_.empty())
+            companions_ = CompanionFactory<Self>::get()->make(static_cast<Self*>(this));
+        return companions_;
+    }
+    template <class Companion, class... Parameters, class... Arguments>
+    void tell(void (Companion::*operation)(Parameters...), const Arguments&... arguments) {
+        for (const auto& companion : companions()) {
+            if (auto* typed = dynamic_cast<Companion*>(companion.get()))
+                (typed->*operation)(arguments...);
+        }
+    }
+
+protected:
+    InputControl* onInputControl() override {
+        for (const auto& companion : companions()) {
+            auto* ui = dynamic_cast<CommandDefinitionUI*>(companion.get());
+            if (InputControl* control = ui ? ui->onInputControl() : nullptr)
+                return control;
+        }
+        return nullptr;
+    }
+    void onUpdateInputControl(const CommandContext& context) override {
+        tell(&CommandDefinitionUI::onUpdateSelectedControl, context);
+    }
+
+private:
+    std::vector<Ks::StrongRef<ScCompanionBase>> companions_;
+};
+
+}  // namespace Ku

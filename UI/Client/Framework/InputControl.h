@@ -1,0 +1,180 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandDefinition.h"
+
+class QWidget;
+
+namespace Ku {
+
+class CheckboxControl;
+class InputControl;
+
+// Handlers hear what the user does with a control.
+class IButtonControlHandler {
+public:
+    virtual ~IButtonControlHandler() = default;
+    virtual void onClicked(InputControl*) {}
+};
+class IListControlHandler {
+public:
+    virtual ~IListControlHandler() = default;
+    /// An entry was chosen; the control's own info stands for its main button.
+    virtual void onListSelectionChanged(Info*) {}
+    /// The list is about to drop down.
+    virtual void onPrepareList() {}
+    virtual Ks::IString onUpdateTooltip(Info*) { return {}; }
+};
+class MenuItem;
+class IMenuControlHandler {
+public:
+    virtual ~IMenuControlHandler() = default;
+    /// An item was chosen. Its selected state has changed already.
+    virtual void onMenuSelectionChanged(MenuItem*) {}
+    virtual void onDropDownStart() {}
+    virtual void onDropDownEnd() {}
+};
+class ICheckboxControlHandler {
+public:
+    virtual ~ICheckboxControlHandler() = default;
+    virtual void onValueChanged(CheckboxControl*) {}
+};
+
+/// What stands for a command on toolbars and in menus: its state and looks, not a widget. Toolbars show a control
+/// wherever the command is placed, and follow its changes.
+class InputControl : public Ks::Object {
+    KS_INTERFACE("Ku::InputControl", InputControl)
+public:
+    explicit InputControl(Info* info) : info_(info) {}
+    ~InputControl() override;
+    void destroy() { delete this; }
+
+    Info* info() const { return info_; }
+    void info(Info* info);
+    bool enabled() const { return enabled_; }
+    void enabled(bool value, int = -1) { set(enabled_, value); }
+    bool active() const { return active_; }
+    /// Shown pressed, as for a command that is running.
+    void active(bool value) { set(active_, value); }
+    bool visible() const { return visible_; }
+    void visible(bool value) { set(visible_, value); }
+    const Ks::IString& accessPoint() const { return accessPoint_; }
+    void accessPoint(const Ks::IString& value) { accessPoint_ = value; }
+
+protected:
+    /// Has all toolbars show the control anew.
+    void changed();
+
+private:
+    void set(bool& state, bool value) {
+        if (std::exchange(state, value) != value)
+            changed();
+    }
+    Info* info_;
+    bool enabled_ = true;
+    bool active_ = false;
+    bool visible_ = true;
+    Ks::IString accessPoint_;
+};
+
+/// A button with a drop-down list of which one entry is the current one. The entries belong to the caller, which may
+/// delete them once it has given the control others.
+class ListControl : public InputControl {
+    KS_INTERFACE("Ku::ListControl", ListControl, InputControl)
+public:
+    static ListControl* make(Info* info, IListControlHandler* handler) { return new ListControl(info, handler); }
+
+    const std::vector<Info*>& items() const { return items_; }
+    void items(const std::vector<Info*>& items);
+    Info* selectedItem() const { return selected_; }
+    void selectedItem(Info* item, bool = true);
+    /// The handler refuses the change that it is told of: the old entry stays.
+    void selectedChangeAborted(bool value) { aborted_ = value; }
+    void needCompact(bool value) { compact_ = value; }
+    bool needCompact() const { return compact_; }
+
+    IListControlHandler* handler() const { return handler_; }
+    /// What a click on an entry does.
+    void choose(Info* item);
+
+private:
+    ListControl(Info* info, IListControlHandler* handler) : InputControl(info), handler_(handler) {}
+    IListControlHandler* handler_;
+    std::vector<Info*> items_;
+    Info* selected_ = nullptr;
+    bool aborted_ = false;
+    bool compact_ = false;
+};
+
+/// An entry of a menu control. Entries built with `checkable` show whether they are selected.
+class MenuItem : public Info {
+public:
+    explicit MenuItem(const Info* info, bool checkable = false) : Info(*info), source(info), checkable(checkable) {}
+
+    const Info* source;
+    bool checkable;
+    bool selected = false;
+    bool enabled = true;
+    bool separator = false;
+};
+
+/// A button with a menu of switches and choices.
+class MenuControl : public InputControl {
+    KS_INTERFACE("Ku::MenuControl", MenuControl, InputControl)
+public:
+    static MenuControl* make(Info* info, IMenuControlHandler* handler) { return new MenuControl(info, handler); }
+
+    const std::vector<MenuItem*>& items() const { return items_; }
+    void items(const std::vector<MenuItem*>& items);
+    MenuItem* getItem(const Info* info) const;
+    void selectItem(MenuItem* item, bool selected, bool notify = true);
+    void enableItem(MenuItem* item, bool enabled);
+    void selectItemNotification() { changed(); }
+
+    IMenuControlHandler* handler() const { return handler_; }
+    void choose(MenuItem* item);
+
+private:
+    MenuControl(Info* info, IMenuControlHandler* handler) : InputControl(info), handler_(handler) {}
+    IMenuControlHandler* handler_;
+    std::vector<MenuItem*> items_;
+};
+
+class CheckboxControl : public InputControl {
+    KS_INTERFACE("Ku::CheckboxControl", CheckboxControl, InputControl)
+public:
+    /// States as Qt has them: 0 off, 1 partly, 2 on; callers also write 1 for on.
+    static CheckboxControl* make(Info* info, int state, bool, ICheckboxControlHandler* handler) {
+        return new CheckboxControl(info, state, handler);
+    }
+    int value() const { return value_; }
+    void value(int state);
+    void toggle();
+
+private:
+    CheckboxControl(Info* info, int state, ICheckboxControlHandler* handler)
+        : InputControl(info), value_(state), handler_(handler) {}
+    int value_;
+    ICheckboxControlHandler* handler_;
+};
+
+/// A control that shows a widget of its own on the toolbar, such as a search box.
+class WidgetControl : public InputControl {
+    KS_INTERFACE("Ku::WidgetControl", WidgetControl, InputControl)
+public:
+    using Factory = std::function<QWidget*(QWidget* parent)>;
+    static WidgetControl* make(Info* info, Factory factory) { return new WidgetControl(info, std::move(factory)); }
+    QWidget* makeWidget(QWidget* parent) const { return factory_(parent); }
+
+private:
+    WidgetControl(Info* info, Factory factory) : InputControl(info), factory_(std::move(factory)) {}
+    Factory factory_;
+};
+
+namespace CmdDefUIUtility {
+/// The control that stands for the command: its own, one made by a companion, or a plain button.
+InputControl* inputControl(CommandDefinition* definition);
+/// Registers a control that the definition made, and owns.
+void setInputControlForCmdDefUI(CommandDefinition* definition, InputControl* control);
+}  // namespace CmdDefUIUtility
+
+}  // namespace Ku

@@ -1,0 +1,65 @@
+#include "UI/Client/Framework/InteractiveCommand.h"
+
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
+
+namespace Ku {
+
+void CommandUIData::showCmdDialog(bool value) {
+    shown_ = value;
+    if (listener_)
+        listener_(value);
+}
+
+InteractiveCommandBase::InteractiveCommandBase(CommandDefinition* definition, const CommandContext& context)
+    : StackingCommand(definition, context) {}
+
+InteractiveCommandBase::~InteractiveCommandBase() = default;
+
+SelectionMgr* InteractiveCommandBase::selectionManager() const {
+    return assetSession() ? assetSession()->selectionManager() : nullptr;
+}
+
+bool InteractiveCommandBase::areInputsValidForCommit() const {
+    return inputsAreValid();
+}
+
+bool InteractiveCommandBase::commit() {
+    if (!inputsAreValid())
+        return false;
+    endCommand(completed);
+    return true;
+}
+
+void InteractiveCommandBase::onBegin() {}
+
+void InteractiveCommandBase::onActivate() {}
+
+void InteractiveCommandBase::onDeactivate() {}
+
+void InteractiveCommandBase::onEnd(ETerminationReason) {}
+
+void InteractiveCommand::executeCommandRequest(bool preview, Ks::Status& status) {
+    onExecuteRequest(preview, status);
+    executed_ = executed_ || !preview;
+}
+
+bool InteractiveCommand::inputsAreValid() const {
+    CommandInputStatus status;
+    return InteractiveCommandBase::inputsAreValid() && onValidateInputs(status, false) && status.valid;
+}
+
+void InteractiveCommand::onEnd(ETerminationReason reason) {
+    Ks::Status status;
+    if (reason == completed && !executed_)
+        executeCommandRequest(false, status);
+    if (status.isError())
+        commandDefinition()->cacheCommandStatus(status);
+    InteractiveCommandBase::onEnd(reason);
+}
+
+InteractiveCommandBase* InteractiveCommandBaseUtil::activeInteractiveCommand() {
+    return dynamic_cast<InteractiveCommandBase*>(CommandMgr::getActiveCommandManager(-1)->activeCommand());
+}
+
+}  // namespace Ku

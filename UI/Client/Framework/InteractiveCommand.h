@@ -1,0 +1,114 @@
+#pragma once
+
+#include "Platform/Base/Geometry.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandInputs.h"
+
+#include <QtGui/QCursor>
+
+namespace Ku {
+
+class SelectionMgr;
+
+/// How a command's dialog looks.
+class CommandUIData {
+public:
+    /// Dialogs of one category share the size that the user gave them.
+    void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum, int = -1) {
+        category_ = category, size_ = size, minimum_ = minimum;
+    }
+    const Ks::UniqueString* category() const { return category_; }
+    Ks::Size2 size() const { return size_; }
+    Ks::Size2 minimumSize() const { return minimum_; }
+
+    bool hasCmdDialog() const { return hasDialog_; }
+    void hasCmdDialog(bool value) { hasDialog_ = value; }
+    bool cmdDialogShown() const { return shown_; }
+    void showCmdDialog(bool value);
+    void onShow(std::function<void(bool)> listener) { listener_ = std::move(listener); }
+
+    void setCursor(const QCursor& cursor) { cursor_ = cursor; }
+    const std::optional<QCursor>& cursor() const { return cursor_; }
+
+    /// Which buttons close the dialog, and their texts where they are not "OK" and "Cancel".
+    enum OkCancelStyle { okAndCancel = 0, closeOnly = 1 };
+    int okCancelStyle = okAndCancel;
+    Ks::IString okText;
+    Ks::IString closeText;
+
+private:
+    const Ks::UniqueString* category_ = nullptr;
+    Ks::Size2 size_{320, 400}, minimum_{260, 120};
+    bool hasDialog_ = false, shown_ = true;
+    std::optional<QCursor> cursor_;
+    std::function<void(bool)> listener_;
+};
+
+/// A command that goes on until it is ended, and may have a dialog of inputs.
+class InteractiveCommandBase : public StackingCommand {
+    KS_INTERFACE("Ku::InteractiveCommandBase", InteractiveCommandBase, CommandBase)
+public:
+    InteractiveCommandBase(CommandDefinition* definition, const CommandContext& context);
+    ~InteractiveCommandBase() override;
+
+    CommandInputSet* commandInputSet() const { return inputs_.get(); }
+    void commandInputSet(CommandInputSet* set) { inputs_ = set; }
+    CommandUIData* getCmdUIData() { return &uiData_; }
+    void usesCommandDialog(bool value) { usesDialog_ = value; }
+    bool usesCommandDialog() const { return usesDialog_; }
+    void clearAlertsWhenCancelCommand(bool) {}
+    /// The selection of the design that the command works on, or null.
+    SelectionMgr* selectionManager() const;
+    bool areInputsValidForCommit() const;
+    /// The dialog's OK button: ends the command as completed, if its inputs allow.
+    bool commit();
+
+protected:
+    void onBegin() override;
+    void onActivate() override;
+    void onDeactivate() override;
+    void onEnd(ETerminationReason reason) override;
+    friend class CommandInputBase;
+    virtual void onInputChanged(CommandInputEvent&) {}
+    virtual bool inputsAreValid() const { return !inputs_ || inputs_->valid(); }
+
+private:
+    Ks::StrongRef<CommandInputSet> inputs_;
+    CommandUIData uiData_;
+    bool usesDialog_ = true;
+};
+
+/// An interactive command that makes its inputs itself and hears of their changes. A derived class calls
+/// `createCommandInputs` at the end of its constructor.
+class InteractiveCommand : public InteractiveCommandBase {
+    KS_INTERFACE("Ku::InteractiveCommand", InteractiveCommand, InteractiveCommandBase)
+public:
+    struct CommandInputStatus {
+        bool valid = true;
+        Ks::IString message;
+    };
+    using InteractiveCommandBase::InteractiveCommandBase;
+
+protected:
+    void createCommandInputs() { commandInputSet(onCreateCommandInputs()); }
+    virtual CommandInputSet* onCreateCommandInputs() = 0;
+    virtual void onCommandInputEventSink(CommandInputEvent&) {}
+    /// Whether the command could be completed now.
+    virtual bool onValidateInputs(CommandInputStatus&, bool) const { return true; }
+    /// Does the command's work, for good or as a preview.
+    virtual void onExecuteRequest(bool preview, Ks::Status&) {}
+    void executeCommandRequest(bool preview, Ks::Status& status);
+
+    void onInputChanged(CommandInputEvent& event) override { onCommandInputEventSink(event); }
+    bool inputsAreValid() const override;
+    void onEnd(ETerminationReason reason) override;
+
+private:
+    bool executed_ = false;
+};
+
+namespace InteractiveCommandBaseUtil {
+InteractiveCommandBase* activeInteractiveCommand();
+}
+
+}  // namespace Ku

@@ -1,0 +1,117 @@
+#pragma once
+
+#include "Platform/Base/Option.h"
+
+namespace Ku {
+
+/// What the user chose about the window and its panels.
+class UIBaseOptionGroup : public Ks::OptionGroup {
+public:
+    static UIBaseOptionGroup* get();
+
+    enum eMouseNavigationMode { veltra = 0, contoura = 1, artifex = 2, solid = 3, buildlet = 4, grindel = 5 };
+    enum HealthStatusVisibilityEnum { healthDefault = 0, healthShow = 1, healthHide = 2 };
+
+    // Panels that the user wants to see.
+    Ks::Option<bool> wantToShowDataPanel{"WantToShowDataPanel", false, this};
+    Ks::Option<bool> wantToShowCommandPalette{"WantToShowCommandPalette", true, this};
+    Ks::Option<bool> wantToShowQMLCommandPalette{"WantToShowQMLCommandPalette", true, this};
+    Ks::Option<bool> wantToShowActivityFeed{"WantToShowActivityFeed", false, this};
+    Ks::Option<bool> wantToShowBrowser{"WantToShowBrowser", true, this};
+    Ks::Option<bool> wantToShowNavigationToolbar{"WantToShowNavigationToolbar", true, this};
+    Ks::Option<bool> wantToShowPerformanceOverlay{"WantToShowPerformanceOverlay", false, this};
+    Ks::Option<bool> wantToShowTextCommands{"WantToShowTextCommands", false, this};
+    Ks::Option<bool> wantToShowApplicationBar{"WantToShowApplicationBar", true, this};
+    Ks::Option<bool> wantToShowOrientix{"WantToShowOrientix", true, this};
+    Ks::Option<bool> showDebugDialog{"ShowDebugDialog", false, this};
+    /// "x,y" on the screen.
+    Ks::Option<Ks::IString> debugDialogPos{"DebugDialogPos", L"400,300", this};
+
+    // The guide and first steps.
+    Ks::Option<bool> showGuidePanel{"ShowGuidePanel", false, this};
+    Ks::Option<bool> guidePanelVisible{"GuidePanelVisible", false, this};
+    Ks::Option<bool> showGuideFirstCloseNotification{"ShowGuideFirstCloseNotification", true, this};
+    Ks::Option<int> guideNotificationCount{"GuideNotificationCount", 0, this};
+    Ks::Option<bool> gettingStartedPaletteVisible{"GettingStartedPaletteVisible", false, this};
+    Ks::Option<bool> tipsAndTricksFirstShow{"TipsAndTricksFirstShow", true, this};
+    Ks::Option<bool> showManyformPreviewMsg{"ShowManyformPreviewMsg", true, this};
+    Ks::Option<Ks::IString> lastLayoutFeatures{"LastLayoutFeatures", L"{}", this};
+    Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};
+    Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
+    Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault, this};
+    Ks::Option<int> userNotificationSettings{"UserNotificationSettings", 0, this};
+    Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
+
+    // Looking around.
+    Ks::Option<eMouseNavigationMode> mouseNavigationMode{"MouseNavigationMode", veltra, this};
+    Ks::Option<bool> reverseZoomDirection{"ReverseZoomDirection", false, this};
+    Ks::Option<bool> useZoomWindowView{"UseZoomWindowView", false, this};
+    Ks::Option<bool> useContrainedOrbit{"UseContrainedOrbit", false, this};
+    Ks::Option<bool> cameraPivotEnabled{"CameraPivotEnabled", true, this};
+
+    // Increments for dragging, one for each unit of length.
+    Ks::Option<bool> wantAdaptiveIncrements{"WantAdaptiveIncrements", true, this};
+    Ks::Option<bool> wantFixedIncrements{"WantFixedIncrements", false, this};
+    Ks::Option<double> fixedAngleIncrement{"FixedAngleIncrement", 5.0, this};
+    Ks::Option<double> fixedDistanceIncrementInMM{"FixedDistanceIncrementInMM", 5.0, this};
+    Ks::Option<double> fixedDistanceIncrementInCM{"FixedDistanceIncrementInCM", 1.0, this};
+    Ks::Option<double> fixedDistanceIncrementInM{"FixedDistanceIncrementInM", 0.01, this};
+    Ks::Option<double> fixedDistanceIncrementInIN{"FixedDistanceIncrementInIN", 0.25, this};
+    Ks::Option<double> fixedDistanceIncrementInFT{"FixedDistanceIncrementInFT", 0.1, this};
+    Ks::Option<double> fixedDistanceIncrementInMIL{"FixedDistanceIncrementInMIL", 100.0, this};
+
+    // Saving and opening.
+    Ks::Option<Ks::IString> lastDirectory{"LastDirectory", L"", this};
+    Ks::Option<int> lastPartNumberTypeIndex{"LastPartNumberTypeIndex", -1, this};
+    Ks::Option<bool> showSaveDialogExpanded{"ShowSaveDialogExpanded", false, this};
+    /// "x,y,width,height" on the screen.
+    Ks::Option<Ks::IString> SaveDialogUIWindowRect{"SaveDialogUIWindowRect", L"", this};
+    Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", false, this};
+    Ks::Option<Ks::IString> resolvedSidePanelUrl{"ResolvedSidePanelUrl", L"", this};
+
+    // Things that are shown once: the keys of those that were.
+    std::vector<Ks::IString> singleUseGlobalOptionsKeyVec() const;
+    bool singleUseGlobalOptionsKeyVecContains(const Ks::IString& key) const;
+    void addSingleUseGlobalOptionsToVec(const Ks::IString& key);
+    void removeOldSingleUseGlobalOptionsKeysFromVec(const Ks::IString& key);
+
+    /// Notes about a kind of workspace, by key. The first answers whether it was visited, and fills `notes`.
+    bool getEnvironmentVisited(const Ks::IString& environment, Ks::JSONNode& notes) const;
+    void environmentVisited(const Ks::IString& environment);
+    void addEnvironmentKey(const Ks::IString& environment, const Ks::HString& key, const Ks::HString& value);
+
+private:
+    UIBaseOptionGroup() : OptionGroup("UIBaseOptionGroup") {}
+    Ks::Option<Ks::HString> singleUseKeys_{"SingleUseGlobalOptionsKeys", "[]", this};
+    Ks::Option<Ks::HString> environments_{"EnvironmentsVisited", "{}", this};
+};
+
+/// Small things that single features remember; they make their options on demand.
+class UIInternalOptionGroup : public Ks::OptionGroup {
+public:
+    static UIInternalOptionGroup* get();
+
+private:
+    UIInternalOptionGroup() : OptionGroup("UIInternalOptionGroup") {}
+};
+
+/// The same for the data panel.
+class UIMainDashboardOptionGroup : public Ks::OptionGroup {
+public:
+    static UIMainDashboardOptionGroup* get();
+
+private:
+    UIMainDashboardOptionGroup() : OptionGroup("UIMainDashboardOptionGroup") {}
+};
+
+class UIInputDeviceOptionGroup : public Ks::OptionGroup {
+public:
+    static UIInputDeviceOptionGroup* get();
+
+    Ks::Option<bool> useWindowsTouchpadForGestures{"UseWindowsTouchpadForGestures", true, this};
+
+private:
+    UIInputDeviceOptionGroup() : OptionGroup("UIInputDeviceOptionGroup") {}
+};
+
+}  // namespace Ku

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "UI/Client/Layout/Layout.h"
+
+namespace Ku {
+
+class ArrangementMgr;
+class LayoutWindow;
+class WorkspaceWindow;
+
+/// A layout as it is shown: the widgets for its areas. It stays as it is while another one is shown.
+class Arrangement {
+public:
+    static Arrangement* make(ArrangementMgr* manager, Layout* layout);
+    ~Arrangement();
+    void destroy() { delete this; }
+
+    Layout* layout() const { return layout_.get(); }
+    ArrangementMgr* arrangementManager() const { return manager_; }
+    LayoutWindow* window() const { return window_; }
+
+private:
+    Arrangement(ArrangementMgr* manager, Layout* layout);
+    ArrangementMgr* const manager_;
+    std::unique_ptr<Layout> layout_;
+    LayoutWindow* window_;
+};
+
+/// The arrangements of a window, of which one is shown.
+class ArrangementMgr {
+public:
+    explicit ArrangementMgr(WorkspaceWindow* window) : window_(window) {}
+
+    WorkspaceWindow* workspaceWindow() const { return window_; }
+    Arrangement* arrangement() const { return current_; }
+    void arrangement(Arrangement* arrangement);
+    /// Shows it no longer. It belongs to its shell, which may show it again.
+    void remove(Arrangement* arrangement);
+
+private:
+    WorkspaceWindow* const window_;
+    Arrangement* current_ = nullptr;
+};
+
+}  // namespace Ku

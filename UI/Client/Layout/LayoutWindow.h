@@ -1,0 +1,68 @@
+#pragma once
+
+#include "UI/Client/Layout/Arrangement.h"
+
+#include <QtWidgets/QDockWidget>
+#include <QtWidgets/QMainWindow>
+
+class QVBoxLayout;
+
+namespace Ku {
+
+/// Makes the widgets for areas by their contents. Whoever has a new kind of contents registers it.
+class AreaContents {
+public:
+    using Make = std::function<QWidget*(Area* area, QWidget* parent)>;
+    /// A maker that answers null is asked again when `LayoutWindow::fill` is called.
+    AreaContents(const Ks::HString& contents, Make make);
+    static QWidget* make(Area* area, QWidget* parent);
+};
+
+/// Contents that look different when their area's children or parameters change.
+class AreaFollower {
+public:
+    virtual ~AreaFollower() = default;
+    virtual void areaChanged() = 0;
+};
+
+/// A panel: a title with its buttons, and the area below.
+class PanelWindow : public QDockWidget {
+    Q_OBJECT
+public:
+    PanelWindow(Area* area, QWidget* parent);
+    Area* area() const { return area_; }
+    /// Folded panels show their title only.
+    void fold(bool folded);
+
+private:
+    Area* const area_;
+    QWidget* title_;
+};
+
+/// The widgets of a layout: panels around the centre, bars above and below it.
+class LayoutWindow : public QMainWindow {
+    Q_OBJECT
+public:
+    explicit LayoutWindow(Layout* layout);
+
+    void build();
+    /// Takes all widgets away, before their areas go.
+    void clear();
+    /// Brings the widgets in line with an area that has changed.
+    void follow(Area* area);
+    /// Makes the contents that could not be made before, such as pages of a session that has begun since.
+    void fill();
+    void closePanel(PanelWindow* panel);
+    Ks::IString panelState() const;
+
+private:
+    void place(Area* area);
+    void placePanel(Area* area);
+    void followPanel(PanelWindow* panel);
+
+    Layout* const layout_;
+    QVBoxLayout* center_ = nullptr;
+    bool building_ = false;
+};
+
+}  // namespace Ku

@@ -1,0 +1,57 @@
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku {
+
+AssetSession* ActiveAssetUtils::assetSession() {
+    return SessionMgr::get()->activeAssetSession();
+}
+
+Ks::Asset* ActiveAssetUtils::asset() {
+    const AssetSession* session = assetSession();
+    return session ? session->asset() : nullptr;
+}
+
+Ks::AssetAdapter* ActiveAssetUtils::assetAdapter() {
+    const Ks::Asset* active = asset();
+    return active ? active->adapter() : nullptr;
+}
+
+Ks::Entity* ActiveAssetUtils::assetSettings() {
+    const Ks::AssetAdapter* adapter = assetAdapter();
+    return adapter ? adapter->assetSettings() : nullptr;
+}
+
+Ks::Document* ActiveAssetUtils::getActiveDocument() {
+    const Ks::Asset* active = asset();
+    return active ? active->document() : nullptr;
+}
+
+const Ks::Units::Unit* ActiveAssetUtils::findSimpleLengthUnit() {
+    const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(asset());
+    const auto* unit = settings ? Ks::Units::Unit::find(settings->activeUnitSystem()) : nullptr;
+    return unit && unit->kind() == Ks::Units::Unit::length ? unit : Ks::Units::Unit::find(L"mm");
+}
+
+const Ks::Units::Unit* ActiveAssetUtils::findSimpleAngleUnit() {
+    return Ks::Units::Unit::find(L"deg");
+}
+
+ViewMgr* ActiveAssetUtilsUI::viewManager(AssetSession* session) {
+    return session ? session->viewManager() : nullptr;
+}
+
+GraphicsView* ActiveAssetUtilsUI::graphicsView(AssetSession* session) {
+    return session ? Ks::query<GraphicsView>(session->viewManager()->view(GraphicsView::interfaceId())) : nullptr;
+}
+
+Ks::SelectionSet* SelectionMgr::activeSessionSelectionSet() {
+    const AssetSession* session = ActiveAssetUtils::assetSession();
+    return session ? session->selectionManager()->selectionSet() : nullptr;
+}
+
+}  // namespace Ku

@@ -1,0 +1,25 @@
+#include "UI/Client/Sessions/DocumentSession.h"
+
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Workspace.h"
+
+namespace Ku {
+
+bool DocumentSession::activateDocument(bool first, bool second) {
+    Ks::Document* const open = document();
+    AssetSession* const session = open ? SessionMgr::assetSession(open->activeAsset()) : nullptr;
+    Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
+    Shell* const shell =
+        workspace ? workspace->shellManager()->defaultAssetShellForAsset(session->asset()) : nullptr;
+    auto* const designs = Ks::query<IAssetShell>(shell);
+    if (!designs)
+        return false;
+    if (!designs->has(session))
+        designs->add(session);
+    if (!designs->setCurrentAssetSession(session, first, second))
+        return false;
+    workspace->shellManager()->activeShell(shell);
+    return true;
+}
+
+}  // namespace Ku

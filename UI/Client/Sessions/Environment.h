@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Ref.h"
+#include "UI/Client/Framework/Info.h"
+
+namespace Ks {
+class Asset;
+}
+
+namespace Ku {
+
+class AssetSession;
+
+/// A kind of workspace in which a design can be worked on: Design, Render … Registers itself; lives as long as the
+/// module that has it.
+class EnvironmentDefinition {
+public:
+    /// `order` is its place in the switcher.
+    EnvironmentDefinition(Info* info, int order);
+    virtual ~EnvironmentDefinition();
+    EnvironmentDefinition(const EnvironmentDefinition&) = delete;
+    EnvironmentDefinition& operator=(const EnvironmentDefinition&) = delete;
+
+    Info* info() const { return info_; }
+    const Ks::IString& id() const { return info_->key(); }
+    int order() const { return order_; }
+    /// Whether the design can be worked on in this way.
+    virtual bool supports(const Ks::Asset*) const { return true; }
+    virtual bool getSupportOrthoWithPerspectiveFaces() const { return false; }
+    virtual void onActivate(AssetSession*) {}
+    virtual void onDeactivate(AssetSession*) {}
+
+private:
+    Info* const info_;
+    const int order_;
+};
+
+/// A design in one of its workspaces, and the one it returns to.
+class EnvironmentState {
+public:
+    EnvironmentState(AssetSession* session, EnvironmentDefinition* definition)
+        : session_(session), definition_(definition) {}
+    AssetSession* assetSession() const { return session_; }
+    EnvironmentDefinition* environmentDefinition() const { return definition_; }
+    EnvironmentState* returnState() const { return returnState_; }
+    void returnState(EnvironmentState* state) { returnState_ = state; }
+
+    bool copyCameraOnLeave = true;
+    bool copyCameraOnReturn = false;
+
+private:
+    AssetSession* session_;
+    EnvironmentDefinition* definition_;
+    EnvironmentState* returnState_ = nullptr;
+};
+
+class EnvironmentDefinitionMgr {
+public:
+    static EnvironmentDefinitionMgr* get();
+
+    /// In the order of the switcher.
+    const std::vector<EnvironmentDefinition*>& environments() const { return definitions_; }
+    EnvironmentDefinition* find(std::wstring_view id) const;
+    /// The workspace of the active design in a window; null without one.
+    static EnvironmentDefinition* activeEnvironment(int window = -1);
+    static bool isActiveEnvironmentSimResultsViewer();
+
+private:
+    friend class EnvironmentDefinition;
+    std::vector<EnvironmentDefinition*> definitions_;
+};
+
+class EnvironmentEvent : public Ks::Event {
+public:
+    EnvironmentEvent(EnvironmentState* state, int timing) : Event(timing), state_(state) {}
+    EnvironmentState* environmentState() const { return state_; }
+
+private:
+    EnvironmentState* state_;
+};
+
+class EnvironmentEventSite : public Ks::EventSite {
+public:
+    virtual void environmentActivated(EnvironmentEvent&) {}
+    virtual void environmentDeactivated(EnvironmentEvent&) {}
+};
+
+class EnvironmentEventSource : public Ks::EventSource<EnvironmentEventSite> {
+public:
+    static EnvironmentEventSource* get();
+    void fireActivated(EnvironmentEvent& event) { fire(&EnvironmentEventSite::environmentActivated, event); }
+    void fireDeactivated(EnvironmentEvent& event) { fire(&EnvironmentEventSite::environmentDeactivated, event); }
+};
+
+/// A design asks to be shown in the workspace that suits it best.
+class PreferredEnvironmentEvent : public Ks::Event {
+public:
+    PreferredEnvironmentEvent(AssetSession* session, EnvironmentDefinition* definition)
+        : session_(session), definition_(definition) {}
+    AssetSession* assetSession() const { return session_; }
+    EnvironmentDefinition* environmentDefinition() const { return definition_; }
+
+private:
+    AssetSession* session_;
+    EnvironmentDefinition* definition_;
+};
+
+class PreferredEnvironmentEventSite : public Ks::EventSite {
+public:
+    virtual void activatePreferredEnvironment(PreferredEnvironmentEvent&) {}
+};
+
+class PreferredEnvironmentEventSource : public Ks::EventSource<PreferredEnvironmentEventSite> {
+public:
+    static PreferredEnvironmentEventSource* get();
+    void fireActivatePreferredEnvironment(PreferredEnvironmentEvent& event) {
+        fire(&PreferredEnvironmentEventSite::activatePreferredEnvironment, event);
+    }
+};
+
+}  // namespace Ku

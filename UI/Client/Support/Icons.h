@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QtGui/QIcon>
+
+#include <string_view>
+
+namespace Ks {
+class ImageSetResource;
+}
+
+namespace Ku::Icons {
+
+/// One of the window's own pictures, in the colours of the theme, also after it changes.
+QIcon named(std::string_view name);
+/// The picture of a command, in the same way. Null and missing pictures give an empty icon.
+QIcon of(const Ks::ImageSetResource* images);
+
+}  // namespace Ku::Icons

@@ -1,0 +1,63 @@
+#include "UI/Client/Toolbars/CommandWatch.h"
+
+#include "Platform/Base/Option.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Sessions/Session.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+
+namespace Ku {
+
+namespace {
+
+/// Everything after which a command may have another state.
+class Listener : public CommandDefinitionEventSite,
+                 public CommandEventSite,
+                 public SessionEventSite,
+                 public Ks::OptionEventSite {
+public:
+    explicit Listener(CommandWatch* watch) : watch_(watch) {
+        CommandDefinitionEventSource::get()->subscribe(this);
+        CommandEventSource::get()->subscribe(this);
+        SessionEventSource::get()->subscribe(this);
+        Ks::OptionEventSource::get()->subscribe(this);
+    }
+
+private:
+    void commandDefinitionInvalidated(CommandDefinitionEvent&) override { watch_->touch(); }
+    void commandDefinitionRemoved(CommandDefinitionEvent&) override { watch_->touch(); }
+    void commandBegin(CommandEvent&) override { watch_->touch(); }
+    void commandEnd(CommandEvent&) override { watch_->touch(); }
+    void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
+    void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
+    void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
+    CommandWatch* watch_;
+};
+
+}  // namespace
+
+CommandWatch* CommandWatch::get() {
+    static auto* instance = new CommandWatch;
+    return instance;
+}
+
+CommandWatch::CommandWatch() {
+    static auto* listener = new Listener(this);
+    (void)listener;
+    connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
+            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, &CommandWatch::touch);
+}
+
+void CommandWatch::touch() {
+    if (std::exchange(waiting_, true))
+        return;
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            waiting_ = false;
+            Q_EMIT changed();
+        },
+        Qt::QueuedConnection);
+}
+
+}  // namespace Ku

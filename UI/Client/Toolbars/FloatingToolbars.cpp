@@ -1,0 +1,84 @@
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Workspace.h"
+
+#include <QtWidgets/QFrame>
+#include <QtWidgets/QHBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+/// Toolbars that lie over a window, by id.
+std::map<Ks::HString, QPointer<QWidget>>& floating() {
+    static auto& instance = *new std::map<Ks::HString, QPointer<QWidget>>;
+    return instance;
+}
+
+void show(Toolbar* toolbar, QPoint position, int window) {
+    const Workspace* workspace = WorkspaceMgr::get()->findByIndex(window);
+    if (!toolbar || !workspace)
+        return;
+    auto& frame = floating()[toolbar->id()];
+    if (!frame) {
+        frame = new QFrame(workspace->window()->mainWindow1());
+        frame->setObjectName("floatingToolbar");
+        auto* row = new QHBoxLayout(frame);
+        row->setContentsMargins(4, 4, 4, 4);
+        row->addWidget(new ToolbarWidget(toolbar, ToolbarWidget::smallIcons, frame));
+    }
+    frame->adjustSize();
+    frame->move(frame->parentWidget()->mapFromGlobal(position));
+    frame->show();
+    frame->raise();
+}
+
+void hide(const Ks::HString& id) {
+    if (const auto found = floating().find(id); found != floating().end() && found->second)
+        found->second->hide();
+}
+
+}  // namespace
+
+bool ToolbarManager::visible(const Ks::HString& id) const {
+    const auto found = floating().find(id);
+    return found != floating().end() && found->second && found->second->isVisible();
+}
+
+void ToolbarManager::showToolbar(Toolbar* toolbar, int x, int y, void*, int window) {
+    show(toolbar, {x, y}, window);
+}
+
+void ToolbarManager::hideToolbar(Toolbar* toolbar, int) {
+    if (toolbar)
+        hide(toolbar->id());
+}
+
+void ToolbarManager::moveToolbar(Toolbar* toolbar, int x, int y, int window) {
+    if (toolbar && visible(toolbar->id()))
+        show(toolbar, {x, y}, window);
+}
+
+HUDManager* HUDManager::get() {
+    static auto* instance = new HUDManager;
+    return instance;
+}
+
+Toolbar* HUDManager::hudById(const Ks::HString& id) const {
+    return ToolbarManager::get()->toolbarById(id);
+}
+
+void HUDManager::showHUD(const Ks::HString& id, int x, int y, void*) {
+    show(hudById(id), {x, y}, -1);
+}
+
+void HUDManager::hideHUD(const Ks::HString& id) {
+    hide(id);
+}
+
+Ks::Status HUDPersister::loadHUDs(const Ks::IString& path) {
+    return ToolbarPersister::loadToolbars(path);
+}
+
+}  // namespace Ku

@@ -1,0 +1,163 @@
+#pragma once
+
+#include "UI/Client/Framework/InputControl.h"
+
+#include <QtCore/QRect>
+#include <QtGui/QColor>
+
+namespace Ku {
+
+class AssetSession;
+class Toolbar;
+
+/// A place on a toolbar: a command, a separator, or a menu of further items.
+class ToolbarItem {
+public:
+    enum Type { button = 0, separator = 1, label = 2, menu = 3, stretch = 4, group = 5 };
+
+    ToolbarItem(Toolbar* toolbar, Ks::IString commandId, int type)
+        : toolbar_(toolbar), commandId_(std::move(commandId)), type_(type) {}
+
+    const Ks::IString& commandId() const { return commandId_; }
+    int type() const { return type_; }
+    /// Null while the command does not exist.
+    CommandDefinition* definition() const;
+    Info* info() const;
+    Ks::IString toolTip() const;
+
+    // What differs from the command's own looks.
+    Ks::IString text() const;
+    void text(const Ks::IString& text);
+    bool selected() const { return selected_; }
+    void selected(bool value);
+    bool enabled() const { return enabled_; }
+    void enabled(bool value);
+    /// 1 shows a dot: there is something new.
+    int badgeStatus() const { return badge_; }
+    void badgeStatus(int value);
+    const QColor& backgroundColor() const { return background_; }
+    void backgroundColor(const QColor& color);
+    const QColor& textColor() const { return textColor_; }
+    void textColor(const QColor& color);
+    /// -1: as wide as it needs.
+    int width() const { return width_; }
+    void width(int value);
+    bool showsText() const { return showsText_; }
+    void showsText(bool value);
+    Ks::IString icon;
+
+    /// The items of a menu or group. A group stands on the toolbar with a caption, a menu drops down.
+    std::vector<std::unique_ptr<ToolbarItem>> items;
+    /// On the screen; empty while it is not shown.
+    QRect bounds() const;
+
+private:
+    template <class T>
+    void set(T& state, const T& value);
+    Toolbar* toolbar_;
+    const Ks::IString commandId_;
+    const int type_;
+    Ks::IString text_;
+    bool selected_ = false, enabled_ = true, showsText_ = false;
+    int badge_ = 0, width_ = -1;
+    QColor background_, textColor_;
+};
+
+/// A row of items, as a file describes it. Widgets that show it follow its changes.
+class Toolbar {
+public:
+    explicit Toolbar(Ks::HString id) : id_(std::move(id)) {}
+    Toolbar(const Toolbar&) = delete;
+    Toolbar& operator=(const Toolbar&) = delete;
+
+    const Ks::HString& id() const { return id_; }
+    /// Item ids, also those inside menus.
+    std::vector<Ks::IString> commands() const;
+    const std::vector<std::unique_ptr<ToolbarItem>>& items() const { return items_; }
+    ToolbarItem* item(const Ks::IString& commandId) const;
+    ToolbarItem* item(int index) const;
+    /// The index of the item with this control; -1 without one.
+    int findItem(const InputControl* control) const;
+    ToolbarItem* addItem(const Ks::IString& commandId, int type = ToolbarItem::button, int index = -1);
+    void removeItem(int index);
+    void clear();
+    bool movable = false;
+    Ks::IString title;
+
+    /// On the screen; false while it is not shown.
+    bool rect(QRect& rect, bool = false, int = -1) const;
+    QSize size(int = -1) const;
+    /// Has its widgets ask for everything anew.
+    void updateUI(bool = true, bool = true, int = -1);
+    void updateAvatarImage(const Ks::IString& path);
+    const Ks::IString& avatarImage() const { return avatar_; }
+    /// Grows with every change.
+    int revision() const { return revision_; }
+
+private:
+    friend class ToolbarItem;
+    friend class ToolbarPersister;
+    const Ks::HString id_;
+    std::vector<std::unique_ptr<ToolbarItem>> items_;
+    Ks::IString avatar_;
+    int revision_ = 0;
+};
+
+/// All toolbars, by id. Fixed ones: "QAT" and "QATRight" beside the tabs, "NavToolbar" below the canvas, "MenuBar".
+/// Each kind of workspace has a command toolbar, named after it.
+class ToolbarManager {
+public:
+    static ToolbarManager* get();
+
+    Toolbar* QAT() const { return toolbarById("QAT"); }
+    Toolbar* QATRight() const { return toolbarById("QATRight"); }
+    Toolbar* toolbarById(std::string_view id) const;
+    Toolbar* toolbarById(const Ks::IString& id) const { return toolbarById(Ks::ToHString(id)); }
+    /// The one of the active design in a window, or null.
+    Toolbar* commandToolbar(int window = -1) const;
+    /// Made on demand.
+    Toolbar* add(const Ks::HString& id);
+
+    // Toolbars that float over the canvas.
+    bool visible(const Ks::HString& id) const;
+    void showToolbar(Toolbar* toolbar, int x, int y, void* = nullptr, int window = -1);
+    void hideToolbar(Toolbar* toolbar, int window = -1);
+    void moveToolbar(Toolbar* toolbar, int x, int y, int window = -1);
+
+private:
+    ToolbarManager() = default;
+    std::map<Ks::HString, std::unique_ptr<Toolbar>, std::less<>> toolbars_;
+};
+
+/// Reads toolbars from a file:
+///     <Toolbars>
+///       <Toolbar id="QAT"><Item command="SaveCommand"/><Separator/><Menu text="File" icon="…">…</Menu></Toolbar>
+/// A toolbar that exists already gets the items in addition; of a command that a toolbar has, the first stays.
+class ToolbarPersister {
+public:
+    static Ks::Status loadToolbars(const Ks::IString& path);
+};
+
+namespace CommandToolbar {
+/// The name of the toolbar for a design, which is that of its workspace.
+Ks::HString assetName(const AssetSession* session);
+bool isDisplayed();
+void hideCurrentToolbar();
+void showCurrentToolbar();
+}  // namespace CommandToolbar
+
+/// Small toolbars that appear beside what they are about.
+class HUDManager {
+public:
+    static HUDManager* get();
+    Toolbar* hudById(const Ks::HString& id) const;
+    void showHUD(const Ks::HString& id, int x, int y, void* = nullptr);
+    void hideHUD(const Ks::HString& id);
+};
+
+class HUDPersister {
+public:
+    static Ks::Status loadHUDs(const Ks::IString& path);
+};
+
+}  // namespace Ku

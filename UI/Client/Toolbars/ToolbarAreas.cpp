@@ -1,0 +1,77 @@
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QScrollArea>
+#include <QtWidgets/QScrollBar>
+
+namespace Ku {
+
+namespace {
+
+bool commandToolbarWanted = true;
+
+/// The toolbar of the workspace in which the active design is.
+class CommandToolbarArea : public QScrollArea {
+public:
+    explicit CommandToolbarArea(QWidget* parent) : QScrollArea(parent) {
+        setObjectName("commandToolbarArea");
+        setFrameShape(QFrame::NoFrame);
+        setWidgetResizable(true);
+        setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        setFixedHeight(66);
+        toolbar_ = new ToolbarWidget(nullptr, ToolbarWidget::largeIcons, this);
+        setWidget(toolbar_);
+        connect(CommandWatch::get(), &CommandWatch::changed, this, &CommandToolbarArea::follow);
+        follow();
+    }
+
+private:
+    void follow() {
+        Toolbar* const toolbar = ToolbarManager::get()->commandToolbar();
+        if (toolbar)
+            toolbar_->toolbar(toolbar);
+        setVisible(commandToolbarWanted && toolbar_->toolbar());
+    }
+    ToolbarWidget* toolbar_;
+};
+
+/// A toolbar in the middle of its strip.
+QWidget* makeToolbar(Area* area, QWidget* parent) {
+    auto* strip = new QWidget(parent);
+    strip->setObjectName("toolbarStrip");
+    auto* row = new QHBoxLayout(strip);
+    row->setContentsMargins(0, 2, 0, 2);
+    Toolbar* const toolbar = ToolbarManager::get()->add(Ks::ToHString(area->parameter(L"Id")));
+    row->addStretch(1);
+    row->addWidget(new ToolbarWidget(toolbar, ToolbarWidget::smallIcons, strip));
+    row->addStretch(1);
+    return strip;
+}
+
+const AreaContents toolbarContents{"Toolbar", makeToolbar};
+const AreaContents commandToolbarContents{"CommandToolbar",
+                                          [](Area*, QWidget* parent) { return new CommandToolbarArea(parent); }};
+
+void want(bool value) {
+    if (std::exchange(commandToolbarWanted, value) != value)
+        CommandWatch::get()->touch();
+}
+
+}  // namespace
+
+bool CommandToolbar::isDisplayed() {
+    return commandToolbarWanted && ToolbarManager::get()->commandToolbar();
+}
+
+void CommandToolbar::hideCurrentToolbar() {
+    want(false);
+}
+
+void CommandToolbar::showCurrentToolbar() {
+    want(true);
+}
+
+}  // namespace Ku

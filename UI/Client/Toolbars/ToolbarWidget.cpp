@@ -1,0 +1,330 @@
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
+
+#include <QtGui/QPainter>
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QMenu>
+
+namespace Ku {
+
+namespace {
+
+std::vector<ToolbarWidget*>& shownToolbars() {
+    static auto& instance = *new std::vector<ToolbarWidget*>;
+    return instance;
+}
+
+/// A button with a dot for news.
+class ItemButton : public QToolButton {
+public:
+    using QToolButton::QToolButton;
+    void badge(bool value) {
+        if (std::exchange(badge_, value) != value)
+            update();
+    }
+
+private:
+    void paintEvent(QPaintEvent* event) override {
+        QToolButton::paintEvent(event);
+        if (!badge_)
+            return;
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(QPen(Theme::get()->color("window"), 1.5));
+        painter.setBrush(Theme::get()->color("accent"));
+        painter.drawEllipse(QPointF(width() - 8, 8), 4, 4);
+    }
+    bool badge_ = false;
+};
+
+QString asText(const Ks::IString& text) {
+    return QString::fromStdWString(text);
+}
+
+bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const CommandContext& context) {
+    return std::any_of(items.begin(), items.end(), [&](const auto& item) {
+        const CommandDefinition* command = item->definition();
+        return item->items.empty() ? command && command->isVisible(&context) : hasVisible(item->items, context);
+    });
+}
+
+}  // namespace
+
+ToolbarWidget::ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent)
+    : QWidget(parent), toolbar_(toolbar), look_(look) {
+    setObjectName(look == largeIcons ? "commandToolbar" : "toolbar");
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(4, 0, 4, 0);
+    row->setSpacing(look == largeIcons ? 4 : 2);
+    shownToolbars().push_back(this);
+    connect(this, &QObject::destroyed, [this] { std::erase(shownToolbars(), this); });
+    connect(CommandWatch::get(), &CommandWatch::changed, this, &ToolbarWidget::refresh);
+    refresh();
+}
+
+void ToolbarWidget::toolbar(Toolbar* toolbar) {
+    if (std::exchange(toolbar_, toolbar) == toolbar)
+        return;
+    shown_ = -1;
+    refresh();
+}
+
+void ToolbarWidget::refresh() {
+    // Commands may come and go with their modules, without a change of the toolbar.
+    const bool stale = std::any_of(entries_.begin(), entries_.end(), [](const Entry& entry) {
+        const bool known = entry.control != nullptr;
+        return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
+    });
+    if (!toolbar_ || shown_ != toolbar_->revision() || stale)
+        build();
+    for (const Entry& entry : entries_)
+        follow(entry);
+}
+
+void ToolbarWidget::build() {
+    entries_.clear();
+    while (QLayoutItem* place = layout()->takeAt(0)) {
+        if (QWidget* widget = place->widget()) {
+            // It may be the button whose click brought us here.
+            widget->hide();
+            widget->deleteLater();
+        }
+        delete place;
+    }
+    shown_ = toolbar_ ? toolbar_->revision() : -1;
+    if (!toolbar_)
+        return;
+    auto* row = static_cast<QBoxLayout*>(layout());
+    for (const auto& item : toolbar_->items())
+        add(*item, row);
+    if (look_ == largeIcons)
+        row->addStretch(1);
+}
+
+void ToolbarWidget::add(ToolbarItem& item, QBoxLayout* row) {
+    if (item.type() == ToolbarItem::stretch)
+        return row->addStretch(1);
+    if (item.type() == ToolbarItem::group)
+        return addGroup(item, row);
+    QWidget* const widget = makeWidget(item);
+    row->addWidget(widget, 0, Qt::AlignVCenter);
+    CommandDefinition* const command = item.definition();
+    entries_.push_back({&item, widget, command ? CmdDefUIUtility::inputControl(command) : nullptr});
+}
+
+void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
+    auto* group = new QWidget(this);
+    group->setObjectName("toolbarGroup");
+    auto* column = new QVBoxLayout(group);
+    column->setContentsMargins(8, 4, 8, 2);
+    column->setSpacing(0);
+    auto* icons = new QHBoxLayout;
+    icons->setSpacing(2);
+    column->addLayout(icons);
+    for (const auto& below : item.items)
+        add(*below, icons);
+    auto* caption = new QToolButton(group);
+    caption->setObjectName("toolbarGroupCaption");
+    caption->setText(asText(item.text()) + " \u25BE");
+    caption->setPopupMode(QToolButton::InstantPopup);
+    auto* menu = new QMenu(caption);
+    caption->setMenu(menu);
+    connect(menu, &QMenu::aboutToShow, this, [menu, &item] {
+        menu->clear();
+        Menus::fill(menu, item.items);
+    });
+    column->addWidget(caption, 0, Qt::AlignHCenter);
+    row->addWidget(group);
+    entries_.push_back({&item, group, nullptr});
+}
+
+QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
+    if (item.type() == ToolbarItem::separator) {
+        auto* line = new QFrame(this);
+        line->setObjectName("toolbarSeparator");
+        line->setFixedSize(1, look_ == largeIcons ? 32 : 20);
+        return line;
+    }
+    if (item.type() == ToolbarItem::label)
+        return new QLabel(asText(item.text()), this);
+
+    CommandDefinition* const command = item.definition();
+    InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
+    if (auto* own = dynamic_cast<WidgetControl*>(control))
+        return own->makeWidget(this);
+
+    auto* button = new ItemButton(this);
+    const int icon = look_ == largeIcons ? 24 : 20;
+    button->setIconSize(QSize(icon, icon));
+    button->setFocusPolicy(Qt::TabFocus);
+    button->setObjectName(asText(item.commandId()));
+    const bool isList = dynamic_cast<ListControl*>(control), isMenu = dynamic_cast<MenuControl*>(control);
+    if (item.type() == ToolbarItem::menu || isList || isMenu) {
+        auto* menu = new QMenu(button);
+        button->setMenu(menu);
+        button->setPopupMode(isList && !item.showsText() ? QToolButton::MenuButtonPopup : QToolButton::InstantPopup);
+        connect(menu, &QMenu::aboutToShow, this, [menu, control, &item] {
+            menu->clear();
+            if (control)
+                Menus::fill(menu, control);
+            else
+                Menus::fill(menu, item.items);
+        });
+    }
+    connect(button, &QToolButton::clicked, this, [&item, control] {
+        CommandDefinition* const definition = item.definition();
+        if (auto* list = dynamic_cast<ListControl*>(control))
+            list->choose(list->info());
+        else if (auto* box = dynamic_cast<CheckboxControl*>(control))
+            box->toggle();
+        else if (definition)
+            definition->onClicked();
+    });
+    return button;
+}
+
+void ToolbarWidget::follow(const Entry& entry) const {
+    ToolbarItem& item = *entry.item;
+    const CommandContext context = CommandContext::activeContext(CommandContext::menu);
+    if (item.type() == ToolbarItem::menu || item.type() == ToolbarItem::group)
+        entry.widget->setVisible(hasVisible(item.items, context));
+    CommandDefinition* const command = item.definition();
+    if (item.type() == ToolbarItem::button) {
+        entry.widget->setVisible(command && command->isVisible(&context) && entry.control->visible());
+        if (command)
+            entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() && item.enabled());
+    }
+    auto* button = qobject_cast<QToolButton*>(entry.widget);
+    if (!button)
+        return;
+    QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
+    QString text = asText(item.text());
+    if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->selectedItem() && item.showsText())
+        text = asText(list->selectedItem()->name());
+    button->setIcon(icon);
+    button->setText(text);
+    button->setToolTip(asText(item.toolTip()));
+    button->setAccessibleName(text);
+    const bool withText = item.showsText() || icon.isNull();
+    button->setToolButtonStyle(!withText       ? Qt::ToolButtonIconOnly
+                               : icon.isNull() ? Qt::ToolButtonTextOnly
+                                               : Qt::ToolButtonTextBesideIcon);
+    const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
+    const bool pressed = item.selected() || (entry.control && entry.control->active()) || (box && box->value());
+    button->setCheckable(pressed);
+    button->setChecked(pressed);
+    if (item.width() > 0)
+        button->setFixedWidth(item.width());
+    static_cast<ItemButton*>(button)->badge(item.badgeStatus() != 0);
+    QString colors;
+    if (item.backgroundColor().isValid())
+        colors += "background-color: " + item.backgroundColor().name() + ";";
+    if (item.textColor().isValid())
+        colors += "color: " + item.textColor().name() + ";";
+    if (button->styleSheet() != colors)
+        button->setStyleSheet(colors);
+}
+
+QRect ToolbarWidget::boundsOf(const ToolbarItem* item) {
+    for (const ToolbarWidget* widget : shownToolbars()) {
+        for (const Entry& entry : widget->entries_) {
+            if (entry.item == item && entry.widget->isVisible())
+                return {entry.widget->mapToGlobal(QPoint()), entry.widget->size()};
+        }
+    }
+    return {};
+}
+
+QRect ToolbarWidget::boundsOf(const Toolbar* toolbar) {
+    for (const ToolbarWidget* widget : shownToolbars()) {
+        if (widget->toolbar_ == toolbar && widget->isVisible())
+            return {widget->mapToGlobal(QPoint()), widget->size()};
+    }
+    return {};
+}
+
+void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text) {
+    const CommandContext context = CommandContext::activeContext(CommandContext::menu);
+    InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
+    if (!control || !definition->isVisible(&context) || !control->visible())
+        return;
+    const Info* info = control->info();
+    const QString name = asText(text.empty() ? info->name() : text);
+    const bool applicable = definition->isApplicable(&context) && control->enabled();
+    if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
+        QMenu* below = menu->addMenu(Icons::of(info->icon()), name);
+        below->setEnabled(applicable);
+        QObject::connect(below, &QMenu::aboutToShow, below, [below, control] {
+            below->clear();
+            fill(below, control);
+        });
+        return;
+    }
+    QAction* action = menu->addAction(Icons::of(info->icon()), name);
+    action->setObjectName(asText(info->key()));
+    action->setEnabled(applicable);
+    // Written beside the name only: the window itself reacts to the keys.
+    if (!info->shortcut().empty())
+        action->setText(name + '\t' + QString::fromStdString(info->shortcut()));
+    if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
+        action->setCheckable(true);
+        action->setChecked(box->value());
+        QObject::connect(action, &QAction::triggered, [box] { box->toggle(); });
+        return;
+    }
+    QObject::connect(action, &QAction::triggered, [id = definition->id()] {
+        if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
+            command->onClicked();
+    });
+}
+
+void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items) {
+    const CommandContext context = CommandContext::activeContext(CommandContext::menu);
+    for (const auto& item : items) {
+        const bool ended = menu->actions().isEmpty() || menu->actions().last()->isSeparator();
+        if (item->type() == ToolbarItem::separator) {
+            if (!ended)
+                menu->addSeparator();
+        } else if (!item->items.empty()) {
+            if (hasVisible(item->items, context))
+                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), asText(item->text())), item->items);
+        } else {
+            add(menu, item->definition());
+        }
+    }
+    if (!menu->actions().isEmpty() && menu->actions().last()->isSeparator())
+        delete menu->actions().last();
+}
+
+void Menus::fill(QMenu* menu, InputControl* control) {
+    if (auto* list = dynamic_cast<ListControl*>(control)) {
+        if (list->handler())
+            list->handler()->onPrepareList();
+        for (Info* item : std::vector(list->items())) {
+            QAction* action = menu->addAction(Icons::of(item->icon()), asText(item->name()));
+            action->setCheckable(item == list->selectedItem());
+            action->setChecked(item == list->selectedItem());
+            QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });
+        }
+    } else if (auto* choices = dynamic_cast<MenuControl*>(control)) {
+        if (choices->handler())
+            choices->handler()->onDropDownStart();
+        for (MenuItem* item : std::vector(choices->items())) {
+            if (item->separator) {
+                menu->addSeparator();
+                continue;
+            }
+            QAction* action = menu->addAction(Icons::of(item->icon()), asText(item->name()));
+            action->setEnabled(item->enabled);
+            action->setCheckable(item->checkable || item->selected);
+            action->setChecked(item->selected);
+            QObject::connect(action, &QAction::triggered, [choices, item] { choices->choose(item); });
+        }
+    }
+}
+
+}  // namespace Ku

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "UI/Client/Toolbars/Toolbar.h"
+
+#include <QtWidgets/QToolButton>
+#include <QtWidgets/QWidget>
+
+class QBoxLayout;
+class QMenu;
+
+namespace Ku {
+
+/// Shows a toolbar and keeps it as it is: new items, changed looks, and what can be used now.
+class ToolbarWidget : public QWidget {
+    Q_OBJECT
+public:
+    enum Look { smallIcons, largeIcons };
+    ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent);
+
+    Toolbar* toolbar() const { return toolbar_; }
+    void toolbar(Toolbar* toolbar);
+
+    /// Where an item or a toolbar lies on the screen; empty while it is not shown.
+    static QRect boundsOf(const ToolbarItem* item);
+    static QRect boundsOf(const Toolbar* toolbar);
+
+private:
+    struct Entry {
+        ToolbarItem* item;
+        QWidget* widget;
+        InputControl* control;
+    };
+    void refresh();
+    void build();
+    void add(ToolbarItem& item, QBoxLayout* row);
+    void addGroup(ToolbarItem& item, QBoxLayout* row);
+    QWidget* makeWidget(ToolbarItem& item);
+    void follow(const Entry& entry) const;
+
+    Toolbar* toolbar_;
+    const Look look_;
+    int shown_ = -1;
+    std::vector<Entry> entries_;
+};
+
+/// Fills menus from toolbar items, and runs their commands.
+namespace Menus {
+/// Adds a command as it is now. Commands that are not visible are left out.
+void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {});
+void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
+/// What a list or menu control offers.
+void fill(QMenu* menu, InputControl* control);
+}  // namespace Menus
+
+}  // namespace Ku

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+
+#include <QtWidgets/QTabBar>
+
+namespace Ku {
+
+/// The tabs themselves.
+class TabStrip : public QTabBar {
+    Q_OBJECT
+public:
+    explicit TabStrip(QWidget* parent);
+
+    struct Tab {
+        std::shared_ptr<ApplicationBar::TabEventHandlerBase> handler;
+        Ks::ImageSetResource* icon = nullptr;
+        bool closable = true;
+        bool dirty = false;
+        std::vector<QImage> persons;
+    };
+    std::vector<Tab> tabs;
+    /// No tab is the current one, though Qt always has one.
+    int current = -1;
+    void show(int index);
+    void refresh(int index);
+
+Q_SIGNALS:
+    void tabChosen(int index);
+    void closeAsked(int index);
+    void toolTipAsked(int index, bool show);
+
+private:
+    QSize tabSizeHint(int index) const override;
+    void paintEvent(QPaintEvent*) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    bool event(QEvent* event) override;
+    QRect closeRect(int index) const;
+
+    int hovered_ = -1;
+    int closing_ = -1;
+    int tipped_ = -1;
+};
+
+/// The top of the window: quick-access toolbars on both sides of the tabs.
+class ApplicationBarWidget : public QWidget {
+    Q_OBJECT
+public:
+    explicit ApplicationBarWidget(QWidget* parent);
+    TabStrip* const strip;
+};
+
+}  // namespace Ku

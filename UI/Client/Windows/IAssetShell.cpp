@@ -1,0 +1,101 @@
+#include "UI/Client/Windows/IAssetShell.h"
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/Workspace.h"
+
+namespace Ku {
+
+bool IAssetShell::has(const AssetSession* session) const {
+    return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& own) { return own.get() == session; });
+}
+
+bool IAssetShell::hasAssetSession(const Ks::Document* document) const {
+    return std::any_of(sessions_.begin(), sessions_.end(),
+                       [&](const auto& own) { return own->asset()->document() == document; });
+}
+
+void IAssetShell::add(AssetSession* session) {
+    if (!session || has(session))
+        return;
+    sessions_.emplace_back(session);
+    updateTab(session->asset()->document());
+}
+
+bool IAssetShell::seamlessReturn(EnvironmentState* state) {
+    return state && state->returnState() && seamlessActivate(state->returnState());
+}
+
+AssetSession* IAssetShell::neighbour(int step) const {
+    const auto found = std::find_if(sessions_.begin(), sessions_.end(),
+                                    [&](const auto& own) { return own.get() == current_.get(); });
+    if (found == sessions_.end())
+        return sessions_.empty() ? nullptr : sessions_.front().get();
+    const auto count = std::ptrdiff_t(sessions_.size());
+    return sessions_[std::size_t((found - sessions_.begin() + step + count) % count)].get();
+}
+
+ApplicationBar* IAssetShell::bar() const {
+    const auto* shell = dynamic_cast<const Shell*>(this);
+    return shell ? shell->workspaceWindow()->applicationBar() : nullptr;
+}
+
+Ks::ImageSetResource* IAssetShell::documentIcon(const Ks::Document* document) const {
+    return document->documentType() ? document->documentType()->icon() : nullptr;
+}
+
+Ks::IString IAssetShell::documentName(const Ks::Document* document) const {
+    return document->displayName();
+}
+
+Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool readOnly) {
+    return document->displayName() + (readOnly ? L" (read-only)" : L"");
+}
+
+void IAssetShell::updateTab(const Ks::Document* document) {
+    ApplicationBar* const tabs = bar();
+    if (!tabs || !hasAssetSession(document))
+        return;
+    const auto* window = dynamic_cast<const Shell*>(this)->workspaceWindow();
+    auto* open = const_cast<Ks::Document*>(document);
+    const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(docTabEventHandler(open, window->index()));
+    const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
+    tabs->tabDirty(tab, document->isDirty());
+}
+
+void IAssetShell::removeTab(const Ks::Document* document) {
+    ApplicationBar* const tabs = bar();
+    for (int i = tabs ? tabs->tabs() - 1 : -1; i >= 0; --i) {
+        if (tabs->eventHandlerAt(i)->document() == document && tabs->eventHandlerAt(i)->isDocument())
+            tabs->removeTab(i);
+    }
+}
+
+namespace {
+
+/// Tabs follow the names of designs, and whether they are saved.
+class TabWatch : public Ks::DocumentEventSite {
+public:
+    TabWatch() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    static void update(const Ks::Document* document) {
+        for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
+            for (Shell* shell : workspace->shellManager()->shells()) {
+                if (auto* designs = Ks::query<IAssetShell>(shell))
+                    designs->updateTab(document);
+            }
+        }
+    }
+    void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
+    void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { update(event.document()); }
+    void onDocumentChange(Ks::DocumentChangeEvent& event) override {
+        if (event.postDirtyFlagChanged())
+            update(event.document());
+    }
+};
+TabWatch tabWatch;
+
+}  // namespace
+}  // namespace Ku

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Base/Object.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+
+namespace Ks {
+class NWReqInfo;
+}
+
+namespace Ku {
+
+/// What a shell that shows designs offers: the designs of its window, one of them current, and a tab for each.
+class IAssetShell : public Ks::Object {
+    KS_INTERFACE("Ku::IAssetShell", IAssetShell)
+public:
+    const std::vector<Ks::StrongRef<AssetSession>>& assetSessions() const { return sessions_; }
+    /// Adds a design, and its tab.
+    virtual void add(AssetSession* session);
+    virtual void remove(AssetSession* session, bool activateDefaultShell) = 0;
+    bool has(const AssetSession* session) const;
+    /// Whether a design of this document is here.
+    bool hasAssetSession(const Ks::Document* document) const;
+
+    AssetSession* currentAssetSession() const { return current_.get(); }
+    /// False when the window can't change now. The flags go to the canvases.
+    virtual bool setCurrentAssetSession(AssetSession* session, bool, bool,
+                                        const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
+    /// Shows a design in one of its workspaces; and goes back to the one it was entered from.
+    virtual bool seamlessActivate(EnvironmentState* state) = 0;
+    bool seamlessReturn(EnvironmentState* state);
+    AssetSession* nextAssetSession() const { return neighbour(1); }
+    AssetSession* previousAssetSession() const { return neighbour(-1); }
+
+    /// What a design's tab shows and does.
+    virtual ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) = 0;
+    virtual Ks::ImageSetResource* documentIcon(const Ks::Document* document) const;
+    virtual Ks::IString documentName(const Ks::Document* document) const;
+    static Ks::IString documentToolTipText(const Ks::Document* document, bool readOnly);
+    void removeTab(const Ks::Document* document);
+    /// Brings a design's tab in line with its name and state.
+    void updateTab(const Ks::Document* document);
+
+protected:
+    ApplicationBar* bar() const;
+    AssetSession* neighbour(int step) const;
+    std::vector<Ks::StrongRef<AssetSession>> sessions_;
+    Ks::PassiveRef<AssetSession> current_;
+};
+
+}  // namespace Ku

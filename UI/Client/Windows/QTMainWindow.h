@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QtWidgets/QMainWindow>
+
+class QLabel;
+class QStackedWidget;
+
+namespace Ku {
+
+class ApplicationBar;
+class WorkspaceWindow;
+
+/// The window's frame. Widgets that place themselves beside it follow its signals.
+class QTMainWindow : public QMainWindow {
+    Q_OBJECT
+public:
+    explicit QTMainWindow(WorkspaceWindow* owner);
+    ~QTMainWindow() override;
+
+    ApplicationBar* applicationBar() const { return bar_.get(); }
+    QStackedWidget* pages() const { return pages_; }
+    /// What is shown while there is no arrangement: the program's name and what it is doing.
+    void showWallpaper(bool value, const QString& text = {});
+    void dim(bool value);
+    void refreshAll(bool = false, bool = true);
+
+Q_SIGNALS:
+    void onMoved();
+    void onResized();
+
+protected:
+    void moveEvent(QMoveEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void keyReleaseEvent(QKeyEvent* event) override;
+
+private:
+    void rememberPlace() const;
+    void restorePlace();
+
+    WorkspaceWindow* const owner_;
+    QStackedWidget* pages_;
+    QWidget* wallpaper_;
+    QLabel* doing_;
+    QWidget* shade_ = nullptr;
+    int dimmed_ = 0;
+    std::unique_ptr<ApplicationBar> bar_;
+};
+
+}  // namespace Ku

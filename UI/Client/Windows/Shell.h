@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Object.h"
+#include "UI/Client/Layout/Arrangement.h"
+
+namespace Ks {
+class Resource;
+}
+
+namespace Ku {
+
+class KeyEvent;
+class ShellMgr;
+class Workspace;
+
+/// One way in which a window is used: designs, pages, or neither. The shell of a window that is active shows its
+/// arrangement of areas.
+class Shell : public Ks::Object {
+    KS_INTERFACE("Ku::Shell", Shell)
+public:
+    explicit Shell(ShellMgr* manager) : manager_(manager) {}
+    ~Shell() override;
+    /// Takes it out of its window first.
+    void destroy();
+
+    ShellMgr* shellManager() const { return manager_; }
+    Workspace* workspace() const;
+    WorkspaceWindow* workspaceWindow() const;
+    Arrangement* arrangement() const { return arrangement_.get(); }
+    /// A short name, for the log.
+    const Ks::HString& cacheName() const { return cacheName_; }
+    void cacheName(const Ks::HString& name) { cacheName_ = name; }
+
+    virtual bool isVoltariShell() const { return false; }
+    /// The layout that the shell has at first.
+    virtual const Ks::Resource* defaultLayout() const = 0;
+    /// The layout for its arrangement: the default one, unless the user left another. Never null; the caller owns it.
+    virtual Layout* defaultShellLayout() const;
+    virtual void onPreDelete() {}
+    virtual void onPreActivate(Shell* previous) {}
+    virtual void onPostActivate();
+    virtual void onPreDeactivate(Shell* next) {}
+    virtual void onPostDeactivate();
+    virtual void onKeyPressed(KeyEvent&) {}
+
+protected:
+    /// Makes the shell's arrangement, and shows it.
+    void showArrangement();
+    std::unique_ptr<Arrangement> arrangement_;
+
+private:
+    ShellMgr* const manager_;
+    Ks::HString cacheName_;
+};
+
+class ShellEvent : public Ks::Event {
+public:
+    ShellEvent(Shell* shell, int timing) : Event(timing), shell_(shell) {}
+    Shell* shell() const { return shell_; }
+
+private:
+    Shell* shell_;
+};
+
+class ShellEventSite : public Ks::EventSite {
+public:
+    virtual void shellActivated(ShellEvent&) {}
+    virtual void shellDeactivated(ShellEvent&) {}
+};
+
+class ShellEventSource : public Ks::EventSource<ShellEventSite> {
+public:
+    static ShellEventSource* get();
+    void fireActivated(ShellEvent& event) { fire(&ShellEventSite::shellActivated, event); }
+    void fireDeactivated(ShellEvent& event) { fire(&ShellEventSite::shellDeactivated, event); }
+};
+
+}  // namespace Ku

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "UI/Client/Windows/Shell.h"
+
+namespace Ks {
+class Asset;
+}
+
+namespace Ku {
+
+/// The shells of one window.
+class ShellMgr {
+public:
+    explicit ShellMgr(Workspace* workspace) : workspace_(workspace) {}
+    ~ShellMgr();
+
+    Workspace* workspace() const { return workspace_; }
+    /// In the order in which they were added.
+    std::vector<Shell*> shells() const;
+    /// The first shell of a class, or null.
+    template <class T>
+    T* find() const {
+        for (Shell* shell : shells()) {
+            if (T* found = Ks::query<T>(shell))
+                return found;
+        }
+        return nullptr;
+    }
+    /// Takes ownership.
+    Shell* add(Shell* shell);
+    /// Gives the shell back, deactivated.
+    Shell* remove(Shell* shell);
+
+    Shell* activeShell() const { return active_; }
+    /// The new shell counts as active before the old one is told to leave.
+    void activeShell(Shell* shell);
+    /// Whoever supplies shells may have none, as without a session: the window then shows an empty page.
+    void activateDefaultShell();
+    Shell* defaultAssetShell();
+    Shell* defaultAssetShellForAsset(Ks::Asset* asset);
+
+private:
+    Workspace* const workspace_;
+    std::vector<std::unique_ptr<Shell>> shells_;
+    Shell* active_ = nullptr;
+};
+
+}  // namespace Ku

@@ -1,0 +1,50 @@
+#include "UI/Client/Windows/Shortcuts.h"
+
+#include "UI/Client/Toolbars/CommandWatch.h"
+
+#include <QtGui/QShortcut>
+#include <QtWidgets/QWidget>
+
+namespace Ku {
+
+Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
+    connect(CommandWatch::get(), &CommandWatch::changed, this, &Shortcuts::follow);
+    follow();
+}
+
+CommandDefinition* Shortcuts::commandFor(const Ks::HString& keys) {
+    const CommandContext context = CommandContext::activeContext(CommandContext::shortcut);
+    const QKeySequence wanted(QString::fromStdString(keys));
+    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
+        const Ks::HString& own = definition->info()->shortcut();
+        if (!own.empty() && QKeySequence(QString::fromStdString(own)) == wanted && definition->isAvailable(context))
+            return definition;
+    }
+    return nullptr;
+}
+
+void Shortcuts::follow() {
+    std::set<Ks::HString> wanted;
+    for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
+        if (const Ks::HString& own = definition->info()->shortcut(); !own.empty())
+            wanted.insert(QKeySequence(QString::fromStdString(own)).toString(QKeySequence::PortableText).toStdString());
+    }
+    std::erase_if(keys_, [&](const auto& entry) {
+        if (wanted.contains(entry.first))
+            return false;
+        delete entry.second;
+        return true;
+    });
+    for (const Ks::HString& keys : wanted) {
+        if (keys.empty() || keys_.contains(keys))
+            continue;
+        auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
+        connect(shortcut, &QShortcut::activated, this, [keys] {
+            if (CommandDefinition* definition = commandFor(keys))
+                definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
+        });
+        keys_[keys] = shortcut;
+    }
+}
+
+}  // namespace Ku

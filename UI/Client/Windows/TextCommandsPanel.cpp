@@ -1,0 +1,65 @@
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+/// Runs text commands by hand: a line to type, with the earlier ones on the arrow keys, and what came out of it.
+class TextCommandsPanel : public QWidget {
+public:
+    explicit TextCommandsPanel(QWidget* parent)
+        : QWidget(parent), output_(new QPlainTextEdit(this)), line_(new QLineEdit(this)) {
+        setObjectName("textCommands");
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(8, 8, 8, 8);
+        column->setSpacing(8);
+        output_->setReadOnly(true);
+        output_->setMaximumBlockCount(5000);
+        line_->setPlaceholderText(tr("Area.Command parameters"));
+        line_->setAccessibleName(tr("Text command"));
+        line_->installEventFilter(this);
+        column->addWidget(output_, 1);
+        column->addWidget(line_);
+        connect(line_, &QLineEdit::returnPressed, this, &TextCommandsPanel::run);
+    }
+
+private:
+    void run() {
+        const QString line = line_->text().trimmed();
+        if (line.isEmpty())
+            return;
+        line_->clear();
+        if (history_.isEmpty() || history_.last() != line)
+            history_ << line;
+        shown_ = int(history_.size());
+        output_->appendPlainText("> " + line);
+        const QPointer<QWidget> alive(this);
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(line.toStdWString(), true);
+        if (alive && !result.message.empty())
+            output_->appendPlainText(QString::fromStdWString(result.message));
+    }
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        if (key != Qt::Key_Up && key != Qt::Key_Down)
+            return QWidget::eventFilter(object, event);
+        shown_ = std::clamp(shown_ + (key == Qt::Key_Up ? -1 : 1), 0, int(history_.size()));
+        line_->setText(history_.value(shown_));
+        return true;
+    }
+
+    QPlainTextEdit* output_;
+    QLineEdit* line_;
+    QStringList history_;
+    int shown_ = 0;
+};
+
+const AreaContents textCommands{"TextCommands", [](Area*, QWidget* parent) { return new TextCommandsPanel(parent); }};
+
+}  // namespace
+}  // namespace Ku

@@ -1,0 +1,364 @@
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/ApplicationBarWidget.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Client/Windows/Workspace.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtGui/QPainter>
+#include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QStackedWidget>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+std::vector<WorkspaceWindow*>& windows() {
+    static auto& instance = *new std::vector<WorkspaceWindow*>;
+    return instance;
+}
+
+/// Made before the first workspace, for whoever needs a window then.
+std::unique_ptr<WorkspaceWindow>& early() {
+    static auto& instance = *new std::unique_ptr<WorkspaceWindow>;
+    return instance;
+}
+
+/// Something modal lies above the window.
+class Shade : public QWidget {
+public:
+    using QWidget::QWidget;
+
+private:
+    void paintEvent(QPaintEvent*) override { QPainter(this).fillRect(rect(), QColor(0, 0, 0, 96)); }
+};
+
+}  // namespace
+
+QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
+    : owner_(owner), pages_(new QStackedWidget(this)), wallpaper_(new QWidget(this)), doing_(new QLabel(wallpaper_)) {
+    setObjectName("mainWindow");
+    setMinimumSize(720, 480);
+    auto* centre = new QWidget(this);
+    auto* column = new QVBoxLayout(centre);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    bar_ = std::make_unique<ApplicationBar>(centre);
+    column->addWidget(bar_->widget());
+    column->addWidget(pages_, 1);
+    setCentralWidget(centre);
+
+    wallpaper_->setObjectName("wallpaper");
+    auto* middle = new QVBoxLayout(wallpaper_);
+    auto* mark = new QLabel(wallpaper_);
+    mark->setPixmap(Icons::named("mark").pixmap(72, 72));
+    auto* name = new QLabel(QCoreApplication::applicationName(), wallpaper_);
+    name->setObjectName("wallpaperName");
+    doing_->setProperty("look", "caption");
+    middle->addStretch(2);
+    for (QWidget* line : {static_cast<QWidget*>(mark), static_cast<QWidget*>(name), static_cast<QWidget*>(doing_)})
+        middle->addWidget(line, 0, Qt::AlignHCenter);
+    middle->addStretch(3);
+    pages_->addWidget(wallpaper_);
+
+    new Shortcuts(this);
+    restorePlace();
+}
+
+QTMainWindow::~QTMainWindow() = default;
+
+void QTMainWindow::showWallpaper(bool value, const QString& text) {
+    doing_->setText(text);
+    if (value)
+        pages_->setCurrentWidget(wallpaper_);
+    else if (Arrangement* arrangement = owner_->arrangementManager()->arrangement())
+        pages_->setCurrentWidget(arrangement->window());
+}
+
+void QTMainWindow::dim(bool value) {
+    dimmed_ = std::max(0, dimmed_ + (value ? 1 : -1));
+    if (!shade_)
+        shade_ = new Shade(this);
+    shade_->setGeometry(rect());
+    shade_->setVisible(dimmed_ > 0);
+    shade_->raise();
+}
+
+void QTMainWindow::refreshAll(bool, bool) {
+    if (Arrangement* arrangement = owner_->arrangementManager()->arrangement())
+        arrangement->window()->fill();
+    update();
+}
+
+void QTMainWindow::restorePlace() {
+    auto* options = UIInternalOptionGroup::get();
+    const Ks::HString place = options->option<Ks::HString>("WindowPlace", {})();
+    if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place))))
+        return;
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    resize(QSize(1440, 900).boundedTo(screen.size()));
+    move(screen.center() - rect().center());
+}
+
+void QTMainWindow::rememberPlace() const {
+    if (owner_->index() == 0)
+        UIInternalOptionGroup::get()->option<Ks::HString>("WindowPlace", {})(saveGeometry().toBase64().toStdString());
+}
+
+void QTMainWindow::moveEvent(QMoveEvent* event) {
+    QMainWindow::moveEvent(event);
+    Q_EMIT onMoved();
+}
+
+void QTMainWindow::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    if (shade_)
+        shade_->setGeometry(rect());
+    Q_EMIT onResized();
+    owner_->notifyResized();
+}
+
+void QTMainWindow::changeEvent(QEvent* event) {
+    QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow())
+        SessionMgr::activate(owner_->index());
+    if (event->type() == QEvent::WindowStateChange)
+        owner_->notifyResized();
+}
+
+void QTMainWindow::closeEvent(QCloseEvent* event) {
+    rememberPlace();
+    CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitCommand");
+    if (!exit || owner_->index() != 0)
+        return QMainWindow::closeEvent(event);
+    // The exit command asks about unsaved work, and closes the window itself.
+    event->ignore();
+    CommandContext context = CommandContext::activeContext(CommandContext::click);
+    context.postponeToDeferQueue(true);
+    exit->executeCommand(context);
+}
+
+void QTMainWindow::keyPressEvent(QKeyEvent* event) {
+    KeyEvent pressed(event->key(), int(event->modifiers()));
+    KeyEventSource::get()->fireKeyPress(pressed);
+    Workspace* const workspace = owner_->workspace();
+    Shell* const shell = workspace ? workspace->shellManager()->activeShell() : nullptr;
+    if (!pressed.handled && shell)
+        shell->onKeyPressed(pressed);
+    if (!pressed.handled && event->key() == Qt::Key_Escape)
+        CommandDefinitionMgr::get()->executeCancelCommand(CommandContext::shortcut);
+    else if (!pressed.handled)
+        QMainWindow::keyPressEvent(event);
+}
+
+void QTMainWindow::keyReleaseEvent(QKeyEvent* event) {
+    KeyEvent released(event->key(), int(event->modifiers()));
+    KeyEventSource::get()->fireKeyRelease(released);
+}
+
+WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {
+    windows().push_back(this);
+    frame_ = new QTMainWindow(this);
+    updateTitle({});
+}
+
+WorkspaceWindow::~WorkspaceWindow() {
+    for (Observer* observer : std::vector(observers_))
+        unsubscribe(observer);
+    std::erase(windows(), this);
+    delete frame_;
+}
+
+std::unique_ptr<WorkspaceWindow> WorkspaceWindow::takeOrMake(int index) {
+    if (index == 0 && early())
+        return std::move(early());
+    return std::make_unique<WorkspaceWindow>(index);
+}
+
+WorkspaceWindow* WorkspaceWindow::activeWorkspaceWindow() {
+    for (WorkspaceWindow* window : windows()) {
+        if (window->index() == SessionMgr::activeSessionMgrIndex())
+            return window;
+    }
+    if (windows().empty() && qobject_cast<QApplication*>(QCoreApplication::instance()) && !QCoreApplication::closingDown())
+        early() = std::make_unique<WorkspaceWindow>(0);
+    return windows().empty() ? nullptr : windows().front();
+}
+
+Arrangement* WorkspaceWindow::activeArrangement() {
+    WorkspaceWindow* const window = activeWorkspaceWindow();
+    return window ? window->arrangements_.arrangement() : nullptr;
+}
+
+void WorkspaceWindow::updateTitleOfAllWindows(const Ks::IString& title) {
+    for (WorkspaceWindow* window : windows())
+        window->updateTitle(title);
+}
+
+Workspace* WorkspaceWindow::workspace() const {
+    return WorkspaceMgr::get()->findByIndex(index_);
+}
+
+ApplicationBar* WorkspaceWindow::applicationBar() const {
+    return frame_->applicationBar();
+}
+
+QWidget* WorkspaceWindow::innerMainWindow() const {
+    return frame_->pages()->currentWidget();
+}
+
+void WorkspaceWindow::show() {
+    frame_->show();
+}
+
+void WorkspaceWindow::dim(bool value) {
+    frame_->dim(value);
+}
+
+void WorkspaceWindow::activateWindow() {
+    if (minimized())
+        frame_->setWindowState(frame_->windowState() & ~Qt::WindowMinimized);
+    frame_->show();
+    frame_->raise();
+    frame_->activateWindow();
+}
+
+void WorkspaceWindow::raise() {
+    frame_->raise();
+}
+
+void WorkspaceWindow::minimizeWindow() {
+    frame_->showMinimized();
+}
+
+bool WorkspaceWindow::minimized() const {
+    return frame_->isMinimized();
+}
+
+bool WorkspaceWindow::maximized() const {
+    return frame_->isMaximized();
+}
+
+bool WorkspaceWindow::fullScreen() const {
+    return frame_->isFullScreen();
+}
+
+void WorkspaceWindow::fullScreen(bool value) {
+    frame_->setWindowState(value ? frame_->windowState() | Qt::WindowFullScreen
+                                 : frame_->windowState() & ~Qt::WindowFullScreen);
+}
+
+int WorkspaceWindow::windowState() const {
+    return int(frame_->windowState());
+}
+
+void WorkspaceWindow::windowState(int state) {
+    frame_->setWindowState(Qt::WindowStates(state));
+}
+
+void WorkspaceWindow::updateTitle(const Ks::IString& title, const Ks::IString& prefix) {
+    QStringList parts;
+    for (const Ks::IString& part : {prefix, title}) {
+        if (!part.empty())
+            parts << QString::fromStdWString(part);
+    }
+    frame_->setWindowTitle((parts << QCoreApplication::applicationName()).join(" - "));
+}
+
+void WorkspaceWindow::invalidate(int) {
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
+        canvas->invalidate();
+}
+
+void WorkspaceWindow::forceImmediateRepaint() {
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
+        if (canvas->isVisible())
+            canvas->repaint();
+    }
+}
+
+WorkspaceWindow::Observer::~Observer() {
+    for (WorkspaceWindow* window : std::vector(windows_))
+        window->unsubscribe(this);
+}
+
+void WorkspaceWindow::subscribe(Observer* observer) {
+    if (std::find(observers_.begin(), observers_.end(), observer) != observers_.end())
+        return;
+    observers_.push_back(observer);
+    observer->windows_.push_back(this);
+}
+
+void WorkspaceWindow::unsubscribe(Observer* observer) {
+    std::erase(observers_, observer);
+    std::erase(observer->windows_, this);
+}
+
+void WorkspaceWindow::notifyResized() {
+    for (Observer* observer : std::vector(observers_)) {
+        if (std::find(observers_.begin(), observers_.end(), observer) != observers_.end())
+            observer->resized();
+    }
+}
+
+WorkspaceWindow::WorkspaceWallpaperEnabler::WorkspaceWallpaperEnabler(WorkspaceWindow* window)
+    : window_(window ? window->index() : -1) {
+    if (window)
+        window->mainWindow1()->showWallpaper(true, QTMainWindow::tr("Starting …"));
+}
+
+WorkspaceWindow::WorkspaceWallpaperEnabler::~WorkspaceWallpaperEnabler() {
+    for (const WorkspaceWindow* window : windows()) {
+        if (window->index() == window_)
+            window->mainWindow1()->showWallpaper(false);
+    }
+}
+
+QObject* qObject(WorkspaceWindow* window) {
+    return window ? window->mainWindow1() : nullptr;
+}
+
+void ArrangementMgr::arrangement(Arrangement* arrangement) {
+    if (!arrangement)
+        return remove(current_);
+    QStackedWidget* const pages = window_->mainWindow1()->pages();
+    if (pages->indexOf(arrangement->window()) < 0)
+        pages->addWidget(arrangement->window());
+    current_ = arrangement;
+    pages->setCurrentWidget(arrangement->window());
+    arrangement->window()->fill();
+}
+
+void ArrangementMgr::remove(Arrangement* arrangement) {
+    if (arrangement && arrangement == current_)
+        current_ = nullptr;
+}
+
+namespace {
+const Ks::TextCommandFunction snapshot{
+    "Window", "Snapshot", "Write a picture of the window to a file.", "%s",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        const WorkspaceWindow* window = WorkspaceWindow::activeWorkspaceWindow();
+        if (!window || parameters[0].empty())
+            return {1, L"Name the file to write."};
+        QCoreApplication::processEvents();
+        const QPixmap picture = window->mainWindow1()->grab();
+        const bool written = picture.save(QString::fromStdWString(parameters[0]), "PNG");
+        return written ? Ks::TextCommandResult() : Ks::TextCommandResult{1, L"The file can't be written."};
+    }};
+}  // namespace
+
+}  // namespace Ku
