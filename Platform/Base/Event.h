@@ -18,6 +18,8 @@ public:
 
     int timing() const { return timing_; }
     bool immediateFiringOnNonUIThread() const { return immediateFiringOnNonUIThread_; }
+    /// Has it delivered at once, on the thread that fires it.
+    void deliverOnAnyThread() { immediateFiringOnNonUIThread_ = true; }
 
 private:
     int timing_;

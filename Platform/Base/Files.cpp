@@ -35,7 +35,6 @@ Status failure(const fs::path& file, int code) {
     return status;
 }
 
-/// Makes what was written to a file or folder survive a power cut.
 int flush(const fs::path& path, int flags) {
     const int handle = ::open(path.c_str(), flags | O_CLOEXEC);
     if (handle < 0)
@@ -46,6 +45,11 @@ int flush(const fs::path& path, int flags) {
 }
 
 }  // namespace
+
+Status flush(const fs::path& path) {
+    const int code = flush(path, O_RDONLY);
+    return code ? failure(path, code) : Status();
+}
 
 Status writeFile(const fs::path& file, const std::function<Status(const fs::path&)>& produce) {
     static std::atomic<unsigned> counter{0};

@@ -20,6 +20,9 @@ Status writeFile(const std::filesystem::path& file, std::string_view content);
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
 
+/// Makes what was written to a file, or the names in a folder, survive a power cut.
+Status flush(const std::filesystem::path& path);
+
 /// What the system says about its last error, for people.
 IString systemError(int code);
 

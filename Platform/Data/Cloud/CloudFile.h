@@ -45,6 +45,8 @@ struct CloudFile {
     bool isTeamHub = true;
     bool isConfiguredDesign = false;
     bool isConfigurationFactory = false;
+    /// Stays on this computer for work without a connection.
+    bool keepOffline = false;
     /// Of what the design was a member when it was cached, as text; empty for most.
     HString manyformKey;
     std::filesystem::path localPath;
@@ -62,18 +64,27 @@ struct CloudFile {
 /// A saved file that waits for its upload.
 struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
+    enum class State { waiting, running, failed };
 
+    /// Also the id of its job.
     HString id;
     HString lineageUrn;
     IString name;
-    /// The cached file, and the copy of it that is uploaded.
+    HString extension;
+    /// The cached file that was saved, and the content that is uploaded.
     std::filesystem::path localPath;
     std::filesystem::path uploadPath;
     HString projectId;
     HString parentFolderUrn;
     Target target = Target::newVersion;
+    State state = State::waiting;
     bool isImportWithPIMData = false;
     int attempts = 0;
+    /// Milliseconds since 1970.
+    std::int64_t queuedTime = 0;
+    HString workflowId;
+    /// What becomes of the version: "description", "milestoneName", "milestoneDescription", "references",
+    /// "properties".
     JSONNode arguments;
 
     bool hasTarget(int value) const { return int(target) == value; }

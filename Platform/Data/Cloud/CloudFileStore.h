@@ -79,7 +79,10 @@ public:
                     std::string_view projectId, const JSONNode& arguments, RequestInfo info, Status& status);
     /// Puts the file's content as it is now into the upload queue. What is reported as queued survives
     /// anything.
-    Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {});
+    /// `more` may hold "milestoneName", "milestoneDescription", "references" and "properties" of the new
+    /// version.
+    Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
+                       const JSONNode& more = JSONNode());
     /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
     /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
     /// and returns when the file is queued.
@@ -93,6 +96,8 @@ public:
     /// By the file's path, or by its lineage.
     bool isDocumentUploading(const Path& fileOrLineage) const;
     bool isLineageUploading(std::string_view lineageUrn) const;
+    /// Also while nothing moves, as without a connection.
+    bool isLineageQueued(std::string_view lineageUrn) const;
     std::map<HString, UploadQueuedFileInfo> getQueuedFileList(bool = false, bool = true) const;
     /// Ids and local files.
     std::vector<std::pair<HString, Path>> getAllQueuedFileList() const;
@@ -135,6 +140,8 @@ public:
 private:
     CloudFileStore();
     ~CloudFileStore() = delete;
+    Path download(std::string_view lineageUrn, const std::function<int(int)>& choose,
+                  eDownloadContentStatus& status);
     struct Data;
     Data* const data_;
 };

@@ -46,7 +46,6 @@ public:
     double daysOffline() const;
 
     std::filesystem::path cacheDirectory() const;
-    bool appStartedForTests() const;
 
 private:
     OfflineFileCache();

@@ -23,22 +23,15 @@ public:
     static bool cloudDisabled();
     static void cloudDisabled(bool value);
 
-    /// Signs in somehow: shows a page, takes a token, plays a user. Answers when that has ended; empty means
-    /// that nobody is signed in.
-    struct Credentials {
-        IString name;
-        IString password;
-        HString token;
-        bool cancelled = false;
-    };
     enum class Form { none, page, token, mock };
-    /// How to ask a person. `message` is what went wrong before, empty at first. Answers false when the page
-    /// was closed. `check` tries a name and a password.
-    using Check = std::function<Status(const IString& name, const IString& password)>;
-    using Page = std::function<bool(const Check& check)>;
+    /// Asks a person to sign in, and answers the token of the session; empty when the page was closed. Until
+    /// it answers, it keeps the window alive.
+    using Page = std::function<HString()>;
+    /// Decides how people sign in: with a page, with a token given beforehand, or not at all, as the person
+    /// at this machine. Whoever is signed in stays so.
     void setUp(Form form, const NimboConfiguration& configuration, Page page = {}, HString token = {});
 
-    const NimboConfiguration& configuration() const;
+    NimboConfiguration configuration() const;
     int targetType() const { return configuration().serverTarget; }
     Form form() const;
 
@@ -48,9 +41,11 @@ public:
     bool hasSession() const;
     /// Returns when it is settled; isGlobalInstanceAuthenticated tells the outcome.
     void login(bool pageAllowed);
+    /// False after a person has closed the page, until one asks for it again.
     bool canShowLoginPage() const;
     void canShowLoginPage(bool value);
-    bool logOut(bool forget);
+    /// Others hear of it first, while the user is still signed in.
+    bool logOut(bool = false);
 
     // The signed-in user. False and an empty text when there is none.
     bool getUserId(IString& id) const;

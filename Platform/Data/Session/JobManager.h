@@ -104,6 +104,7 @@ public:
     std::vector<std::shared_ptr<Job>> jobs() const;
     std::vector<std::shared_ptr<Job>> jobsOfType(int type) const;
     std::shared_ptr<Job> getJob(const IString& persistentId) const;
+    /// Replaces a job with the same id.
     void add(std::shared_ptr<Job> job);
     void remove(const IString& persistentId);
     bool cancelJob(const IString& persistentId);

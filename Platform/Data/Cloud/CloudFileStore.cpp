@@ -1,0 +1,456 @@
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+CloudFileStoreEventSource* CloudFileStoreEventSource::get() {
+    static auto* instance = new CloudFileStoreEventSource;
+    return instance;
+}
+
+void CloudFileStoreEventSource::fireFileUploaded(CloudFileStoreEvent& event) {
+    CloudFileStoreEvent atOnce(event);
+    atOnce.deliverOnAnyThread();
+    fire(&Site::fileUploadedInAnyThread, atOnce);
+    fire(&Site::fileUploaded, event);
+}
+
+namespace CloudService {
+
+namespace {
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+}  // namespace
+
+IString CloudFile::displayName() const {
+    return versionNumber > 0 ? name + L" v" + std::to_wstring(versionNumber) : name;
+}
+
+IString CloudFile::fileName() const {
+    return extension.empty() ? name : name + L"." + ToIString(extension);
+}
+
+bool CloudFile::isUploading() const {
+    return CloudFileStore::get()->isLineageUploading(lineageUrn);
+}
+
+CloudFile describe(const Store::Item& item, int version) {
+    auto* service = LocalService::get();
+    CloudFile file;
+    file.id = file.lineageUrn = item.id;
+    file.versionNumber = version > 0 ? version : item.tipVersion;
+    file.versionUrn = Store::versionId(item.id, file.versionNumber);
+    file.name = ToIString(item.name);
+    file.extension = item.extension;
+    file.projectId = item.projectId;
+    file.parentFolderUrn = item.folderId;
+    if (const auto found = service->version(file.versionUrn))
+        file.description = found->description;
+    if (const auto project = service->project(item.projectId)) {
+        if (const auto hub = service->hub(project->hubId)) {
+            file.hubId = hub->id;
+            file.hubUrl = hub->url();
+            file.regionId = hub->region;
+            file.isTeamHub = !hub->isPersonal();
+        }
+    }
+    return file;
+}
+
+CloudFileStore::Data::Data() {
+    PulsaroEventSource::get()->subscribe(this);
+}
+
+void CloudFileStore::Data::onAuthenticated(AuthenticationEvent&) {
+    CloudFileStore::get()->authenticate();
+}
+
+void CloudFileStore::Data::onLoggedOut(AuthenticationEvent&) {
+    CloudFileStore::get()->logOut();
+}
+
+CloudFileStore::CloudFileStore() : data_(new Data) {
+    if (BaseAuth::isGlobalInstanceAuthenticated())
+        authenticate();
+}
+
+CloudFileStore* CloudFileStore::get() {
+    static auto* instance = new CloudFileStore;
+    return instance;
+}
+
+bool CloudFileStore::isBlocking() const {
+    return BaseAuth::cloudDisabled();
+}
+
+bool CloudFileStore::isSignedIn() const {
+    return BaseAuth::isGlobalInstanceAuthenticated();
+}
+
+bool CloudFileStore::isOffline() const {
+    return OfflineFileCache::get()->isOffline();
+}
+
+bool CloudFileStore::authenticate() {
+    IString userId;
+    if (!BaseAuth::globalInstance()->getUserId(userId))
+        return false;
+    const HString user = ToHString(userId);
+    const Path files = PathInfo::cloudCacheDirectory() / user;
+    // Not in the cache: whoever empties that must not lose what has not arrived yet.
+    const Path uploads = PathInfo::userDataDirectoryLocal() / "uploads" / user;
+    std::error_code error;
+    fs::create_directories(files, error);
+    fs::create_directories(uploads, error);
+    if (error)
+        return false;
+    data_->cache.open(files);
+    data_->queue.open(uploads, user);
+    return true;
+}
+
+bool CloudFileStore::logOut() {
+    data_->queue.open({}, {});
+    data_->cache.open({});
+    return true;
+}
+
+CloudFileStore::Path CloudFileStore::cacheDirectory() const {
+    return data_->cache.folder();
+}
+
+bool CloudFileStore::isCloudFile(const Path& file) const {
+    return data_->cache.byPath(file).has_value();
+}
+
+std::unique_ptr<CloudFile> CloudFileStore::fileByPath(const Path& file) const {
+    auto found = data_->cache.byPath(file);
+    return found ? std::make_unique<CloudFile>(std::move(*found)) : nullptr;
+}
+
+std::unique_ptr<CloudFile> CloudFileStore::fileById(std::string_view urn) const {
+    if (auto cached = data_->cache.byId(urn))
+        return std::make_unique<CloudFile>(std::move(*cached));
+    if (isOffline())
+        return nullptr;
+    const HString lineage = Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : HString(urn);
+    const auto item = LocalService::get()->item(lineage);
+    return item ? std::make_unique<CloudFile>(describe(*item, Store::numberOfVersion(urn))) : nullptr;
+}
+
+std::unique_ptr<CloudFile> CloudFileStore::fileByVersion(std::string_view lineageUrn,
+                                                         int versionNumber) const {
+    return fileById(Store::versionId(lineageUrn, versionNumber));
+}
+
+Status CloudFileStore::update(const CloudFile& file) {
+    return isCloudFile(file.localPath) ? data_->cache.save(file) : Status();
+}
+
+std::vector<CloudFile> CloudFileStore::files() const {
+    return data_->cache.files();
+}
+
+Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
+    Status status;
+    const std::vector<QueueItem> waiting = data_->queue.items();
+    const bool needed = data_->filesOpening > 0 ||
+                        std::any_of(waiting.begin(), waiting.end(),
+                                    [&](const auto& item) { return item.lineageUrn == lineageUrn; });
+    if (needed)
+        return StatusCode::makeError(
+            text("CachedFileInUse", "The design is being opened or uploaded. Try again later."), "IN_USE");
+    for (const CloudFile& file : files()) {
+        // What has never arrived exists only here.
+        if (file.lineageUrn == lineageUrn && file.isReady())
+            status += data_->cache.remove(file.localPath);
+    }
+    return status;
+}
+
+Status CloudFileStore::clearCache() {
+    std::set<HString> lineages;
+    for (const CloudFile& file : files())
+        lineages.insert(file.lineageUrn);
+    Status status;
+    for (const HString& lineage : lineages) {
+        const Status removed = removeFromCache(lineage);
+        if (!removed.matchingError("IN_USE"))
+            status += removed;
+    }
+    return status;
+}
+
+CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {
+    std::error_code error;
+    if (const auto cached = data_->cache.byId(urn)) {
+        const Path picture = Path(cached->localPath).replace_extension("png");
+        if (picture != cached->localPath && fs::exists(picture, error))
+            return picture;
+    }
+    const auto file = fileById(urn);
+    return file ? LocalService::get()->thumbnail(file->versionUrn) : Path();
+}
+
+CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, const IString& name,
+                                                std::string_view folderUrn, std::string_view projectId,
+                                                const JSONNode& arguments, RequestInfo, Status& status) {
+    if (!isSignedIn()) {
+        status.addError(text("CyclonNotAuthenticated", "No valid login session, try logging in again."),
+                        "SIGN_IN");
+        return {};
+    }
+    auto* service = LocalService::get();
+    CloudFile file;
+    // TODO(cloud): ask the known document types.
+    file.extension = documentType == "VeltraDrawingDocType" ? "v2d" : "v3d";
+    file.documentType = documentType;
+    file.name = Strings::trimmed(name);
+    file.projectId = projectId;
+    file.parentFolderUrn = folderUrn;
+    if (file.parentFolderUrn.empty()) {
+        if (const auto project = service->project(file.projectId))
+            file.parentFolderUrn = project->rootFolderId;
+    }
+    const auto folder = service->folder(file.parentFolderUrn);
+    if (!folder || folder->trashed) {
+        status.addError(text("FolderGone", "The folder does not exist any more. Choose another one."),
+                        "NOT_FOUND");
+        return {};
+    }
+    if (service->role(folder->id) < Store::Role::editor) {
+        status.addError(text("FolderReadOnly", "You can't save in this folder. Choose another one."),
+                        "NO_PERMISSION");
+        return {};
+    }
+    const std::vector<CloudFile> cached = files();
+    const bool taken = service->itemByName(folder->id, ToHString(file.name), file.extension) ||
+                       std::any_of(cached.begin(), cached.end(), [&](const CloudFile& other) {
+                           return !other.isReady() && other.parentFolderUrn == folder->id &&
+                                  other.extension == file.extension &&
+                                  Strings::equalIgnoringCase(other.name, file.name) &&
+                                  isLineageQueued(other.lineageUrn);
+                       });
+    if (taken) {
+        status.addError(
+            text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
+            "NAME_TAKEN");
+        return {};
+    }
+
+    file.projectId = folder->projectId;
+    if (const auto project = service->project(folder->projectId)) {
+        if (const auto hub = service->hub(project->hubId)) {
+            file.hubId = hub->id;
+            file.hubUrl = hub->url();
+            file.regionId = hub->region;
+            file.isTeamHub = !hub->isPersonal();
+        }
+    }
+    file.lineageUrn = Store::newLineageId();
+    file.assetType = arguments["CyclonAssetType"].asHString();
+    file.description = arguments["CyclonItemDescription"].asHString(arguments["description"].asHString());
+    file.openArguments = arguments.duplicate();
+    file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    status += data_->cache.save(file);
+    return status.isOk() ? file.localPath : Path();
+}
+
+Status CloudFileStore::queueUpload(const Path& file, const IString& versionDescription, RequestInfo,
+                                   const JSONNode& more) {
+    const auto cached = data_->cache.byPath(file);
+    if (!cached)
+        return StatusCode::makeError(text("NotACloudFile", "This file does not belong to a project."),
+                                     "NOT_FOUND");
+    QueueItem item;
+    item.lineageUrn = cached->lineageUrn;
+    item.name = cached->name;
+    item.extension = cached->extension;
+    item.localPath = cached->localPath;
+    item.projectId = cached->projectId;
+    item.parentFolderUrn = cached->parentFolderUrn;
+    item.target = cached->isReady() ? QueueItem::Target::newVersion : QueueItem::Target::newItem;
+    item.arguments = more.duplicate();
+    if (!versionDescription.empty())
+        item.arguments["description"] = versionDescription;
+    return data_->queue.add(std::move(item), true);
+}
+
+bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request,
+                                    std::function<bool(const std::string&)>, Status& status,
+                                    bool replaceExisting, bool temporaryFile, RequestInfo info, bool) {
+    if (!request)
+        request = std::make_shared<JSONNode>();
+    const JSONNode& arguments = *request;
+    const IString name = arguments["CyclonItemName"].asIString(source.stem().wstring());
+    HString extension = source.extension().string();
+    extension.erase(0, 1);
+    std::error_code error;
+    if (!fs::is_regular_file(source, error)) {
+        status.addError(text("ImportFileMissing", "The file can't be read: ") + source.wstring(), "FILE");
+        return false;
+    }
+
+    auto* service = LocalService::get();
+    CloudFile file;
+    std::optional<Store::Item> existing = service->item(arguments["CyclonItemId"].asHString());
+    if (!existing && replaceExisting)
+        existing = service->itemByName(arguments["parentFolder"].asHString(), ToHString(name), extension);
+    if (existing) {
+        file = describe(*existing);
+        file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+        if (const auto cached = data_->cache.byId(file.lineageUrn))
+            file.localPath = cached->localPath;
+    } else {
+        const Path path = createItem("", name, arguments["parentFolder"].asHString(),
+                                     arguments["projectId"].asHString(), arguments, info, status);
+        const auto created = data_->cache.byPath(path);
+        if (!created)
+            return false;
+        file = *created;
+        data_->cache.remove(path);
+        file.extension = extension;
+        file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, extension);
+    }
+    status += copyFile(source, file.localPath);
+    if (status.isOk())
+        status += data_->cache.save(file);
+    if (status.isOk())
+        status += queueUpload(file.localPath, arguments["versionNotes"].asIString(), info);
+    if (status.isError())
+        return false;
+    arguments["itemName"] = file.name;
+    arguments["itemFileName"] = file.fileName();
+    arguments["uploadFile"] = file.localPath.string();
+    arguments["lineageUrn"] = file.lineageUrn;
+    if (temporaryFile)
+        fs::remove(source, error);
+    return true;
+}
+
+bool CloudFileStore::isUploading() const {
+    return data_->queue.isMoving();
+}
+
+bool CloudFileStore::isDocumentUploading(const Path& fileOrLineage) const {
+    if (!isUploading())
+        return false;
+    QueueItem item;
+    return getQueueItemById(fileOrLineage, item);
+}
+
+bool CloudFileStore::isLineageQueued(std::string_view lineageUrn) const {
+    QueueItem item;
+    return getQueueItemById(Path(HString(lineageUrn)), item);
+}
+
+bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
+    return isUploading() && isLineageQueued(lineageUrn);
+}
+
+std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList(bool, bool) const {
+    std::map<HString, UploadQueuedFileInfo> list;
+    for (const QueueItem& item : getAllQueuedFiles()) {
+        const QDateTime time = QDateTime::fromMSecsSinceEpoch(item.queuedTime);
+        list[item.id] = {item.name, item.uploadPath, item.localPath,
+                         time.toString("yyyyMMddThhmmss").toStdWString(), item.lineageUrn};
+    }
+    return list;
+}
+
+std::vector<std::pair<HString, CloudFileStore::Path>> CloudFileStore::getAllQueuedFileList() const {
+    std::vector<std::pair<HString, Path>> list;
+    for (const QueueItem& item : getAllQueuedFiles())
+        list.emplace_back(item.lineageUrn, item.localPath);
+    return list;
+}
+
+std::vector<QueueItem> CloudFileStore::getAllQueuedFiles() const {
+    return data_->queue.items();
+}
+
+bool CloudFileStore::getQueueItemById(const Path& fileOrId, QueueItem& item) const {
+    for (QueueItem& each : data_->queue.items()) {
+        if (each.localPath == fileOrId || each.lineageUrn == fileOrId.string() ||
+            each.id == fileOrId.string()) {
+            item = std::move(each);
+            return true;
+        }
+    }
+    return false;
+}
+
+int CloudFileStore::numQueuedFiles(bool) const {
+    return int(data_->queue.items().size());
+}
+
+std::vector<std::shared_ptr<UploadJob>> CloudFileStore::getRunningUploadJobs() const {
+    return data_->queue.jobs();
+}
+
+std::vector<QueueItem> CloudFileStore::cancelUploads(bool all) {
+    std::vector<QueueItem> cancelled;
+    for (QueueItem& item : data_->queue.items()) {
+        if ((all || item.state != QueueItem::State::running) && cancelUpload(item.id))
+            cancelled.push_back(std::move(item));
+    }
+    return cancelled;
+}
+
+bool CloudFileStore::cancelUpload(std::string_view id) {
+    return data_->queue.cancel(HString(id));
+}
+
+void CloudFileStore::stopUploadThreads() {
+    data_->queue.pause();
+}
+
+void CloudFileStore::startUploadThreads() {
+    data_->queue.resume();
+}
+
+void CloudFileStore::stopNonUploadingThreads() {
+    ++data_->interruptions;
+}
+
+void CloudFileStore::fireErrorMessage(const IString& message, bool flag, const IString& title) {
+    CloudFileStoreErrorEvent event(message, flag, title);
+    CloudFileStoreEventSource::get()->fireErrorMessage(event);
+}
+
+const IString& CloudFileStore::defaultErrorTitle() {
+    static const IString title = text("CloudErrorTitle", "Cloud Error");
+    return title;
+}
+
+const IString& CloudFileStore::notificationErrorClientID() {
+    static const IString id = L"CloudFileStoreError";
+    return id;
+}
+
+const IString& CloudFileStore::notificationWarningClientID() {
+    static const IString id = L"CloudFileStoreWarning";
+    return id;
+}
+
+CloudFileStore::FilesOpening::FilesOpening() {
+    ++CloudFileStore::get()->data_->filesOpening;
+}
+
+CloudFileStore::FilesOpening::~FilesOpening() {
+    --CloudFileStore::get()->data_->filesOpening;
+}
+
+}  // namespace CloudService
+}  // namespace Ks

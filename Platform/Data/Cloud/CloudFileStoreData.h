@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/UploadQueue.h"
+#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Session/BaseAuth.h"
+
+namespace Ks::CloudService {
+
+/// What the source files of the store share.
+struct CloudFileStore::Data : private PulsaroEventSite {
+    Data();
+    void onAuthenticated(AuthenticationEvent&) override;
+    void onLoggedOut(AuthenticationEvent&) override;
+
+    Status wait(std::function<Status()> work);
+    Status fetch(const Store::Item& item, int number, Path& path);
+    void fetchReferences(const HString& versionUrn);
+
+    FileCache cache;
+    UploadQueue queue{cache};
+    std::atomic<int> filesOpening{0};
+    /// Rises when running downloads shall end.
+    std::atomic<int> interruptions{0};
+};
+
+/// The record of an item as the service knows it; `version` 0 stands for the newest one.
+CloudFile describe(const Store::Item& item, int version = 0);
+
+}  // namespace Ks::CloudService

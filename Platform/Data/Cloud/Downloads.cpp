@@ -1,0 +1,275 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace CloudService {
+
+namespace {
+
+/// Longer than any single design takes; a person can interrupt it at any time.
+constexpr int patience = 10 * 60 * 1000;
+
+Status interrupted() {
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("KsData", "DownloadCancelled", "The download was cancelled."),
+        "CANCELLED");
+}
+
+/// The answers of a service that needs time, as exceptions where callers expect them.
+[[noreturn]] void throwAs(const Status& status) {
+    const std::string text = ToHString(status.toString());
+    if (status.matchingError("RATE_LIMITED"))
+        throw RateLimitedException(text);
+    throw MissingReferencesException(text);
+}
+
+CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
+    if (status.isOk())
+        return CloudFileStore::contentReady;
+    if (status.matchingError("CANCELLED"))
+        return CloudFileStore::missingReferences;
+    return status.matchingError("NOT_FOUND") ? CloudFileStore::noContent : CloudFileStore::cloudError;
+}
+
+}  // namespace
+
+/// Works on a thread of its own while the window stays alive.
+Status CloudFileStore::Data::wait(std::function<Status()> work) {
+    struct Shared {
+        std::atomic<bool> done{false};
+        Status status;
+    };
+    const auto shared = std::make_shared<Shared>();
+    const int start = interruptions;
+    std::thread([shared, work = std::move(work)] {
+        shared->status = work();
+        shared->done = true;
+    }).detach();
+    const bool ended = waitFor([&] { return shared->done || interruptions != start; }, patience);
+    return ended && shared->done ? shared->status : interrupted();
+}
+
+/// Brings one version into the cache. On any thread.
+Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
+    auto* service = LocalService::get();
+    const bool newest = number == 0 || number == item.tipVersion;
+    CloudFile file = describe(item, newest ? item.tipVersion : number);
+    const auto working = cache.byId(item.id);
+    std::error_code error;
+    if (working && fs::exists(working->localPath, error)) {
+        // A saved state that has not arrived yet is newer than anything in the project.
+        const std::vector<QueueItem> waiting = queue.items();
+        const bool ahead = std::any_of(waiting.begin(), waiting.end(),
+                                       [&](const QueueItem& each) { return each.lineageUrn == item.id; });
+        if (working->versionUrn == file.versionUrn || (newest && ahead)) {
+            path = working->localPath;
+            return {};
+        }
+    }
+    file.localPath = cache.place(item.id, newest ? 0 : number, file.name, file.extension);
+    if (newest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
+        file.localPath = working->localPath;
+        file.keepOffline = working->keepOffline;
+        file.openArguments = working->openArguments;
+    } else if (const auto older = cache.byId(file.versionUrn); older && fs::exists(older->localPath, error)) {
+        path = older->localPath;
+        return {};
+    }
+    if (Status status = service->answer("download"); status.isError())
+        return status;
+    const Path content = service->content(file.versionUrn);
+    if (content.empty())
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
+            "NOT_FOUND");
+    Status status = copyFile(content, file.localPath);
+    if (const Path picture = service->thumbnail(file.versionUrn); status.isOk() && !picture.empty())
+        copyFile(picture, Path(file.localPath).replace_extension("png"));
+    if (status.isOk())
+        status = cache.save(file);
+    path = file.localPath;
+    return status;
+}
+
+CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
+                                              const std::function<int(int)>& choose,
+                                              eDownloadContentStatus& contentStatusOut) {
+    contentStatusOut = contentReady;
+    const auto cached = data_->cache.byId(lineageUrn);
+    if (isOffline() || !isSignedIn()) {
+        contentStatusOut = cached ? contentReady : noContent;
+        return cached ? cached->localPath : Path();
+    }
+    const auto item = LocalService::get()->item(HString(lineageUrn));
+    if (!item) {
+        // A new design that waits for its upload exists only here.
+        contentStatusOut = cached ? contentReady : badVersion;
+        return cached ? cached->localPath : Path();
+    }
+    const int number = choose(item->tipVersion);
+    if (number < 1 || number > item->tipVersion) {
+        contentStatusOut = badVersion;
+        return {};
+    }
+    const auto path = std::make_shared<Path>();
+    const Status status = data_->wait([this, item = *item, number, path] {
+        Status status = data_->fetch(item, number, *path);
+        // What the design refers to comes along, so that it can be opened whole.
+        if (status.isOk())
+            data_->fetchReferences(Store::versionId(item.id, number));
+        return status;
+    });
+    if (status.matchingError("RATE_LIMITED") || status.matchingError("MISSING_REFERENCES"))
+        throwAs(status);
+    contentStatusOut = contentStatus(status);
+    if (status.isError())
+        appLog(LogType::warning,
+               L"The download of \"" + ToIString(item->name) + L"\" failed: " + status.toString());
+    return status.isOk() ? *path : Path();
+}
+
+void CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+    auto* service = LocalService::get();
+    std::set<HString> seen{versionUrn};
+    std::vector<HString> open{versionUrn};
+    while (!open.empty()) {
+        const HString from = open.back();
+        open.pop_back();
+        for (const Store::Reference& reference : service->references(from)) {
+            const auto item = service->item(reference.toItemId);
+            Path path;
+            if (!item || fetch(*item, reference.toVersion, path).isError())
+                continue;
+            const HString to =
+                Store::versionId(item->id, reference.toVersion ? reference.toVersion : item->tipVersion);
+            if (seen.insert(to).second)
+                open.push_back(to);
+        }
+    }
+}
+
+CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
+                                                     eDownloadContentStatus& status, RequestInfo) {
+    const int number = Store::numberOfVersion(versionUrn);
+    return download(
+        Store::lineageOfVersion(versionUrn), [number](int) { return number; }, status);
+}
+
+CloudFileStore::Path CloudFileStore::downloadLatest(std::string_view lineageUrn,
+                                                    eDownloadContentStatus& status, RequestInfo) {
+    return download(
+        lineageUrn, [](int newest) { return newest; }, status);
+}
+
+CloudFileStore::Path CloudFileStore::downloadPrevious(std::string_view lineageUrn,
+                                                      eDownloadContentStatus& status, RequestInfo) {
+    return download(
+        lineageUrn, [](int newest) { return newest - 1; }, status);
+}
+
+Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
+    eDownloadContentStatus downloaded = contentReady;
+    const Path path = downloadLatest(lineageUrn, downloaded);
+    if (path.empty())
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "CannotKeepOffline",
+                                            "The design can't be fetched now. Try again later."),
+            "NOT_FOUND");
+    data_->cache.change(path, [](CloudFile& file) { file.keepOffline = true; });
+    return {};
+}
+
+}  // namespace CloudService
+
+HString downloadStatusToString(eDownloadStatus status) {
+    static const char* const names[] = {
+        "ready",       "latest not yet available", "no content",  "refused",      "rate limited",
+        "bad version", "reference not found",      "cloud error", "already open", "file on disk"};
+    return names[int(status)];
+}
+
+HString VDX::Relationship::attributeValue(std::string_view name) const {
+    if (name == "toDocDisplayName")
+        return reference_.name;
+    if (name == "type")
+        return reference_.kind;
+    return name == unresolvedLinkReasonAndDetailsAttribute() && missing_ ? "not found" : "";
+}
+
+std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) const {
+    for (const auto& each : nodes) {
+        if (each->versionUrn == urn || Store::lineageOfVersion(each->versionUrn) == urn)
+            return each;
+    }
+    return nullptr;
+}
+
+RelationshipGraphMgr* RelationshipGraphMgr::get() {
+    static auto* instance = new RelationshipGraphMgr;
+    return instance;
+}
+
+std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> RelationshipGraphMgr::create(
+    const HString& urn, const RelationshipGraphParams& params) {
+    using CloudService::CloudFileStore;
+    auto* store = CloudFileStore::get();
+    auto* service = LocalService::get();
+    OperationResponseInfo response;
+    const bool exact = Store::isVersionId(urn);
+    const HString lineage = exact ? Store::lineageOfVersion(urn) : urn;
+
+    CloudFileStore::eDownloadContentStatus content = CloudFileStore::contentReady;
+    std::filesystem::path path;
+    try {
+        path = params.previousVersion ? store->downloadPrevious(lineage, content)
+               : exact                ? store->downloadVersion(urn, content)
+                                      : store->downloadLatest(lineage, content);
+    } catch (const CloudService::RateLimitedException&) {
+        response.downloadStatus = eDownloadStatus::rateLimited;
+    } catch (const CloudService::MissingReferencesException&) {
+        response.downloadStatus = eDownloadStatus::referenceNotFound;
+    }
+    if (path.empty()) {
+        if (response.downloadStatus == eDownloadStatus::ready)
+            response.downloadStatus = eDownloadStatus(content);
+        return {nullptr, response};
+    }
+
+    auto graph = std::make_shared<RelationshipGraph>();
+    const auto add = [&](const CloudService::CloudFile& file) {
+        auto node = std::make_shared<DocumentNode>();
+        node->path = file.localPath;
+        node->versionUrn = file.versionUrn.empty() ? file.lineageUrn : file.versionUrn;
+        node->type = ToIString(file.extension);
+        node->status = eDownloadStatus::rootFileOnDisk;
+        graph->nodes.push_back(std::move(node));
+    };
+    add(*store->fileByPath(path));
+    for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
+        const auto node = graph->nodes[i];
+        for (const Store::Reference& reference : service->references(node->versionUrn)) {
+            const bool newest = params.composition == eComposition::latest || reference.toVersion == 0;
+            const HString wanted =
+                newest ? reference.toItemId : Store::versionId(reference.toItemId, reference.toVersion);
+            const auto target = store->fileById(wanted);
+            const bool missing = !target || target->localPath.empty();
+            node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
+                                     missing);
+            if (!missing && !graph->node(target->versionUrn))
+                add(*target);
+        }
+    }
+    response.downloadStatus = eDownloadStatus::rootFileOnDisk;
+    return {graph, response};
+}
+
+}  // namespace Ks

@@ -1,0 +1,218 @@
+#include "Platform/Data/Cloud/FileCache.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+namespace {
+
+constexpr const char* recordName = "item.json";
+
+/// Each text of the record with its name in the file.
+struct TextField {
+    const char* name;
+    HString CloudFile::*member;
+};
+constexpr TextField textFields[] = {
+    {"id", &CloudFile::id},
+    {"lineageUrn", &CloudFile::lineageUrn},
+    {"versionUrn", &CloudFile::versionUrn},
+    {"extension", &CloudFile::extension},
+    {"documentType", &CloudFile::documentType},
+    {"assetType", &CloudFile::assetType},
+    {"projectId", &CloudFile::projectId},
+    {"parentFolderUrn", &CloudFile::parentFolderUrn},
+    {"hubId", &CloudFile::hubId},
+    {"hubUrl", &CloudFile::hubUrl},
+    {"regionId", &CloudFile::regionId},
+    {"description", &CloudFile::description},
+    {"manyformKey", &CloudFile::manyformKey},
+};
+struct Flag {
+    const char* name;
+    bool CloudFile::*member;
+};
+constexpr Flag flags[] = {
+    {"isTeamHub", &CloudFile::isTeamHub},
+    {"isConfiguredDesign", &CloudFile::isConfiguredDesign},
+    {"isConfigurationFactory", &CloudFile::isConfigurationFactory},
+    {"keepOffline", &CloudFile::keepOffline},
+};
+
+JSONNode toJSON(const CloudFile& file) {
+    JSONNode json;
+    json["file"] = file.localPath.filename().string();
+    json["name"] = file.name;
+    json["versionNumber"] = file.versionNumber;
+    for (const TextField& field : textFields)
+        json[field.name] = file.*field.member;
+    for (const Flag& flag : flags)
+        json[flag.name] = file.*flag.member;
+    json["openArguments"] = file.openArguments;
+    return json;
+}
+
+CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
+    CloudFile file;
+    file.localPath = folder / json["file"].asHString();
+    file.name = json["name"].asIString();
+    file.versionNumber = json["versionNumber"].asInt();
+    for (const TextField& field : textFields)
+        file.*field.member = json[field.name].asHString();
+    for (const Flag& flag : flags)
+        file.*flag.member = json[flag.name].asBool(file.*flag.member);
+    file.openArguments = JSONNode(json["openArguments"]);
+    return file;
+}
+
+/// A file name that every file system takes, and that never leads elsewhere.
+HString safeFileName(const IString& name, std::string_view extension) {
+    HString safe;
+    for (const char c : ToHString(name))
+        safe += static_cast<unsigned char>(c) < 0x20 || std::strchr("/\\:*?\"<>|", c) ? '_' : c;
+    constexpr std::size_t longest = 180;
+    if (safe.size() > longest) {
+        safe.resize(longest);
+        // Not in the middle of a character.
+        while (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0xc0) == 0x80)
+            safe.pop_back();
+        if (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0x80))
+            safe.pop_back();
+    }
+    if (safe.empty() || safe.front() == '.')
+        safe = "_" + safe;
+    return extension.empty() ? safe : safe + "." + HString(extension);
+}
+
+}  // namespace
+
+void FileCache::open(const Path& folder) {
+    std::lock_guard lock(mutex_);
+    folder_ = folder;
+    files_.clear();
+    loaded_ = false;
+}
+
+FileCache::Path FileCache::folder() const {
+    std::lock_guard lock(mutex_);
+    return folder_;
+}
+
+void FileCache::load() const {
+    if (std::exchange(loaded_, true) || folder_.empty())
+        return;
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {
+        const fs::path record = entry.path() / recordName;
+        if (!fs::exists(record, error))
+            continue;
+        const JSONNode json = readJSONFile(record);
+        if (json.isObject() && json.exists("file"))
+            files_[entry.path().filename().string()] = fromJSON(json, entry.path());
+    }
+}
+
+std::optional<CloudFile> FileCache::byPath(const Path& file) const {
+    std::lock_guard lock(mutex_);
+    const Path plain = file.lexically_normal();
+    if (folder_.empty() || plain.parent_path().parent_path() != folder_)
+        return {};
+    load();
+    const auto found = files_.find(plain.parent_path().filename().string());
+    return found != files_.end() && found->second.localPath == plain ? std::optional(found->second)
+                                                                     : std::nullopt;
+}
+
+std::optional<CloudFile> FileCache::byId(std::string_view urn) const {
+    std::lock_guard lock(mutex_);
+    load();
+    const CloudFile* best = nullptr;
+    for (const auto& [name, file] : files_) {
+        if (urn.empty() || (file.versionUrn != urn && file.lineageUrn != urn))
+            continue;
+        const bool working = name.find(".v") == HString::npos;
+        if (!best || working || file.versionNumber > best->versionNumber)
+            best = &file;
+        if (working)
+            break;
+    }
+    return best ? std::optional(*best) : std::nullopt;
+}
+
+std::vector<CloudFile> FileCache::files() const {
+    std::lock_guard lock(mutex_);
+    load();
+    std::vector<CloudFile> result;
+    for (const auto& [name, file] : files_)
+        result.push_back(file);
+    return result;
+}
+
+Status FileCache::save(const CloudFile& file) {
+    std::lock_guard lock(mutex_);
+    load();
+    Status status =
+        FileUtil::writeFile(file.localPath.parent_path() / recordName, toJSON(file).stringify(true));
+    if (status.isOk())
+        files_[file.localPath.parent_path().filename().string()] = file;
+    return status;
+}
+
+void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& change) {
+    std::lock_guard lock(mutex_);
+    std::optional<CloudFile> record = byPath(file);
+    if (!record)
+        return;
+    change(*record);
+    if (const Status status = save(*record); status.isError())
+        appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());
+}
+
+Status FileCache::remove(const Path& file) {
+    std::lock_guard lock(mutex_);
+    if (!byPath(file))
+        return {};
+    files_.erase(file.parent_path().filename().string());
+    std::error_code error;
+    fs::remove_all(file.parent_path(), error);
+    return error ? Status(StatusCode::makeError(FileUtil::systemError(error.value()), "FILE")) : Status();
+}
+
+FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const IString& name,
+                                 std::string_view extension) const {
+    HString item(lineageUrn.substr(lineageUrn.rfind(':') + 1));
+    if (const QUuid id = QUuid::fromRfc4122(QByteArray::fromHex(QByteArray::fromStdString(item)));
+        !id.isNull())
+        item = id.toString(QUuid::WithoutBraces).toStdString();
+    if (version > 0)
+        item += ".v" + std::to_string(version);
+    return folder() / item / safeFileName(name, extension);
+}
+
+Status copyFile(const fs::path& from, const fs::path& to) {
+    return FileUtil::writeFile(to, [&](const fs::path& beside) -> Status {
+        std::error_code error;
+        fs::copy_file(from, beside, fs::copy_options::overwrite_existing, error);
+        if (!error)
+            fs::permissions(beside, fs::perms::owner_write, fs::perm_options::add, error);
+        return error ? Status(StatusCode::makeError(FileUtil::systemError(error.value()),
+                                                    error.value() == ENOSPC ? "DISK_FULL" : "FILE"))
+                     : Status();
+    });
+}
+
+Status shareFile(const fs::path& from, const fs::path& to) {
+    std::error_code error;
+    fs::create_directories(to.parent_path(), error);
+    const fs::path beside = to.parent_path() / ("." + to.filename().string() + ".new");
+    fs::remove(beside, error);
+    fs::create_hard_link(from, beside, error);
+    if (!error)
+        fs::rename(beside, to, error);
+    return error ? copyFile(from, to) : Status();
+}
+
+}  // namespace Ks::CloudService

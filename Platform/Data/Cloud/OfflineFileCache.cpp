@@ -1,0 +1,122 @@
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+
+#include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Session/BaseAuth.h"
+
+namespace Ks {
+
+namespace {
+
+/// What is remembered for the signed-in user.
+class OfflineOptions : public OptionGroup {
+public:
+    static OfflineOptions* get() {
+        static auto* instance = new OfflineOptions;
+        return instance;
+    }
+    Option<bool> hasAPersonalSite{"HasPersonalSite", false, this};
+    Option<bool> hasTeamHub{"HasTeamHub", false, this};
+    /// Seconds since 1970; 0 before the first time.
+    Option<double> lastOnline{"LastOnline", 0, this};
+    Option<int> daysAllowed{"DaysAllowed", 14, this};
+
+private:
+    OfflineOptions() : OptionGroup("OfflineWork") {}
+};
+
+double secondsSinceEpoch() {
+    return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
+}  // namespace
+
+struct OfflineFileCache::Data {
+    std::atomic<EOfflineStatus> status{undecided};
+};
+
+OfflineFileCache::OfflineFileCache() : data_(new Data) {}
+
+OfflineFileCache* OfflineFileCache::get() {
+    static auto* instance = new OfflineFileCache;
+    return instance;
+}
+
+OfflineEventSource* OfflineEventSource::get() {
+    static auto* instance = new OfflineEventSource;
+    return instance;
+}
+
+OfflineFileCache::EOfflineStatus OfflineFileCache::offlineStatus() const {
+    return data_->status;
+}
+
+void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::ReasonInfo& reason) {
+    const OnlineState before = OnlineStatusController::get()->onlineState();
+    const EOfflineStatus wanted = status == offline || status == online ? EOfflineStatus(status) : undecided;
+    const EOfflineStatus former = data_->status.exchange(wanted);
+    if (former == online || wanted == online)
+        OfflineOptions::get()->lastOnline(secondsSinceEpoch());
+    if (former == wanted)
+        return;
+    OnlineStatusChangeEvent event(before, OnlineStatusController::get()->onlineState(), reason.reason(),
+                                  reason.message());
+    OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);
+}
+
+bool OfflineFileCache::canGoOffline(const OnlineStatusController::ResultInfo&) const {
+    return BaseAuth::isGlobalInstanceAuthenticated() && daysOffline() <= OfflineOptions::get()->daysAllowed();
+}
+
+bool OfflineFileCache::goOffline(const OnlineStatusController::ReasonInfo& reason,
+                                 const OnlineStatusController::ResultInfo&) {
+    offlineStatus(offline, reason);
+    return true;
+}
+
+bool OfflineFileCache::goOnline(const OnlineStatusController::ReasonInfo& reason) {
+    offlineStatus(online, reason);
+    return true;
+}
+
+bool OfflineFileCache::hasAPersonalSite() const {
+    return OfflineOptions::get()->hasAPersonalSite();
+}
+
+void OfflineFileCache::hasAPersonalSite(bool value) {
+    OfflineOptions::get()->hasAPersonalSite(value);
+}
+
+bool OfflineFileCache::hasTeamHub() const {
+    return OfflineOptions::get()->hasTeamHub();
+}
+
+void OfflineFileCache::hasTeamHub(bool value) {
+    OfflineOptions::get()->hasTeamHub(value);
+}
+
+void OfflineFileCache::reinitOfflineCache() {
+    for (OptionBase* option : OfflineOptions::get()->options())
+        option->load();
+    const double days = daysOffline();
+    OfflineEvent event(days);
+    if (days > OfflineOptions::get()->daysAllowed())
+        OfflineEventSource::get()->fireOfflineTimeExpired(event);
+    else if (days > 7)
+        OfflineEventSource::get()->fireWorkInOfflineExceedOneWeek(event);
+}
+
+void OfflineFileCache::saveCurrentOfflineCache() {
+    OptionMgr::get()->save();
+}
+
+double OfflineFileCache::daysOffline() const {
+    const double last = OfflineOptions::get()->lastOnline();
+    return isOnline() || last <= 0 ? 0 : std::max(0.0, (secondsSinceEpoch() - last) / 86400);
+}
+
+std::filesystem::path OfflineFileCache::cacheDirectory() const {
+    return CloudService::CloudFileStore::get()->cacheDirectory();
+}
+
+}  // namespace Ks

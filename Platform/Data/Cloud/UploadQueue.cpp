@@ -1,0 +1,438 @@
+#include "Platform/Data/Cloud/UploadQueue.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace Ks::CloudService {
+
+namespace {
+
+constexpr const char* recordName = "entry.json";
+constexpr int attemptsUntilStuck = 3;
+
+JSONNode toJSON(const QueueItem& item) {
+    JSONNode json;
+    json["lineageUrn"] = item.lineageUrn;
+    json["name"] = item.name;
+    json["extension"] = item.extension;
+    json["localPath"] = item.localPath.string();
+    json["uploadFile"] = item.uploadPath.filename().string();
+    json["projectId"] = item.projectId;
+    json["parentFolderUrn"] = item.parentFolderUrn;
+    json["target"] = int(item.target);
+    json["isImportWithPIMData"] = item.isImportWithPIMData;
+    json["queuedTime"] = item.queuedTime;
+    json["workflowId"] = item.workflowId;
+    json["arguments"] = item.arguments;
+    return json;
+}
+
+QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
+    QueueItem item;
+    item.id = folder.filename().string();
+    item.lineageUrn = json["lineageUrn"].asHString();
+    item.name = json["name"].asIString();
+    item.extension = json["extension"].asHString();
+    item.localPath = json["localPath"].asHString();
+    item.uploadPath = folder / fs::path(json["uploadFile"].asHString()).filename();
+    item.projectId = json["projectId"].asHString();
+    item.parentFolderUrn = json["parentFolderUrn"].asHString();
+    item.target = QueueItem::Target(json["target"].asInt());
+    item.isImportWithPIMData = json["isImportWithPIMData"].asBool();
+    item.queuedTime = json["queuedTime"].asInt64();
+    item.workflowId = json["workflowId"].asHString();
+    item.arguments = JSONNode(json["arguments"]);
+    return item;
+}
+
+/// Ids sort by the time of queueing.
+HString newId(std::int64_t time) {
+    static std::atomic<unsigned> counter{0};
+    return QString::asprintf("%014lld-%04u-%s", static_cast<long long>(time), ++counter % 10000,
+                             QUuid::createUuid().toString(QUuid::Id128).left(8).toLatin1().constData())
+        .toStdString();
+}
+
+/// Whether it makes sense to try the same upload again.
+bool isPassing(const Status& status) {
+    static const HString lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME"};
+    return std::none_of(std::begin(lasting), std::end(lasting),
+                        [&](const HString& code) { return status.matchingError(code); });
+}
+
+CloudFileStoreEvent eventOf(const QueueItem& item) {
+    CloudFileStoreEvent event;
+    event.filePath = item.localPath.wstring();
+    event.queuedFilePath = item.localPath.wstring();
+    event.displayName = item.name;
+    event.lineageUri = ToIString(item.lineageUrn);
+    event.folderId = ToIString(item.parentFolderUrn);
+    event.workflowId = item.workflowId;
+    return event;
+}
+
+}  // namespace
+
+UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
+    OnlineStatusEventSource::get()->subscribe(this);
+}
+
+void UploadQueue::open(const Path& folder, const HString& userId) {
+    std::vector<std::shared_ptr<Entry>> found;
+    std::error_code error;
+    if (!folder.empty()) {
+        for (const fs::directory_entry& each : fs::directory_iterator(folder, error)) {
+            const JSONNode json = readJSONFile(each.path() / recordName);
+            if (each.path().extension() == ".new")
+                fs::remove_all(each.path(), error);
+            else if (json.isObject() && json.exists("lineageUrn"))
+                found.push_back(entryOf(fromJSON(json, each.path())));
+        }
+    }
+    std::sort(found.begin(), found.end(),
+              [](const auto& a, const auto& b) { return a->item.id < b->item.id; });
+    {
+        std::lock_guard lock(mutex_);
+        folder_ = folder;
+        userId_ = userId;
+        paused_ = false;
+        entries_.assign(found.begin(), found.end());
+        if (!thread_.joinable())
+            thread_ = std::thread([this] { run(); });
+    }
+    for (const auto& entry : found)
+        JobManager::Manager::get()->add(entry->job);
+    list();
+    changed_.notify_all();
+}
+
+std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
+    auto entry = std::make_shared<Entry>();
+    JSONNode job;
+    job["name"] = item.extension.empty() ? item.name : item.name + L"." + ToIString(item.extension);
+    job["status"] = "waiting";
+    job["canCancel"] = true;
+    job["showIndeterminateProgressBar"] = true;
+    job["attachment"]["lineageUri"] = item.lineageUrn;
+    job["targetProjectId"] = item.projectId;
+    job["suppressUI"] = true;
+    entry->job = std::make_shared<UploadJob>(JobManager::Job::cloudSave, item.id, job);
+    entry->job->onCancel = [this, id = item.id] { return cancel(id); };
+    entry->item = std::move(item);
+    return entry;
+}
+
+Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
+    Path folder;
+    {
+        std::lock_guard lock(mutex_);
+        folder = folder_;
+    }
+    if (folder.empty())
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "SignInToUpload", "Sign in to save to a project."),
+            "SIGN_IN");
+
+    item.queuedTime = Store::now();
+    item.id = newId(item.queuedTime);
+    const Path fresh = folder / (item.id + ".new");
+    const HString extension = item.extension.empty() ? "" : "." + item.extension;
+    item.uploadPath = fresh / ("content" + extension);
+    Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
+                                        : copyFile(item.localPath, item.uploadPath);
+    std::error_code error;
+    if (const Path picture = Path(item.localPath).replace_extension("png");
+        status.isOk() && picture != item.localPath && fs::exists(picture, error))
+        shareFile(picture, fresh / "thumbnail.png");
+    if (status.isOk())
+        status = FileUtil::writeFile(fresh / recordName, toJSON(item).stringify(true));
+    if (status.isOk()) {
+        fs::rename(fresh, folder / item.id, error);
+        if (error)
+            status = StatusCode::makeError(FileUtil::systemError(error.value()), "FILE");
+    }
+    if (status.isOk())
+        status = FileUtil::flush(folder);
+    if (status.isError()) {
+        fs::remove_all(fresh, error);
+        return status;
+    }
+
+    item.uploadPath = folder / item.id / item.uploadPath.filename();
+    CloudFileStoreEvent event = eventOf(item);
+    const auto entry = entryOf(std::move(item));
+    {
+        std::lock_guard lock(mutex_);
+        entries_.push_back(entry);
+    }
+    JobManager::Manager::get()->add(entry->job);
+    list();
+    changed_.notify_all();
+    CloudFileStoreEventSource::get()->fireDocumentQueued(event);
+    return {};
+}
+
+/// The list for those who look at the queue without this program.
+void UploadQueue::list() const {
+    const Path cache = cache_.folder();
+    if (cache.empty())
+        return;
+    QString text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<UploadQueuedFileList>\n";
+    const std::vector<QueueItem> waiting = items();
+    for (const QueueItem& item : waiting)
+        text += "  <File>" + QString::fromStdString(item.localPath.string()).toHtmlEscaped() + "</File>\n";
+    const Path file = cache / "UploadQueuedFileList.xml";
+    std::error_code error;
+    if (waiting.empty())
+        fs::remove(file, error);
+    else
+        FileUtil::writeFile(file, (text + "</UploadQueuedFileList>\n").toStdString());
+}
+
+std::vector<QueueItem> UploadQueue::items() const {
+    std::lock_guard lock(mutex_);
+    std::vector<QueueItem> result;
+    for (const auto& entry : entries_)
+        result.push_back(entry->item);
+    return result;
+}
+
+std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
+    std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<UploadJob>> result;
+    for (const auto& entry : entries_) {
+        if (entry->item.state != QueueItem::State::failed)
+            result.push_back(entry->job);
+    }
+    return result;
+}
+
+bool UploadQueue::canMove() const {
+    return !paused_ && !userId_.empty() && !OfflineFileCache::get()->isOffline();
+}
+
+bool UploadQueue::isMoving() const {
+    std::lock_guard lock(mutex_);
+    return std::any_of(entries_.begin(), entries_.end(), [this](const auto& entry) {
+        return entry->item.state == QueueItem::State::running ||
+               (entry->item.state == QueueItem::State::waiting && canMove());
+    });
+}
+
+UploadQueue::Entries::iterator UploadQueue::find(const HString& id) {
+    return std::find_if(entries_.begin(), entries_.end(),
+                        [&](const auto& each) { return each->item.id == id; });
+}
+
+bool UploadQueue::cancel(const HString& id) {
+    QueueItem item;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(id);
+        if (found == entries_.end() || (*found)->handedOver)
+            return false;
+        item = (*found)->item;
+        entries_.erase(found);
+    }
+    std::error_code error;
+    fs::remove_all(item.uploadPath.parent_path(), error);
+    list();
+    CloudFileStoreEvent event = eventOf(item);
+    CloudFileStoreEventSource::get()->fireUploadCanceled(event);
+    return true;
+}
+
+void UploadQueue::pause() {
+    std::lock_guard lock(mutex_);
+    paused_ = true;
+}
+
+void UploadQueue::resume() {
+    {
+        std::lock_guard lock(mutex_);
+        paused_ = false;
+    }
+    hurry();
+}
+
+void UploadQueue::onlineStatusChanged(OnlineStatusChangeEvent&) {
+    hurry();
+}
+
+void UploadQueue::hurry() {
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& entry : entries_)
+            entry->due = {};
+    }
+    changed_.notify_all();
+}
+
+std::shared_ptr<UploadQueue::Entry> UploadQueue::next() {
+    if (!canMove())
+        return nullptr;
+    std::set<HString> waitingItems;
+    for (const auto& entry : entries_) {
+        // The versions of a design arrive in the order in which they were saved.
+        if (!waitingItems.insert(entry->item.lineageUrn).second ||
+            entry->item.state == QueueItem::State::failed)
+            continue;
+        if (entry->due <= std::chrono::steady_clock::now())
+            return entry;
+    }
+    return nullptr;
+}
+
+void UploadQueue::run() {
+    while (true) {
+        std::shared_ptr<Entry> entry;
+        QueueItem item;
+        HString userId;
+        {
+            std::unique_lock lock(mutex_);
+            while (!(entry = next()))
+                changed_.wait_for(lock, 500ms);
+            entry->item.state = QueueItem::State::running;
+            item = entry->item;
+            userId = userId_;
+        }
+        entry->job->update([](const JSONRef& job) { job["status"] = "uploading"; });
+        HString versionUrn;
+        const Status status = upload(item, userId, versionUrn);
+        if (status.isOk())
+            finished(item, versionUrn);
+        else
+            refused(item, status);
+    }
+}
+
+Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString& versionUrn) {
+    auto* service = LocalService::get();
+    const LocalServiceActor actor(userId);
+    if (Status status = service->answer("upload"); status.isError())
+        return status;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(item.id);
+        if (found == entries_.end())
+            return StatusCode::makeError(L"Cancelled", "CANCELLED");
+        (*found)->handedOver = true;
+    }
+
+    const JSONNode& arguments = item.arguments;
+    Store::NewVersion version;
+    version.itemId = item.lineageUrn;
+    version.folderId = item.parentFolderUrn;
+    version.name = ToHString(item.name);
+    version.extension = item.extension;
+    version.mimeType = arguments["mimeType"].asHString();
+    version.subType = arguments["subType"].asHString();
+    version.description = arguments["description"].asHString();
+    version.properties = arguments["properties"].isObject() ? arguments["properties"].stringify() : "";
+    version.file = item.uploadPath;
+    version.shareFile = true;
+    version.requestId = item.id;
+    std::error_code error;
+    if (const Path picture = item.uploadPath.parent_path() / "thumbnail.png"; fs::exists(picture, error))
+        version.thumbnail = picture;
+    for (const JSONRef& each : arguments["references"].children()) {
+        Store::Reference reference;
+        reference.toItemId = each["lineageUrn"].asHString();
+        reference.toVersion = each["version"].asInt();
+        reference.kind = each["kind"].asHString("XREF");
+        reference.name = each["name"].asHString();
+        version.references.push_back(std::move(reference));
+    }
+
+    Store::Version created;
+    Status status = service->addVersion(version, created);
+    // Someone else has used the name meanwhile. The design arrives under a similar one.
+    for (int number = 2; status.matchingError("NAME_TAKEN") && number < 1000; ++number) {
+        version.name = ToHString(item.name) + " (" + std::to_string(number) + ")";
+        status = service->addVersion(version, created);
+    }
+    if (status.isError())
+        return status;
+    versionUrn = created.id;
+    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
+        service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+    const IString arrivedAs = ToIString(version.name);
+    cache_.change(item.localPath, [&](CloudFile& file) {
+        file.id = file.lineageUrn = item.lineageUrn;
+        file.versionUrn = created.id;
+        file.versionNumber = created.number;
+        if (file.name == item.name)
+            file.name = arrivedAs;
+    });
+    return {};
+}
+
+void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
+    std::error_code error;
+    fs::remove_all(item.uploadPath.parent_path(), error);
+    std::shared_ptr<UploadJob> job;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(item.id);
+        // Someone else has signed in meanwhile.
+        if (found == entries_.end())
+            return;
+        job = (*found)->job;
+        entries_.erase(found);
+    }
+    list();
+    job->update([](const JSONRef& job) {
+        job["status"] = "complete";
+        job["progress"] = 100;
+        job["canCancel"] = false;
+        job["showIndeterminateProgressBar"] = false;
+    });
+    CloudFileStoreEvent event = eventOf(item);
+    event.versionUri = ToIString(versionUrn);
+    event.objectUrl = versionUrn;
+    CloudFileStoreEventSource::get()->fireFileUploaded(event);
+}
+
+void UploadQueue::refused(const QueueItem& item, const Status& status) {
+    const bool again = isPassing(status);
+    std::shared_ptr<Entry> entry;
+    int attempts = 0;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(item.id);
+        if (found == entries_.end())
+            return;
+        entry = *found;
+        attempts = ++entry->item.attempts;
+        entry->handedOver = false;
+        entry->item.state = again ? QueueItem::State::waiting : QueueItem::State::failed;
+        entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
+    }
+    appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
+    entry->job->update([&](const JSONRef& job) {
+        job["status"] = again ? "waiting" : "failed";
+        job["stuck"] = again && attempts >= attemptsUntilStuck;
+        job["workerLog"] = status.toString();
+    });
+    if (again)
+        return;
+    const IString text =
+        StringTable::getLocalizedString("KsData", "UploadRefused",
+                                        "could not be stored in its project. It is kept on this computer, "
+                                        "and the upload is tried again after the "
+                                        "next sign-in. Reason:");
+    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + text + L" " +
+                                     Strings::sanitizeName(status.toString()));
+}
+
+}  // namespace Ks::CloudService

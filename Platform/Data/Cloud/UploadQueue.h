@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+
+#include <condition_variable>
+#include <deque>
+
+namespace Ks {
+
+class UploadJob;
+
+namespace CloudService {
+
+class FileCache;
+
+/// Saved files on their way to their projects. Each has a folder on disk from the moment it is reported as
+/// queued, so that nothing gets lost, and goes on by itself: after a restart, a crash, a time without
+/// connection. One thread uploads them in the order of saving.
+class UploadQueue : private OnlineStatusEventSite {
+public:
+    using Path = std::filesystem::path;
+
+    explicit UploadQueue(FileCache& cache);
+
+    /// Takes up what waits for a user. Without a user the queue rests.
+    void open(const Path& folder, const HString& userId);
+
+    /// Takes the content of `item.localPath` as it is now; it shares the bytes if the file is never changed
+    /// in place.
+    Status add(QueueItem item, bool neverChangedInPlace);
+    std::vector<QueueItem> items() const;
+    /// Whether anything is on its way, or will be as soon as its turn comes.
+    bool isMoving() const;
+    bool cancel(const HString& id);
+
+    void pause();
+    void resume();
+    std::vector<std::shared_ptr<UploadJob>> jobs() const;
+
+private:
+    struct Entry {
+        QueueItem item;
+        std::shared_ptr<UploadJob> job;
+        std::chrono::steady_clock::time_point due;
+        /// The service is taking it in: too late to cancel.
+        bool handedOver = false;
+    };
+    using Entries = std::deque<std::shared_ptr<Entry>>;
+
+    void onlineStatusChanged(OnlineStatusChangeEvent& event) override;
+    void hurry();
+    bool canMove() const;
+    Entries::iterator find(const HString& id);
+    void run();
+    std::shared_ptr<Entry> next();
+    Status upload(const QueueItem& item, const HString& userId, HString& versionUrn);
+    void finished(const QueueItem& item, const HString& versionUrn);
+    void refused(const QueueItem& item, const Status& status);
+    std::shared_ptr<Entry> entryOf(QueueItem item);
+    void list() const;
+
+    FileCache& cache_;
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::thread thread_;
+    Path folder_;
+    HString userId_;
+    bool paused_ = false;
+    Entries entries_;
+};
+
+}  // namespace CloudService
+}  // namespace Ks

@@ -1,0 +1,228 @@
+#include "Platform/Data/Session/Accounts.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QtCore/QCryptographicHash>
+#include <QtCore/QRandomGenerator>
+#include <QtNetwork/QPasswordDigestor>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+constexpr int rounds = 210000;
+constexpr std::size_t shortestPassword = 8;
+
+fs::path folder() {
+    const fs::path result = PathInfo::userDataDirectoryLocal() / "accounts";
+    std::error_code ignored;
+    if (fs::create_directories(result, ignored))
+        fs::permissions(result, fs::perms::owner_all, ignored);
+    return result;
+}
+
+fs::path accountsFile() {
+    return folder() / "accounts.json";
+}
+
+fs::path sessionFile() {
+    return folder() / "session.json";
+}
+
+/// Readable for its owner only, from its first moment.
+Status writeProtected(const fs::path& file, const JSONNode& content) {
+    return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
+        const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        const HString text = content.stringify(true);
+        const bool written = handle >= 0 && ::write(handle, text.data(), text.size()) == ssize_t(text.size());
+        const int code = errno;
+        if (handle >= 0)
+            ::close(handle);
+        return written ? Status() : StatusCode::makeError(FileUtil::systemError(code), "FILE");
+    });
+}
+
+QByteArray randomBytes(int count) {
+    QByteArray bytes(count, Qt::Uninitialized);
+    for (char& byte : bytes)
+        byte = char(QRandomGenerator::system()->bounded(256));
+    return bytes;
+}
+
+HString hashPassword(const IString& password, const HString& salt, int count) {
+    return QPasswordDigestor::deriveKeyPbkdf2(
+               QCryptographicHash::Sha512,
+               QString::fromStdWString(password).normalized(QString::NormalizationForm_KC).toUtf8(),
+               QByteArray::fromHex(salt.c_str()), count, 64)
+        .toHex()
+        .toStdString();
+}
+
+HString hashToken(const HString& token) {
+    return QCryptographicHash::hash(QByteArray::fromStdString(token), QCryptographicHash::Sha256)
+        .toHex()
+        .toStdString();
+}
+
+HString makeToken() {
+    const auto form = QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals;
+    const HString token = randomBytes(32).toBase64(form).toStdString();
+    AppLogMgr::get()->hide(token);
+    return token;
+}
+
+/// Takes the same time whatever differs.
+bool sameSecret(const HString& a, const HString& b) {
+    unsigned char difference = a.size() == b.size() ? 0 : 1;
+    for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        difference |= static_cast<unsigned char>(a[i] ^ b[i]);
+    return difference == 0 && !a.empty();
+}
+
+Status refuse(const char* key, const char* text, const char* code) {
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text), code);
+}
+
+}  // namespace
+
+Accounts* Accounts::get() {
+    static auto* instance = new Accounts;
+    return instance;
+}
+
+bool Accounts::any() const {
+    std::lock_guard lock(mutex_);
+    return readJSONFile(accountsFile())["passwords"].size() > 0;
+}
+
+Status Accounts::create(const IString& firstName, const IString& lastName, const IString& email,
+                        const IString& password, HString& token) {
+    auto* service = LocalService::get();
+    if (Strings::trimmed(firstName).empty())
+        return refuse("AccountNameMissing", "Enter your name.", "NAME");
+    if (email.find(L'@') == IString::npos)
+        return refuse("AccountEmailMissing", "Enter your e-mail address.", "EMAIL");
+    if (password.size() < shortestPassword)
+        return refuse("AccountPasswordShort", "Choose a password with at least 8 characters.", "PASSWORD");
+    auto user =
+        service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
+    {
+        std::lock_guard lock(mutex_);
+        const JSONNode accounts = readJSONFile(accountsFile());
+        if (accounts["passwords"].exists(user.id))
+            return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
+        const HString salt = randomBytes(16).toHex().toStdString();
+        const JSONRef entry = accounts["passwords"][user.id];
+        entry["salt"] = salt;
+        entry["rounds"] = rounds;
+        entry["hash"] = hashPassword(password, salt, rounds);
+        if (Status status = writeProtected(accountsFile(), accounts); status.isError())
+            return status;
+    }
+    user.firstName = ToHString(Strings::trimmed(firstName));
+    user.lastName = ToHString(Strings::trimmed(lastName));
+    user.email = ToHString(Strings::trimmed(email));
+    if (Status status = service->saveUser(user); status.isError())
+        return status;
+    token = newToken(user.id);
+    return {};
+}
+
+Status Accounts::signIn(const IString& name, const IString& password, HString& token) {
+    const IString wanted = Strings::trimmed(name);
+    JSONNode accounts;
+    {
+        std::lock_guard lock(mutex_);
+        accounts = readJSONFile(accountsFile());
+    }
+    // An unknown name takes as long as a wrong password.
+    HString userId, salt = "00", hash;
+    int count = rounds;
+    for (const Store::User& user : LocalService::get()->users()) {
+        if (!Strings::equalIgnoringCase(wanted, ToIString(user.email)) &&
+            !Strings::equalIgnoringCase(wanted, ToIString(user.name())))
+            continue;
+        const JSONRef entry = accounts["passwords"][user.id];
+        if (!entry.isObject())
+            continue;
+        userId = user.id;
+        salt = entry["salt"].asHString();
+        hash = entry["hash"].asHString();
+        count = entry["rounds"].asInt(rounds);
+    }
+    if (!sameSecret(hashPassword(password, salt, count), hash))
+        return refuse("WrongPassword", "The name or the password is wrong. Try again.", "WRONG_PASSWORD");
+    token = newToken(userId);
+    return {};
+}
+
+HString Accounts::signInLocally() {
+    const HString token = makeToken();
+    const HString user = LocalService::get()->localUserId();
+    std::lock_guard lock(mutex_);
+    passing_[token] = user;
+    return token;
+}
+
+HString Accounts::newToken(const HString& userId) {
+    const HString token = makeToken();
+    std::lock_guard lock(mutex_);
+    const JSONNode accounts = readJSONFile(accountsFile());
+    accounts["sessions"][hashToken(token)] = userId;
+    const Status status = writeProtected(accountsFile(), accounts);
+    if (status.isError())
+        appLog(LogType::error, L"The session can't be kept: " + status.toString());
+    return status.isOk() ? token : HString();
+}
+
+HString Accounts::userOf(const HString& token) const {
+    if (token.empty())
+        return {};
+    std::lock_guard lock(mutex_);
+    if (const auto found = passing_.find(token); found != passing_.end())
+        return found->second;
+    return readJSONFile(accountsFile())["sessions"][hashToken(token)].asHString();
+}
+
+void Accounts::revoke(const HString& token) {
+    std::lock_guard lock(mutex_);
+    if (passing_.erase(token) > 0)
+        return;
+    const JSONNode accounts = readJSONFile(accountsFile());
+    if (accounts["sessions"].remove(hashToken(token)))
+        writeProtected(accountsFile(), accounts);
+}
+
+HString Accounts::keptToken() const {
+    std::lock_guard lock(mutex_);
+    const HString token = readJSONFile(sessionFile())["token"].asHString();
+    if (!token.empty())
+        AppLogMgr::get()->hide(token);
+    return token;
+}
+
+Status Accounts::keepToken(const HString& token) {
+    const auto user = LocalService::get()->user(userOf(token));
+    std::lock_guard lock(mutex_);
+    const JSONNode session = readJSONFile(sessionFile());
+    session["token"] = token;
+    if (user)
+        session["lastUser"] = user->email.empty() ? user->name() : user->email;
+    return writeProtected(sessionFile(), session);
+}
+
+IString Accounts::lastUser() const {
+    std::lock_guard lock(mutex_);
+    return readJSONFile(sessionFile())["lastUser"].asIString();
+}
+
+}  // namespace Ks

@@ -1,5 +1,0 @@
-#include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Session/BaseAuth.h"
-#include "Platform/Data/Session/JobManager.h"

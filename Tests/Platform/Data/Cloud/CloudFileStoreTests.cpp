@@ -1,0 +1,198 @@
+#include "Platform/Data/Cloud/CloudFileStore.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::CloudService::CloudFileStore;
+
+/// A signed-in user with a project to write to.
+class CloudFiles : public testing::Test, protected Ks::CloudFileStoreEventSite {
+protected:
+    CloudFiles() {
+        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+        Ks::BaseAuth::globalInstance()->login(false);
+        cache->offlineStatus(Ks::OfflineFileCache::online);
+        for (const auto& hub : service->hubs()) {
+            for (const auto& project : service->projects(hub.id)) {
+                if (!project.isSample())
+                    folder = project.rootFolderId;
+            }
+        }
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    }
+
+    std::filesystem::path create(const IString& name) {
+        Ks::Status status;
+        const auto path = store->createItem("VeltraDocType", name, folder, "", JSONNode(), {}, status);
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        return path;
+    }
+    void save(const std::filesystem::path& path, const HString& content) {
+        ASSERT_TRUE(Ks::FileUtil::writeFile(path, content).isOk());
+        const auto status = store->queueUpload(path);
+        ASSERT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    }
+    void waitForUploads() {
+        Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    }
+    /// The content of all versions of a design, oldest first.
+    std::vector<HString> stored(const HString& lineage) {
+        std::vector<HString> contents;
+        for (const auto& version : service->versions(lineage))
+            contents.insert(contents.begin(), *Ks::FileUtil::readTextFile(service->content(version.id)));
+        return contents;
+    }
+    void fileUploaded(Ks::CloudFileStoreEvent& event) override {
+        EXPECT_TRUE(Ks::isUIThread());
+        stillUploading = store->isLineageUploading(Ks::ToHString(event.getLineageUri()));
+        uploaded.push_back(Ks::ToHString(event.versionUri));
+    }
+
+    Ks::LocalService* service = Ks::LocalService::get();
+    CloudFileStore* store = CloudFileStore::get();
+    Ks::OfflineFileCache* cache = Ks::OfflineFileCache::get();
+    HString folder;
+    std::vector<HString> uploaded;
+    bool stillUploading = false;
+};
+
+TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
+    const auto path = create(L"Bracket");
+    EXPECT_EQ(path.parent_path().parent_path(), store->cacheDirectory());
+    const auto before = store->fileByPath(path);
+    ASSERT_TRUE(before);
+    EXPECT_FALSE(before->isReady());
+    EXPECT_FALSE(service->item(before->lineageUrn)) << "nobody sees a design without content";
+
+    save(path, "first");
+    Tests::waitUntil([&] { return !uploaded.empty(); });
+    const auto after = store->fileByPath(path);
+    EXPECT_EQ(uploaded, std::vector{after->versionUrn});
+    EXPECT_FALSE(stillUploading) << "whoever waits for the upload hears of it when it is over";
+    EXPECT_EQ(after->displayName(), L"Bracket v1");
+    EXPECT_EQ(stored(after->lineageUrn), std::vector<HString>{"first"});
+    const auto jobs = Ks::JobManager::Manager::get()->jobsOfType(Ks::JobManager::Job::cloudSave);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_EQ(jobs[0]->status(), "complete");
+}
+
+TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    save(path, "one");
+    save(path, "two");
+    save(path, "three");
+    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "never saved to the project").isOk());
+    EXPECT_FALSE(store->isUploading()) << "nothing moves without a connection";
+    EXPECT_TRUE(store->isLineageQueued(lineage));
+    EXPECT_TRUE(std::filesystem::exists(store->cacheDirectory() / "UploadQueuedFileList.xml"));
+
+    ASSERT_TRUE(store->logOut());
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    ASSERT_TRUE(store->authenticate());
+    EXPECT_EQ(store->numQueuedFiles(), 3);
+    cache->offlineStatus(Ks::OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
+}
+
+TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
+    const auto path = create(L"Bracket");
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    save(path, "one");
+    const auto jobs = store->getRunningUploadJobs();
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    cache->offlineStatus(Ks::OfflineFileCache::online);
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    EXPECT_TRUE(std::filesystem::exists(path));
+    EXPECT_FALSE(service->item(store->fileByPath(path)->lineageUrn));
+}
+
+TEST_F(CloudFiles, NamesAreDataAndNeverPaths) {
+    const IString names[] = {L"../x",           L"a/b", L".", L"\"quoted\" <b>", L"\U0001F527 wrench",
+                             IString(200, L'ä')};
+    for (const IString& name : names) {
+        const auto path = create(name);
+        ASSERT_FALSE(path.empty());
+        EXPECT_EQ(path.lexically_normal(), path);
+        EXPECT_EQ(path.parent_path().parent_path(), store->cacheDirectory());
+        save(path, "content");
+        EXPECT_EQ(store->fileByPath(path)->name, name);
+    }
+}
+
+TEST_F(CloudFiles, ANameServesOnceInAFolder) {
+    save(create(L"Bracket"), "one");
+    waitForUploads();
+    Ks::Status status;
+    EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
+    EXPECT_TRUE(status.matchingError("NAME_TAKEN"));
+}
+
+TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
+    const auto part = create(L"Part");
+    save(part, "part 1");
+    save(part, "part 2");
+    const HString partLineage = store->fileByPath(part)->lineageUrn;
+    const auto assembly = create(L"Assembly");
+    ASSERT_TRUE(Ks::FileUtil::writeFile(assembly, "assembly").isOk());
+    JSONNode more;
+    more["references"].push_back(
+        JSONNode(R"({"lineageUrn": ")" + partLineage + R"(", "version": 1, "name": "Part"})"));
+    ASSERT_TRUE(store->queueUpload(assembly, {}, {}, more).isOk());
+    const HString assemblyLineage = store->fileByPath(assembly)->lineageUrn;
+    waitForUploads();
+    ASSERT_TRUE(store->clearCache().isOk());
+    EXPECT_FALSE(std::filesystem::exists(part));
+
+    const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(assemblyLineage, {});
+    ASSERT_TRUE(graph);
+    EXPECT_EQ(response.downloadStatus, Ks::eDownloadStatus::rootFileOnDisk);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(graph->getRootNode()->filePath()), "assembly");
+    ASSERT_EQ(graph->nodes.size(), 2u);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(graph->nodes[1]->filePath()), "part 1");
+
+    CloudFileStore::eDownloadContentStatus status = CloudFileStore::contentReady;
+    const auto newest = store->downloadLatest(partLineage, status);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(newest), "part 2");
+    EXPECT_NE(newest, graph->nodes[1]->filePath()) << "an old version never replaces the working copy";
+
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    EXPECT_EQ(store->downloadLatest(partLineage, status), newest);
+    store->downloadLatest("urn:varn.local:lineage:unknown", status);
+    EXPECT_EQ(status, CloudFileStore::noContent);
+}
+
+TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan A").isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    Ks::Status status;
+    ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
+    EXPECT_EQ((*request)["itemFileName"].asHString(), "Plan.pdf");
+    waitForUploads();
+    const auto item = service->itemByName(folder, "Plan", "pdf");
+    ASSERT_TRUE(item);
+
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan B").isOk());
+    (*request)["CyclonItemId"] = item->id;
+    ASSERT_TRUE(store->importDocument(file, request, {}, status));
+    waitForUploads();
+    EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/Accounts.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+using Ks::BaseAuth;
+using Ks::HString;
+using Ks::IString;
+
+class SignIn : public testing::Test, protected Ks::PulsaroEventSite {
+protected:
+    SignIn() { Ks::PulsaroEventSource::get()->subscribe(this); }
+    void onPulsaroNotificationEvent(Ks::PulsaroEvent& event) override {
+        heard.emplace_back(event.messageType(), BaseAuth::isGlobalInstanceAuthenticated());
+    }
+
+    BaseAuth* auth = BaseAuth::globalInstance();
+    Ks::Accounts* accounts = Ks::Accounts::get();
+    std::vector<std::pair<int, bool>> heard;
+};
+
+TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
+    EXPECT_FALSE(accounts->any());
+    int asked = 0;
+    auth->setUp(BaseAuth::Form::page, {}, [&] {
+        HString token;
+        ++asked;
+        EXPECT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
+        return token;
+    });
+    EXPECT_FALSE(auth->hasSession());
+    auth->login(true);
+    ASSERT_TRUE(BaseAuth::isGlobalInstanceAuthenticated());
+    IString name;
+    EXPECT_TRUE(auth->getUserName(name));
+    EXPECT_EQ(name, L"Ada Miller");
+    EXPECT_EQ(accounts->userOf(accounts->keptToken()), Ks::ToHString((auth->getUserId(name), name)));
+
+    auth->logOut();
+    EXPECT_EQ(heard, (std::vector<std::pair<int, bool>>{{0, true}, {1, true}, {2, false}}));
+    EXPECT_FALSE(auth->hasSession()) << "signing out ends the session for good";
+
+    HString token;
+    EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"wrong", token).matchingError("WRONG_PASSWORD"));
+    EXPECT_TRUE(accounts->signIn(L"nobody", L"long enough", token).matchingError("WRONG_PASSWORD"));
+    EXPECT_TRUE(token.empty());
+    EXPECT_TRUE(accounts->signIn(L"ada miller", L"long enough", token).isOk());
+    EXPECT_TRUE(
+        accounts->create(L"Eve", L"", L"eve@example.com", L"takes it over", token).matchingError("EXISTS"));
+    EXPECT_EQ(asked, 1);
+}
+
+TEST_F(SignIn, AClosedPageLeavesNobodySignedInAndIsNotShownAgainUnasked) {
+    auth->setUp(BaseAuth::Form::page, {}, [] { return HString(); });
+    auth->login(true);
+    EXPECT_FALSE(BaseAuth::isGlobalInstanceAuthenticated());
+    EXPECT_TRUE(auth->isLoginCancelled());
+    EXPECT_FALSE(auth->canShowLoginPage());
+}
+
+TEST_F(SignIn, KeepsSecretsInProtectedFilesOnly) {
+    Tests::LoggedLines log;
+    HString token;
+    ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"very secret word", token).isOk());
+    auth->setUp(BaseAuth::Form::page, {}, [&] { return token; });
+    auth->login(true);
+    Ks::appLog(Ks::LogType::information, "a careless line with " + token);
+    EXPECT_EQ(log.lines.find(token), HString::npos);
+
+    namespace fs = std::filesystem;
+    for (const auto& entry : fs::recursive_directory_iterator(Tests::dataFolder())) {
+        if (!entry.is_regular_file())
+            continue;
+        const HString content = Ks::FileUtil::readTextFile(entry.path()).value_or("");
+        EXPECT_EQ(content.find("very secret word"), HString::npos) << entry.path();
+        if (content.find(token) == HString::npos)
+            continue;
+        EXPECT_EQ(entry.path().filename(), "session.json");
+        EXPECT_EQ(entry.status().permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    }
+}
+
+TEST(OnlineState, HasOneTruthAndTellsEachChangeOnce) {
+    struct Site : Ks::OnlineStatusEventSite {
+        void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+            states.push_back(int(event.to()));
+        }
+        std::vector<int> states;
+    } site;
+    Ks::OnlineStatusEventSource::get()->subscribe(&site);
+    auto* controller = Ks::OnlineStatusController::get();
+    EXPECT_EQ(controller->state(), Ks::OnlineState::eUnknown);
+    EXPECT_TRUE(controller->goOnline({}).success());
+    controller->goOnline({});
+    controller->goOffline(Ks::OnlineStateChangeReason::eManual);
+    EXPECT_TRUE(Ks::OfflineFileCache::get()->isOffline());
+    EXPECT_EQ(site.states, (std::vector{2, 1}));
+}
+
+TEST(Notices, OfAllKindsStandInOneList) {
+    auto* old = Ks::OldNotificationCenter::get();
+    auto* store = Ks::NotificationStore::get();
+    struct Site : Ks::NotificationsEventSite {
+        void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
+            clicked = event.notification()->contextInfo().clientID();
+        }
+        IString clicked;
+    } site;
+    Ks::NotificationsEventSource::get()->subscribe(&site);
+
+    old->sendNotification(L"Upload", L"", L"It failed.", L"", L"uploads",
+                          Ks::OldNotificationType::makeByType(5));
+    Ks::NotificationInfo info;
+    EXPECT_FALSE(store->createNotification(info)) << "a notice that says nothing";
+    info.id = L"news";
+    info.heading = L"News";
+    EXPECT_TRUE(store->createNotification(info));
+    info.heading = L"Other news";
+    EXPECT_TRUE(store->createNotification(info));
+
+    const auto notices = store->getNotifications();
+    ASSERT_EQ(notices.size(), 2u);
+    EXPECT_EQ(notices[0].type, Ks::NotificationInfo::error);
+    EXPECT_EQ(notices[1].heading, L"Other news");
+    EXPECT_TRUE(store->activate(notices[0].id));
+    EXPECT_EQ(site.clicked, L"uploads");
+
+    std::vector<Ks::Notification*> found;
+    old->notificationsByClientID(L"uploads", found);
+    ASSERT_EQ(found.size(), 1u);
+    old->remove(found[0]);
+    EXPECT_TRUE(old->isEmpty());
+    EXPECT_EQ(store->getNotifications().size(), 1u);
+}
+
+}  // namespace
