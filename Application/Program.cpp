@@ -9,6 +9,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
 
 #include <QtWidgets/QApplication>
 
@@ -59,6 +60,12 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     Ks::Application::get()->start();
     loadModules();
+    Ks::Application::get()->tasks()->add(
+        [] {
+            Ku::ApplicationEvent ready;
+            Ku::ApplicationEventSource::get()->fireReady(ready);
+        },
+        "ApplicationReady");
 
     Script script(linesToExecute());
     if (automated_)
@@ -75,6 +82,8 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
+    Ku::ApplicationEvent closing(Ks::Event::before);
+    Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();

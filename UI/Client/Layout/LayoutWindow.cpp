@@ -126,6 +126,8 @@ void LayoutWindow::place(Area* area) {
     if (area->contents() == "Frame") {
         for (Area* child : area->children())
             place(child);
+    } else if (area->widget()) {
+        return;
     } else if (area->contents() == "Palette") {
         placePanel(area);
     } else if (QWidget* widget = AreaContents::make(area, centralWidget())) {
@@ -173,6 +175,8 @@ void LayoutWindow::follow(Area* area) {
 }
 
 void LayoutWindow::fill() {
+    for (Area* area : layout_->children())
+        place(area);
     for (PanelWindow* panel : findChildren<PanelWindow*>())
         followPanel(panel);
 }

@@ -1,0 +1,86 @@
+#include "UI/Client/Dialogs/AlertMessage.h"
+
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Sessions/AssetSession.h"
+
+namespace Ku {
+
+namespace {
+
+struct SessionAlerts {
+    Ks::PassiveRef<AssetSession> session;
+    bool enabled = true;
+    std::vector<AlertMessage> alerts;
+    std::vector<Ks::IString> notices;
+
+    void clear() {
+        alerts.clear();
+        for (const Ks::IString& id : std::exchange(notices, {}))
+            Ks::NotificationStore::get()->deleteNotification(id);
+    }
+};
+
+SessionAlerts& alertsOf(AssetSession* session) {
+    static auto* all = new std::map<AssetSession*, SessionAlerts>;
+    std::erase_if(*all, [](auto& entry) {
+        const bool closed = entry.first && !entry.second.session;
+        if (closed)
+            entry.second.clear();
+        return closed;
+    });
+    const auto [entry, isNew] = all->try_emplace(session);
+    if (isNew)
+        entry->second.session = session;
+    return entry->second;
+}
+
+int noticeType(const Ks::StatusCode& code) {
+    switch (code.statusCodeType()) {
+        case Ks::StatusCode::StatusCodeType::error:
+            return Ks::NotificationInfo::error;
+        case Ks::StatusCode::StatusCodeType::warning:
+            return Ks::NotificationInfo::warning;
+        default:
+            return Ks::NotificationInfo::primary;
+    }
+}
+
+}  // namespace
+
+void AlertMessage::pushAlert(AssetSession* session, const Ks::Status& status, int) {
+    static int lastNumber = 0;
+    auto& known = alertsOf(session);
+    if (!known.enabled)
+        return;
+    for (const Ks::StatusCode& code : status.codes()) {
+        Ks::NotificationInfo notice;
+        notice.id = L"alert-" + std::to_wstring(++lastNumber);
+        notice.type = noticeType(code);
+        notice.heading = Ks::Strings::sanitizeName(code.message());
+        notice.message = Ks::Strings::sanitizeName(code.longMessage());
+        known.alerts.push_back(AlertMessage(code));
+        known.notices.push_back(notice.id);
+        Ks::NotificationStore::get()->createNotification(notice);
+    }
+}
+
+void AlertMessage::clearAllAlerts(AssetSession* session) {
+    alertsOf(session).clear();
+}
+
+void AlertMessage::enabled(AssetSession* session, bool value) {
+    alertsOf(session).enabled = value;
+}
+
+std::vector<AlertMessage> AlertMessage::getMessageList(AssetSession* session) {
+    return alertsOf(session).alerts;
+}
+
+Ks::Status AlertMessage::alertsToStatus(AssetSession* session, bool) {
+    Ks::Status status;
+    for (const AlertMessage& alert : alertsOf(session).alerts)
+        status.add(alert.code_);
+    return status;
+}
+
+}  // namespace Ku
