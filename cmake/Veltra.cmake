@@ -22,7 +22,7 @@ function(veltra_precompiled)
     file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
     add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
     target_link_libraries(Precompiled PRIVATE Qt6::Core)
-    target_precompile_headers(Precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
+    target_precompile_headers(Precompiled PRIVATE <cmake/Precompiled.h>)
 endfunction()
 
 function(veltra_library name)
