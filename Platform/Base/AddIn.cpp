@@ -1,6 +1,7 @@
 #include "Platform/Base/AddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Utility.h"
 
 #include <dlfcn.h>
 
@@ -35,6 +36,7 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
         return false;
     }
     modules_.push_back({name, handle, addIn});
+    Initializer::runAll();
     addIn->onPostLoad();
     return true;
 }

@@ -22,11 +22,11 @@ public:
 }  // namespace
 
 const UnitSystem* UnitSystem::find(std::wstring_view length) {
-    static const auto& systems = *new std::vector<UnitSystem>{UnitSystem("MmMKS", L"mm"), UnitSystem("CmMKS", L"cm"),
-                                                              UnitSystem("MMKS", L"m"), UnitSystem("InchImperial", L"in"),
-                                                              UnitSystem("Imperial", L"ft")};
-    const auto found =
-        std::find_if(systems.begin(), systems.end(), [&](const auto& system) { return system.length_ == length; });
+    static const auto& systems = *new std::vector<UnitSystem>{
+        UnitSystem("MmMKS", L"mm"), UnitSystem("CmMKS", L"cm"), UnitSystem("MMKS", L"m"),
+        UnitSystem("InchImperial", L"in"), UnitSystem("Imperial", L"ft")};
+    const auto found = std::find_if(systems.begin(), systems.end(),
+                                    [&](const auto& system) { return system.length_ == length; });
     return found != systems.end() ? &*found : nullptr;
 }
 

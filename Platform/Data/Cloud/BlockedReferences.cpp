@@ -2,6 +2,7 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <set>
@@ -32,6 +33,32 @@ std::vector<Store::Item> referencedItems(const HString& fileId) {
 }
 
 }  // namespace
+
+void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer& answer) {
+    struct Found {
+        int used = 0, users = 0;
+        HString reply;
+    };
+    const auto found = std::make_shared<Found>();
+    const auto look = [itemsJson, found]() -> Status {
+        for (const JSONRef& entry : JSONNode(itemsJson).children()) {
+            const auto file = Browser::get()->getFileById(entry["id"].asHString());
+            if (!file)
+                continue;
+            found->used += !file->usedBy().empty();
+            found->users += !file->relationships().empty();
+            if (file->status() == File::saving || file->status() == File::deleting)
+                found->reply = "inUse";
+            else if (found->reply.empty())
+                found->reply = file->projectId();
+        }
+        return {};
+    };
+    Browser::get()->later("relationships", look, [found, answer](const Status&) {
+        const bool inUse = found->reply == "inUse";
+        answer(!inUse && found->used + found->users > 0, found->used, found->users, found->reply);
+    });
+}
 
 Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
     const auto& service = *LocalService::get();
@@ -76,8 +103,8 @@ IString BlockedReferences::accessRequest(const HString& fileId) {
     HString address = "mailto:";
     for (const HString& owner : owners)
         address += (address.back() == ':' ? "" : ",") + owner;
-    const IString subject = StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") +
-                            L" " + names;
+    const IString subject =
+        StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") + L" " + names;
     return ToIString(address + "?subject=" + Uri::urlencode(ToHString(subject)));
 }
 

@@ -2,7 +2,16 @@
 
 #include "Platform/Base/Status.h"
 
+#include <functional>
+
 namespace Ks::CloudBrowser {
+
+/// Asks whether the items of a JSON list refer to others or are referred to, before they are copied or moved.
+/// The answer comes later, on the user-interface thread: whether there are references, how many items have
+/// users, how many use others, and the project that the items are in, or "inUse" when one of them is just
+/// being changed.
+using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
+void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
 
 /// Why the signed-in user can't reach everything that a design refers to.
 struct BlockedReferences {
@@ -15,8 +24,8 @@ struct BlockedReferences {
     bool joinable = false;
 
     static Status find(const HString& fileId, BlockedReferences& blocked);
-    /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there is
-    /// nobody to ask.
+    /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
+    /// is nobody to ask.
     static IString accessRequest(const HString& fileId);
 };
 

@@ -23,7 +23,9 @@ public:
 class DataReadyEventSource : public EventSource<DataReadyEventSite> {
 public:
     static DataReadyEventSource* get();
-    void fireDataReady(DataReadyEvent& event) { fire(&DataReadyEventSite::dataReadyNotificationReceived, event); }
+    void fireDataReady(DataReadyEvent& event) {
+        fire(&DataReadyEventSite::dataReadyNotificationReceived, event);
+    }
 };
 
 }  // namespace Ks

@@ -89,7 +89,7 @@ RelationshipsByAccess getRelationshipByAccess(const HString& designVersionUrn) {
             continue;
         const auto drawing = Browser::get()->getFileById(reference.fromVersionId);
         const bool readable = drawing && drawing->permission(CloudBrowser::Actions::READ_ACTION);
-        auto& list = !readable              ? drawings.unreachable
+        auto& list = !readable               ? drawings.unreachable
                      : drawing->isReadOnly() ? drawings.readOnly
                                              : drawings.writable;
         list.push_back(reference.fromVersionId);

@@ -28,7 +28,8 @@ IString missingReasonAndActionUIString(const MissingLinkData& link) {
         if (link.reason == each.reason)
             return StringTable::getLocalizedString("KsData", each.key, each.text);
     }
-    return StringTable::getLocalizedString("KsData", "MissingUnknown", "It can't be loaded now. Try again later.");
+    return StringTable::getLocalizedString("KsData", "MissingUnknown",
+                                           "It can't be loaded now. Try again later.");
 }
 
 bool buComputeNeeded(const Document*) {

@@ -8,11 +8,13 @@ namespace Ku {
 
 namespace {
 
-/// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the id.
+/// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the
+/// id.
 Ks::HString openTicket(const Ks::HString& json, JavaScriptObject* page) {
     const Ks::JSONNode request(json);
     const auto answer = [page = QPointer(page), id = request["id"].asHString()](
-                            const Ks::HString&, const Ks::HString& data, bool complete, bool flag, bool failed) {
+                            const Ks::HString&, const Ks::HString& data, bool complete, bool flag,
+                            bool failed) {
         const Ks::CloudBrowser::AggregatorEventPackage package(id, data, complete, flag, failed);
         if (page)
             page->sendJavascriptEvent("AGG_EVENT", package.serialize());

@@ -36,7 +36,8 @@ std::shared_ptr<VCDR::VCDRComponentInterface> VCDRMgr::getComponent(const IStrin
 std::future<void> VCDRMgr::loadAllComponentsAsync() {
     return std::async(std::launch::async, [this] {
         std::error_code none;
-        for (const auto& entry : std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Pages", none)) {
+        for (const auto& entry :
+             std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Pages", none)) {
             const auto page = entry.path() / "index.html";
             if (!std::filesystem::exists(page, none))
                 continue;
@@ -48,7 +49,8 @@ std::future<void> VCDRMgr::loadAllComponentsAsync() {
 
 void VCDRMgr::showLoadComponentFailureBox() {
     Ku::MessageBox::error(StringTable::getLocalizedString(
-        "KuClient", "PageMissing", "This page is not available now. Check the connection and open it again."));
+        "KuClient", "PageMissing",
+        "This page is not available now. Check the connection and open it again."));
 }
 
 }  // namespace Ks

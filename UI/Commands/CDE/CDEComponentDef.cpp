@@ -36,7 +36,8 @@ bool asFlag(const CDEComponentDef::Value& value) {
 bool readNumber(const CDEComponentDef::Value& value, unsigned& number) {
     const Ks::HString text = std::holds_alternative<bool>(value) ? "" : std::get<Ks::HString>(value);
     const auto start = std::min(text.find_first_not_of(" \t"), text.size());
-    const bool done = std::from_chars(text.data() + start, text.data() + text.size(), number).ec == std::errc();
+    const bool done =
+        std::from_chars(text.data() + start, text.data() + text.size(), number).ec == std::errc();
     if (!done)
         number = 1;
     return done;
@@ -136,9 +137,11 @@ void CDEComponentDef::readConfig() {
     setCommonConfig("veltradm-endpoint", Ks::Utility::VeltraDM::getVeltraDMUrl() + "/v2");
     setCommonConfig("wipdm-endpoint", Ks::ToHString(Ks::LoquoUtilities::baseWipServiceUri(L"")));
     if (Ks::IString api; Ks::ApplicationOptions::tryGet(L"combrelAPI", api))
-        setCommonConfig("combrel-endpoint", Ks::ToHString(api) + "community/service/rest/caas/resource/caasdoc2/");
+        setCommonConfig("combrel-endpoint",
+                        Ks::ToHString(api) + "community/service/rest/caas/resource/caasdoc2/");
     const auto language = Ks::BootstrapOptionGroup::get()->userLanguage();
-    setCommonConfig("combrel-locale", Ks::ToHString(Ks::Utility::korvaneLocaleToServiceLocale(language, "CLC")));
+    setCommonConfig("combrel-locale",
+                    Ks::ToHString(Ks::Utility::korvaneLocaleToServiceLocale(language, "CLC")));
 }
 
 void CDEComponentDef::getConfigs(const Ks::JSONNode& json, bool withOptions) {
@@ -192,10 +195,11 @@ bool CDEComponentDef::setConfig(const Ks::HString& key, const Value& value) {
             return true;
         }
     }
-    const std::pair<const char*, bool*> flags[] = {{"cacheBrowser", &cacheBrowser_},
-                                                   {"reuseBrowser", &reuseBrowser_},
-                                                   {"enableRemoteURLFromLocalHtml", &enableRemoteURLFromLocalHtml_},
-                                                   {"force-page-base-url", &forcePageBaseUrl_}};
+    const std::pair<const char*, bool*> flags[] = {
+        {"cacheBrowser", &cacheBrowser_},
+        {"reuseBrowser", &reuseBrowser_},
+        {"enableRemoteURLFromLocalHtml", &enableRemoteURLFromLocalHtml_},
+        {"force-page-base-url", &forcePageBaseUrl_}};
     for (const auto& [name, flag] : flags) {
         if (key == name) {
             *flag = asFlag(value);

@@ -9,8 +9,8 @@ namespace Ku {
 
 enum class CDEMode { normal = 0, unitTest = 1, e2eTest = 2 };
 
-/// A page that the application shows: where it comes from, how its browser is treated, and the configuration that the
-/// page gets. Whoever shows a page derives from it and keeps one instance, usually a static one.
+/// A page that the application shows: where it comes from, how its browser is treated, and the configuration
+/// that the page gets. Whoever shows a page derives from it and keeps one instance, usually a static one.
 class CDEComponentDef {
 public:
     using Value = std::variant<Ks::HString, bool>;
@@ -39,8 +39,8 @@ public:
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
     Value getCommonConfig(const Ks::HString& key) const { return find(commonConfig_, key); }
     Value getFeatureConfig(const Ks::HString& key) const { return find(featureConfig_, key); }
-    /// Changes a value that is there already, or one of the settings by the names that `toJson` writes. False: there
-    /// is no such thing, or the value does not fit.
+    /// Changes a value that is there already, or one of the settings by the names that `toJson` writes.
+    /// False: there is no such thing, or the value does not fit.
     bool setConfig(const Ks::HString& key, const Value& value);
     bool setConfig(const Ks::HString& key, const Ks::HString& value) { return setConfig(key, Value(value)); }
     bool setConfig(const Ks::HString& key, bool value) { return setConfig(key, Value(value)); }

@@ -41,11 +41,12 @@ Ks::IString CDEDataCollector::getLoadedHtmlContents(const Ks::IString& cdeId) co
     return find(html_, cdeId);
 }
 
-std::vector<Ks::IString> CDEDataCollector::getParsedLoadedHtmlContents(const Ks::IString& cdeId,
-                                                                       const QRegularExpression* pattern) const {
+std::vector<Ks::IString> CDEDataCollector::getParsedLoadedHtmlContents(
+    const Ks::IString& cdeId, const QRegularExpression* pattern) const {
     static const QRegularExpression plainDiv(R"(<(div)[^>]*>([^<>]+?)<\/(div)>)");
     std::vector<Ks::IString> texts;
-    auto matches = (pattern ? *pattern : plainDiv).globalMatch(QString::fromStdWString(getLoadedHtmlContents(cdeId)));
+    auto matches =
+        (pattern ? *pattern : plainDiv).globalMatch(QString::fromStdWString(getLoadedHtmlContents(cdeId)));
     while (matches.hasNext()) {
         const auto match = matches.next();
         if (match.regularExpression().captureCount() == 3)
@@ -95,8 +96,8 @@ void CDEDataCollector::setResult(const char* status, const Ks::HString& data) {
     result_["data"] = data;
 }
 
-bool CDEDataCollector::handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments, Ks::HString&,
-                                           Ks::HString*&) {
+bool CDEDataCollector::handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments,
+                                           Ks::HString&, Ks::HString*&) {
     if (message != "ktestSaveDataFromAppHome")
         return true;
     if (Ks::JSONNode(arguments).exists("Pulse"))
@@ -125,7 +126,8 @@ bool CDEDataCollector::waitForPulseorData(const std::function<bool()>& done, int
     return false;
 }
 
-Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
+Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& target,
+                                                           const Ks::HString& event,
                                                            const Ks::HString& json) {
     const auto done = [this] { return result_["status"].asHString() == "DONE"; };
     waitForCdeData(done);

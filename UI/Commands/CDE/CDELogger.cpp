@@ -14,9 +14,9 @@ struct Level {
     Ks::LogType type;
 };
 constexpr int information = 2, off = 6;
-constexpr Level levels[] = {{"TRACE", Ks::LogType::detail},   {"DEBUG", Ks::LogType::detail},
+constexpr Level levels[] = {{"TRACE", Ks::LogType::detail},     {"DEBUG", Ks::LogType::detail},
                             {"INFO", Ks::LogType::information}, {"WARN", Ks::LogType::warning},
-                            {"ERROR", Ks::LogType::error},    {"FATAL", Ks::LogType::fatal},
+                            {"ERROR", Ks::LogType::error},      {"FATAL", Ks::LogType::fatal},
                             {"OFF", Ks::LogType::detail}};
 
 int levelOf(const Ks::HString& name) {
@@ -28,7 +28,8 @@ int levelOf(const Ks::HString& name) {
 
 /// A credential ends at the quote around it, also where that quote is escaped.
 Ks::HString withoutCredentials(const Ks::HString& message) {
-    static const QRegularExpression bearer(R"(\bbearer\s+[^"\\]+)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression bearer(R"(\bbearer\s+[^"\\]+)",
+                                           QRegularExpression::CaseInsensitiveOption);
     return QString::fromStdString(message).replace(bearer, "Bearer ************").toStdString();
 }
 

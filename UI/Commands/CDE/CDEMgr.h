@@ -10,8 +10,8 @@ namespace Ku {
 
 class CDEComponentDef;
 
-/// All pages that the application can show. Developers and tests change their addresses and settings in a file, which
-/// an ordinary installation never reads.
+/// All pages that the application can show. Developers and tests change their addresses and settings in a
+/// file, which an ordinary installation never reads.
 class CDEMgr : public ApplicationEventSite {
 public:
     static CDEMgr& get();

@@ -10,7 +10,8 @@ enum class CDEStatusType { success = 0, warning = 1, error = 2 };
 class CDEStatus {
 public:
     explicit CDEStatus(const Ks::Status& status);
-    explicit CDEStatus(CDEStatusType type, Ks::HString message = {}) : type_(type), message_(std::move(message)) {}
+    explicit CDEStatus(CDEStatusType type, Ks::HString message = {})
+        : type_(type), message_(std::move(message)) {}
     virtual ~CDEStatus() = default;
 
     void setMessage(const Ks::HString& message) { message_ = message; }

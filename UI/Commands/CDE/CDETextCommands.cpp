@@ -38,7 +38,9 @@ Result config(const TextCommandParameters& parameters) {
                 return {0, L"Updated config successfully."};
             return {0, L"Could not find related config to update: " + parameters[1]};
         default:
-            return {0, L"Too many input arguments, please refer example like: cde.history file://history/index.html"};
+            return {0,
+                    L"Too many input arguments, please refer example like: cde.history "
+                    L"file://history/index.html"};
     }
 }
 
@@ -65,8 +67,9 @@ Result openConfig(const TextCommandParameters&) {
 
 Result saveConfig(const TextCommandParameters&) {
     const Ks::Status status = CDEMgr::get().saveToLocalCache();
-    return status.isOk() ? Result(0, L"CDE config saved to local file: \n" + CDEMgr::get().getLocalCacheFile())
-                         : Result(status);
+    return status.isOk()
+               ? Result(0, L"CDE config saved to local file: \n" + CDEMgr::get().getLocalCacheFile())
+               : Result(status);
 }
 
 Result waitDataLoadFinish(const TextCommandParameters& parameters) {

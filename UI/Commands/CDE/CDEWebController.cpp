@@ -138,11 +138,12 @@ void CDEWebController::handleLoadUrlFailure() {
 
 void CDEWebController::injectThemeBackground() {
     if (WebBrowser* browser = webBrowser())
-        browser->injectJSScript(QStringLiteral("(() => { const bgColor = '%1';"
-                                               "document.documentElement.style.backgroundColor = bgColor;"
-                                               "if (document.body) document.body.style.backgroundColor = bgColor; })();")
-                                    .arg(QGuiApplication::palette().color(QPalette::Window).name())
-                                    .toStdWString());
+        browser->injectJSScript(
+            QStringLiteral("(() => { const bgColor = '%1';"
+                           "document.documentElement.style.backgroundColor = bgColor;"
+                           "if (document.body) document.body.style.backgroundColor = bgColor; })();")
+                .arg(QGuiApplication::palette().color(QPalette::Window).name())
+                .toStdWString());
 }
 
 // ---- events to the page
@@ -163,7 +164,8 @@ void CDEWebController::sendEventToCDEApp(const Ks::HString& event, const Ks::HSt
     }
     if (JavaScriptObject* target = page())
         target->sendJavascriptEvent(
-            "AGG_EVENT", Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize(), true);
+            "AGG_EVENT",
+            Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize(), true);
 }
 
 void CDEWebController::updateUiTheme(const Ks::IString& theme) {
@@ -222,7 +224,8 @@ bool CDEWebController::handle(const Ks::HString& message, const Ks::HString& arg
     } else if (message == "sendNotification") {
         const Ks::JSONNode json(arguments);
         if (!json.isObject()) {
-            const auto text = Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
+            const auto text =
+                Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
             answer = CDEStatus(CDEStatusType::error, Ks::ToHString(text)).toJsonString();
             return false;
         }
@@ -283,7 +286,8 @@ void CDEWebController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsol
                                                 const Ks::IString& message, int, const Ks::IString&) {
     const auto* transcripts = Ks::TranscriptMgr::get();
     const QString text = QString::fromStdWString(message).toLower();
-    if ((transcripts->isDebugging() && !transcripts->replaying()) || !text.contains("cde properties automation"))
+    if ((transcripts->isDebugging() && !transcripts->replaying()) ||
+        !text.contains("cde properties automation"))
         return;
     if (level == QWebEnginePage::ErrorMessageLevel) {
         automationStatus_ = JSAutomationStatus::failed;
@@ -303,7 +307,8 @@ std::pair<JSAutomationStatus, Ks::IString> CDEWebController::runJSAutomation(con
     if (WebBrowser* browser = webBrowser())
         browser->injectScript(script);
     const auto ended = [this] {
-        return automationStatus_ == JSAutomationStatus::finished || automationStatus_ == JSAutomationStatus::failed;
+        return automationStatus_ == JSAutomationStatus::finished ||
+               automationStatus_ == JSAutomationStatus::failed;
     };
     if (milliseconds > 0 && Ks::waitFor(ended, int(milliseconds)))
         return {automationStatus_, automationResult_};
@@ -315,7 +320,9 @@ std::pair<JSAutomationStatus, Ks::IString> CDEWebController::runJSAutomation(con
 // ---- other modes
 
 CDEModeGuard::CDEModeGuard(CDEWebController* controller, CDEMode mode)
-    : definition_(controller->cdeDef()), mode_(definition_->getMode()), reuseBrowser_(definition_->isReuseBrowser()) {
+    : definition_(controller->cdeDef()),
+      mode_(definition_->getMode()),
+      reuseBrowser_(definition_->isReuseBrowser()) {
     definition_->setMode(mode);
     definition_->setConfig("reuseBrowser", false);
     CDEDataCollector::get()->resetLoadStatus();

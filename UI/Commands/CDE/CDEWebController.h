@@ -16,8 +16,8 @@ class WebBrowser;
 
 enum class JSAutomationStatus { idle = 0, started = 1, finished = 2, failed = 3 };
 
-/// Shows one page of the application: loads it, answers what it says, and sends it news. It answers the messages that
-/// all pages share; derived controllers add their own, and say how the page's window looks.
+/// Shows one page of the application: loads it, answers what it says, and sends it news. It answers the
+/// messages that all pages share; derived controllers add their own, and say how the page's window looks.
 class CDEWebController : public IWebBrowserObserver,
                          public IJavaScriptHandler,
                          public Ks::CloudBrowser::AggregatorEventSite,
@@ -48,8 +48,8 @@ public:
     std::uint64_t loadUrl(const Ks::IString& url);
     std::uint64_t loadUrl(const std::function<void()>& onFailure = {});
 
-    /// Sends the page an event. From any thread; one that comes from a worker is dropped when the hub changes or the
-    /// user signs out before it could be delivered.
+    /// Sends the page an event. From any thread; one that comes from a worker is dropped when the hub changes
+    /// or the user signs out before it could be delivered.
     void sendEventToCDEApp(const Ks::HString& event, const Ks::HString& json);
     void updateData(const Ks::HString& json) { sendEventToCDEApp("CDERefresh", json); }
     void updateUiTheme(const Ks::IString& theme);
@@ -57,7 +57,8 @@ public:
     static void getUiUnitDisplaySettings(const Ks::JSONRef& json);
 
     /// Runs a script in the page and waits for what it reports on the console.
-    std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script, unsigned milliseconds);
+    std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
+                                                               unsigned milliseconds);
 
     // What pages say, and what their browser tells.
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
@@ -66,8 +67,8 @@ public:
     void loadFinished(bool) override;
     void urlChanged(const Ks::IString& url) override;
     bool linkClicked(const Ks::IString& url) override;
-    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level, const Ks::IString& message,
-                                  int line, const Ks::IString& source) override;
+    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
+                                  const Ks::IString& message, int line, const Ks::IString& source) override;
 
     void onUnitOptionChanged(Ks::Units::UnitEvent&) override { updateUiUnitDisplaySettings(); }
     void optionValueChanged(Ks::OptionEvent& event) override;

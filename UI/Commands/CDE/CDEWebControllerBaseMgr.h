@@ -9,8 +9,8 @@
 
 namespace Ku {
 
-/// Base of the singletons that own the controller of a page in a window, as long as the application runs. The window
-/// goes out of the way when the user starts another command.
+/// Base of the singletons that own the controller of a page in a window, as long as the application runs. The
+/// window goes out of the way when the user starts another command.
 class CDEWebControllerBaseMgr : public CommandEventSite, private ApplicationEventSite {
 public:
     ~CDEWebControllerBaseMgr() override;

@@ -106,11 +106,13 @@ QWidget* QTCDEWebViewer::makeHeader() {
         return button;
     };
     if (hasEnlargeButton_) {
-        enlargeButton_ = addButton("enlargeButton", Resources::EnlargeBtn(), localizedString("Enlarge", "Enlarge"));
+        enlargeButton_ =
+            addButton("enlargeButton", Resources::EnlargeBtn(), localizedString("Enlarge", "Enlarge"));
         connect(enlargeButton_, &QPushButton::clicked, this, &QTCDEWebViewer::toggleEnlarged);
     }
     if (hasHeaderCloseButton_) {
-        auto* close = addButton("closeButton", Resources::SaveAsClose(), localizedString("CDEWebViewerClose", "Close"));
+        auto* close =
+            addButton("closeButton", Resources::SaveAsClose(), localizedString("CDEWebViewerClose", "Close"));
         connect(close, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
     }
     return header;
@@ -164,7 +166,8 @@ void QTCDEWebViewer::updatePosAndSize() {
     else if (window && style_ == QTCDEWebViewerStyle::dropDown)
         place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
     else if (window)
-        place = window->mapToGlobal(window->rect().center()) - rect().center() + QPoint(offsets_.x, offsets_.y);
+        place =
+            window->mapToGlobal(window->rect().center()) - rect().center() + QPoint(offsets_.x, offsets_.y);
     setPosition({place.x(), place.y()});
 }
 
@@ -222,8 +225,8 @@ QWidget* QTCDEWebViewer::getQWidget() {
 }
 
 bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown || !isVisible() ||
-        CDEMgr::get().debuggingMode() || !watched->isWidgetType())
+    if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
+        !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;
     // The button that opened it stands just above, and closes it by itself.
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();

@@ -11,8 +11,8 @@ namespace Ku {
 class CDEWebController;
 class SingleTabBrowser;
 
-/// `dialog` stands over the middle of the main window and has a header; `dropDown` hangs at a place in the main window
-/// and closes when the user clicks elsewhere.
+/// `dialog` stands over the middle of the main window and has a header; `dropDown` hangs at a place in the
+/// main window and closes when the user clicks elsewhere.
 enum class QTCDEWebViewerStyle { dialog = 0, dropDown = 1 };
 
 /// The window of a page that does not live in a panel. Set it up, then call `createDialog`.
@@ -21,7 +21,8 @@ class QTCDEWebViewer : public QTFrameWindow {
 public:
     /// On the main window that the user works in.
     static QTCDEWebViewer* createViewer(CDEWebController* controller, const Ks::IString& title);
-    QTCDEWebViewer(CDEWebController* controller, const Ks::IString& title, QWidget* parent, bool transparent = false);
+    QTCDEWebViewer(CDEWebController* controller, const Ks::IString& title, QWidget* parent,
+                   bool transparent = false);
     ~QTCDEWebViewer() override;
 
     // Before the widgets are built.

@@ -21,7 +21,8 @@ CDEComponentDef* dataPanel() {
 
 /// What the page does with the files that it lists.
 const PageCommandList& offered() {
-    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"NewDocumentCommand", L"UploadCommand"};
+    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"NewDocumentCommand",
+                                      L"UploadCommand"};
     return list;
 }
 
@@ -99,8 +100,8 @@ void MainDashboardController::onGetInputData(const Ks::JSONNode& json) {
     json["commands"] = offered().toJson();
 }
 
-bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                                       Ks::HString*&) {
+bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HString& arguments,
+                                       Ks::HString& answer, Ks::HString*&) {
     if (message == "setCurrentFolderPath") {
         std::vector<Ks::HString> path;
         for (const Ks::JSONRef& id : Ks::JSONNode(arguments)["path"].children())

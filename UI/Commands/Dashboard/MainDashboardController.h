@@ -1,7 +1,7 @@
 #pragma once
 
-#include "UI/Commands/CDE/CDEWebController.h"
 #include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/CDE/CDEWebController.h"
 
 namespace Ku::Commands {
 

@@ -18,12 +18,14 @@ namespace Commands {
 namespace {
 /// What the page can do.
 const PageCommandList& offered() {
-    static const PageCommandList list{L"NewDocumentCommand", L"UploadCommand", L"CyclonOpenAttachmentCommand"};
+    static const PageCommandList list{L"NewDocumentCommand", L"UploadCommand",
+                                      L"CyclonOpenAttachmentCommand"};
     return list;
 }
 }  // namespace
 
-HomeTab::HomeTab() : CDEWebController(HomeTabDef::get(), Ks::UniqueString::find("HomeTabJsObjectIdentifier")) {}
+HomeTab::HomeTab()
+    : CDEWebController(HomeTabDef::get(), Ks::UniqueString::find("HomeTabJsObjectIdentifier")) {}
 
 HomeTab::~HomeTab() {
     setWebBrowser(nullptr);
@@ -61,7 +63,8 @@ void HomeTab::onGetInputData(const Ks::JSONNode& json) {
     json["commands"] = offered().toJson();
 }
 
-bool HomeTab::onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer, Ks::HString*&) {
+bool HomeTab::onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
+                       Ks::HString*&) {
     // TODO(home tab): the messages of its menus, tables and panels.
     return message == "run" && offered().run(arguments, answer);
 }

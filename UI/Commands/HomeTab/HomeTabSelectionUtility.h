@@ -15,6 +15,6 @@ public:
 namespace HomeTabUtility {
 /// Whether the data panel shows the home tab's page.
 bool isHomeTabDataPanelEnabled();
-}
+}  // namespace HomeTabUtility
 
 }  // namespace Ku::Commands

@@ -23,7 +23,8 @@ public:
     void onDeactivate() override;
     void onActivate() override;
     void onExecuteAction(const Ks::IString&, const Ks::IString&) override {}
-    WebControl* createWebControl(WebControlFactory* factory, QWidget* parent, const Ks::UniqueString* area) override;
+    WebControl* createWebControl(WebControlFactory* factory, QWidget* parent,
+                                 const Ks::UniqueString* area) override;
     int homeTabType() const override { return 1; }
     void forceClose() override;
     void hubSwitchCancelled() override {}

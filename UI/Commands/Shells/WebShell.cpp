@@ -202,8 +202,8 @@ void WebTabEventHandler::onDeactivate() {
 void WebTabEventHandler::onToolTipRequested(const QRect& tab, bool show) {
     if (!show)
         return ToolTip::get()->hide();
-    ToolTip::get()->show(Ks::Strings::sanitizeName(title_), {tab.x(), tab.y(), tab.width(), tab.height()},
-                         {{ToolTip::delay, 500}});
+    const Ks::Rect2 place({tab.left(), tab.top()}, {tab.right(), tab.bottom()});
+    ToolTip::get()->show(Ks::Strings::sanitizeName(title_), place, {{ToolTip::delay, 500}});
 }
 
 }  // namespace Ku::Commands

@@ -31,7 +31,7 @@ public:
     HomeTabBaseController* baseController() const { return controller_; }
     SingleBrowserHomeTabController* mainDashboardController() const { return dashboardController_; }
     /// The browser that the commands for pages work with.
-    WebBrowser* dashboard() const { return homePanelBrowser(); }
+    WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
     WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
     WebBrowser* contentPanelBrowser() const { return browser("ContentPanel"); }
     WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }
@@ -50,7 +50,8 @@ public:
     void onKeyPressed(KeyEvent& event) override;
 
 private:
-    WebShell(ShellMgr* manager, HomeTabBaseController* controller) : Shell(manager), controller_(controller) {}
+    WebShell(ShellMgr* manager, HomeTabBaseController* controller)
+        : Shell(manager), controller_(controller) {}
     WebBrowser* browser(const char* area) const;
     WebControl* createDashboard(Area* area, QWidget* parent);
 

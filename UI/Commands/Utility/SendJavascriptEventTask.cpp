@@ -34,7 +34,8 @@ void SendJavascriptEventTask::sendJSAggEvent(JavaScriptObject* target, const Ks:
             new SendJavascriptEventTask(target, "AGG_EVENT", envelope(event, payload)));
 }
 
-void SendJavascriptEventTask::sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload) {
+void SendJavascriptEventTask::sendJSAggEvent(Target target, const Ks::HString& event,
+                                             const Ks::HString& payload) {
     Ks::Application::get()->tasks(0)->add(
         new SendJavascriptEventTask(std::move(target), "AGG_EVENT", envelope(event, payload)));
 }
@@ -53,7 +54,8 @@ void SendJavascriptEventTask::browserViewerDestroying(Ks::CloudFileStoreEvent& e
 }
 
 bool SendJavascriptEventTask::onExecute() {
-    JavaScriptObject* page = cancelled_ || !Ks::BaseAuth::isGlobalInstanceAuthenticated() ? nullptr : target_();
+    JavaScriptObject* page =
+        cancelled_ || !Ks::BaseAuth::isGlobalInstanceAuthenticated() ? nullptr : target_();
     if (page)
         page->sendJavascriptEvent(name_, arguments_, flag_);
     return true;

@@ -6,15 +6,16 @@
 
 namespace Ku::Commands {
 
-/// Sends an event to a page later, from the task queue. It is dropped when the page goes, the hub changes or the user
-/// signs out before that.
+/// Sends an event to a page later, from the task queue. It is dropped when the page goes, the hub changes or
+/// the user signs out before that.
 class SendJavascriptEventTask : public Ks::Task, public Ks::CloudFileStoreEventSite {
     KS_INTERFACE("Ku::Commands::SendJavascriptEventTask", SendJavascriptEventTask, Ks::Task)
 public:
     /// Finds the page when its time has come; null when there is none any more.
     using Target = std::function<JavaScriptObject*()>;
 
-    SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments, bool flag = true);
+    SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments,
+                            bool flag = true);
     SendJavascriptEventTask(JavaScriptObject* target, const Ks::HString& name, const Ks::HString& arguments,
                             bool flag = true);
     SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments,
@@ -22,7 +23,8 @@ public:
         : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments), flag) {}
 
     /// Queues news in the envelope that all pages know. From any thread; a null target is ignored.
-    static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event, const Ks::HString& payload);
+    static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
+                               const Ks::HString& payload);
     static void sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload);
     static void replaceAll(Ks::IString& text, const Ks::IString& search, const Ks::IString& replacement);
 

@@ -25,7 +25,8 @@ bool PageCommandList::run(const Ks::HString& json, Ks::HString& answer) const {
     const Ks::JSONNode request(json);
     const Ks::IString id = request["id"].asIString();
     if (std::find(ids_.begin(), ids_.end(), id) == ids_.end()) {
-        Ks::appLog(Ks::LogType::warning, L"A page asked for the command " + id + L", which it was not offered");
+        Ks::appLog(Ks::LogType::warning,
+                   L"A page asked for the command " + id + L", which it was not offered");
         return false;
     }
     auto context = CommandContext::activeContext(CommandContext::page);

@@ -184,8 +184,10 @@ TEST(CDEStatus, TellsPagesWhatWentWrong) {
 TEST(CDETextCommands, ShowAndChangeTheConfiguration) {
     Component component;
     EXPECT_EQ(Tests::run(L"cde.config test-page cacheBrowser 0"), "Updated config successfully.");
-    EXPECT_EQ(Tests::run(L"cde.config test-page nothing 0"), "Could not find related config to update: nothing");
-    EXPECT_TRUE(Tests::run(L"cde.config test-page file:///opt/new/index.html").starts_with("New page url is: file:///opt/new"));
+    EXPECT_EQ(Tests::run(L"cde.config test-page nothing 0"),
+              "Could not find related config to update: nothing");
+    EXPECT_TRUE(Tests::run(L"cde.config test-page file:///opt/new/index.html")
+                    .starts_with("New page url is: file:///opt/new"));
     EXPECT_NE(Tests::run(L"cde.allowlist").find("\n\tfile:///opt/new/index.html"), std::string::npos);
     EXPECT_EQ(Tests::run(L"cde.config nobody"), "No CDE component with name: nobody");
     EXPECT_EQ(Tests::run(L"cde.logLevel fatal"), "FATAL");

@@ -26,7 +26,9 @@ Ks::IString page(const std::string& script) {
                                         "import {call, on} from './common/bridge.js';" +
                                             script + "</script>")
                     .isOk());
-    return QUrl::fromLocalFile(QString::fromStdString((folder / "page.html").string())).toString().toStdWString();
+    return QUrl::fromLocalFile(QString::fromStdString((folder / "page.html").string()))
+        .toString()
+        .toStdWString();
 }
 
 struct Component : CDEComponentDef {
@@ -43,7 +45,9 @@ public:
     explicit Controller(CDEComponentDef* definition)
         : CDEWebController(definition, Ks::UniqueString::find("TestedPage")) {}
     QTCDEWebViewer* viewer() const { return viewer_.get(); }
-    bool heard(const std::string& text) const { return std::find(said.begin(), said.end(), text) != said.end(); }
+    bool heard(const std::string& text) const {
+        return std::find(said.begin(), said.end(), text) != said.end();
+    }
     std::vector<std::string> said;
 
 protected:
@@ -161,8 +165,9 @@ TEST(CDEWebController, AScriptReportsOnTheConsole) {
     controller.showDialog(false);
     Tests::waitUntil([&] { return controller.heard("ready {}"); });
     using Outcome = std::pair<JSAutomationStatus, Ks::IString>;
-    EXPECT_EQ(controller.runJSAutomation(L"console.info('CDE Properties Automation started, finished')", 5000),
-              Outcome(JSAutomationStatus::finished, L""));
+    EXPECT_EQ(
+        controller.runJSAutomation(L"console.info('CDE Properties Automation started, finished')", 5000),
+        Outcome(JSAutomationStatus::finished, L""));
     EXPECT_EQ(controller.runJSAutomation(L"console.error('CDE Properties Automation: no Name')", 5000),
               Outcome(JSAutomationStatus::failed, L"CDE Properties Automation: no Name"));
     EXPECT_EQ(controller.runJSAutomation(L"0", 100),

@@ -54,7 +54,8 @@ public:
     void onExecute(Ks::Status&) override {
         std::vector<Area*> areas;
         Workspace* const workspace = WorkspaceMgr::get()->workspace(assetSession());
-        if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) || areas.empty())
+        if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
+            areas.empty())
             return;
         wanted()(shows_);
         areas.front()->setVisible(shows_);
@@ -211,7 +212,8 @@ public:
         joinCommandGroup(CommandGroup::BaseGroup);
     }
     static Info* info() {
-        static Info info{L"FileSubMenuCommand", localizedString("FileSubmenu", "File"), Resources::fileMenu()};
+        static Info info{L"FileSubMenuCommand", localizedString("FileSubmenu", "File"),
+                         Resources::fileMenu()};
         return &info;
     }
 

@@ -39,7 +39,8 @@ protected:
     class PageCmd : public Command {
     public:
         PageCmd(PageCmdDef* definition, Action action)
-            : Command(definition, CommandContext::activeContext(CommandContext::programCode)), action_(action) {
+            : Command(definition, CommandContext::activeContext(CommandContext::programCode)),
+              action_(action) {
             repeatable(false);
         }
         void onExecute(Ks::Status&) override {
@@ -75,7 +76,8 @@ public:
               return !isOffline() && WebShell::isWebShellActive() && browser.canGoBack();
           }) {}
     static Info* info() {
-        static Info info{L"GoBackwardCommand", localizedString("GoBackwardCommand", "Back"), Resources::GoBackward()};
+        static Info info{L"GoBackwardCommand", localizedString("GoBackwardCommand", "Back"),
+                         Resources::GoBackward()};
         return &info;
     }
 };
@@ -87,7 +89,8 @@ public:
               return !isOffline() && WebShell::isWebShellActive() && browser.canGoForward();
           }) {}
     static Info* info() {
-        static Info info{L"GoForwardCommand", localizedString("GoForwardCommand", "Forward"), Resources::GoForward()};
+        static Info info{L"GoForwardCommand", localizedString("GoForwardCommand", "Forward"),
+                         Resources::GoForward()};
         return &info;
     }
 };
@@ -96,7 +99,8 @@ class RefreshCmdDef : public PageCmdDef {
 public:
     RefreshCmdDef() : PageCmdDef(info(), &WebBrowser::reload, [](const WebBrowser&) { return true; }) {}
     static Info* info() {
-        static Info info{L"RefreshCommand", localizedString("RefreshCommand", "Refresh"), Resources::Refresh()};
+        static Info info{L"RefreshCommand", localizedString("RefreshCommand", "Refresh"),
+                         Resources::Refresh()};
         return &info;
     }
 };
@@ -159,8 +163,8 @@ CurrentlyOpenPagesCmdDef::CurrentlyOpenPagesCmdDef(Info* own) : CommandDefinitio
 }
 
 Info* CurrentlyOpenPagesCmdDef::info() {
-    static Info info{L"CurrentlyOpenPagesCommand", localizedString("CurrentlyOpenPagesCommand", "My Active Pages"),
-                     Resources::Open()};
+    static Info info{L"CurrentlyOpenPagesCommand",
+                     localizedString("CurrentlyOpenPagesCommand", "My Active Pages"), Resources::Open()};
     return &info;
 }
 

@@ -9,9 +9,13 @@ class CurrentlyOpenPagesCmdDef : public CommandDefinition {
 public:
     explicit CurrentlyOpenPagesCmdDef(Info* info = nullptr);
     static Info* info();
-    static const Ks::UniqueString* tabIdentifierArgumentName() { return Ks::UniqueString::find("TabIdentifier"); }
+    static const Ks::UniqueString* tabIdentifierArgumentName() {
+        return Ks::UniqueString::find("TabIdentifier");
+    }
     /// The browser with the tabs, as the number that its list of pages gives.
-    static const Ks::UniqueString* multiTabBrowserArgumentName() { return Ks::UniqueString::find("MultiTabBrowser"); }
+    static const Ks::UniqueString* multiTabBrowserArgumentName() {
+        return Ks::UniqueString::find("MultiTabBrowser");
+    }
 
 protected:
     bool onIsVisible(const CommandContext*) const override;

@@ -30,7 +30,8 @@ void runLater(const wchar_t* id, const std::map<const char*, Ks::IString>& argum
     if (CommandDefinition* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
         definition->executeCommand(context);
     else
-        Ks::appLog(Ks::LogType::detail, Ks::IString(L"Nothing refreshes the item: there is no command ") + id);
+        Ks::appLog(Ks::LogType::detail,
+                   Ks::IString(L"Nothing refreshes the item: there is no command ") + id);
 }
 
 template <class T>
@@ -96,7 +97,8 @@ bool AggregatorUIHelper::getCommandState(const Ks::HString& commandId, Ks::HStri
 // ---- what has changed
 
 bool AggregatorUIHelper::refreshRenamedItem(const Ks::HString& urn, const Ks::HString& name) {
-    runLater(L"CyclonRefreshRenamedItemCommand", {{"extUrn", Ks::ToIString(urn)}, {"name", Ks::ToIString(name)}});
+    runLater(L"CyclonRefreshRenamedItemCommand",
+             {{"extUrn", Ks::ToIString(urn)}, {"name", Ks::ToIString(name)}});
     return true;
 }
 
@@ -124,8 +126,7 @@ void AggregatorUIHelper::showSpinnerOnFileOrFolder(bool show, Ks::HString itemId
 Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     if (!Ks::Utility::openAsLatestEnabled() || !asset)
         return {};
-    const Ks::HString type = asset->assetTypeIdentifier()->name();
-    if (type.find("Drawing") != type.npos)
+    if (asset->assetTypeIdentifier().find("Drawing") != Ks::HString::npos)
         return Ks::StatusCode::makeError(L"OpenAsLatestNotSupportedFor2DDrawing");
     AssetSession* const session = SessionMgr::assetSession(asset);
     if (!session) {
@@ -146,9 +147,10 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
 
 // ---- where to, and which files
 
-bool AggregatorUIHelper::showCopyMoveDialog(const Ks::IString& title, bool isMove, const Ks::HString& itemsJson,
-                                            const Ks::HString& folderUrn) {
-    DialogDestinationTask task(title, isMove ? QTDestinationsDlg::eMove : QTDestinationsDlg::eCopy, {}, folderUrn);
+bool AggregatorUIHelper::showCopyMoveDialog(const Ks::IString& title, bool isMove,
+                                            const Ks::HString& itemsJson, const Ks::HString& folderUrn) {
+    DialogDestinationTask task(title, isMove ? QTDestinationsDlg::eMove : QTDestinationsDlg::eCopy, {},
+                               folderUrn);
     task.items = itemsJson;
     task.wantToAddProjectAndFolder = true;
     task.execute();
@@ -159,12 +161,13 @@ AggregatorUIHelper::Files AggregatorUIHelper::selectFiles(const Ks::IString& tit
                                                           const Ks::HString& folderUrn, bool& localChosen,
                                                           bool allowLocal, bool multiple, int requestKind) {
     static const std::map<int, QTDestinationsDlg::ActionType> actions{
-        {0, QTDestinationsDlg::eOpen},    {1, QTDestinationsDlg::eInsert},         {2, QTDestinationsDlg::eOpenLocal},
-        {4, QTDestinationsDlg::eSelectDocument}, {5, QTDestinationsDlg::eReplace}, {6, QTDestinationsDlg::eInsertDocument},
+        {0, QTDestinationsDlg::eOpen},      {1, QTDestinationsDlg::eInsert},
+        {2, QTDestinationsDlg::eOpenLocal}, {4, QTDestinationsDlg::eSelectDocument},
+        {5, QTDestinationsDlg::eReplace},   {6, QTDestinationsDlg::eInsertDocument},
         {7, QTDestinationsDlg::eInsertItem}};
     const auto action = actions.find(requestKind);
-    DialogDestinationTask task(title, action != actions.end() ? action->second : QTDestinationsDlg::eSelect, filter,
-                               folderUrn);
+    DialogDestinationTask task(title, action != actions.end() ? action->second : QTDestinationsDlg::eSelect,
+                               filter, folderUrn);
     task.allowLocalSelect = allowLocal;
     task.multipleSelection = multiple;
     task.execute();
@@ -172,10 +175,11 @@ AggregatorUIHelper::Files AggregatorUIHelper::selectFiles(const Ks::IString& tit
     return task.files;
 }
 
-AggregatorUIHelper::Files AggregatorUIHelper::selectFilesForAction(const Ks::IString& title, const Ks::HString& filter,
+AggregatorUIHelper::Files AggregatorUIHelper::selectFilesForAction(const Ks::IString& title,
+                                                                   const Ks::HString& filter,
                                                                    const CustomAction& action,
-                                                                   const Ks::HString& folderUrn, bool allowLocal,
-                                                                   bool multiple) {
+                                                                   const Ks::HString& folderUrn,
+                                                                   bool allowLocal, bool multiple) {
     DialogDestinationTask task(title, QTDestinationsDlg::eCustom, filter, folderUrn);
     task.customAction = action;
     task.allowLocalSelect = allowLocal;
@@ -190,15 +194,13 @@ std::shared_ptr<File> AggregatorUIHelper::selectFile(const Ks::IString& title, c
     return first(selectFiles(title, filter, folderUrn, localChosen, false, false, requestKind));
 }
 
-std::shared_ptr<File> AggregatorUIHelper::selectFileInProject(int requestKind, const Ks::IString& title,
-                                                              const Ks::HString& filter, const Ks::HString& folderUrn,
-                                                              bool& localChosen, Ks::HString& projectId,
-                                                              const QTFolderBrowserInfo& info,
-                                                              DocumentCategory category) {
+std::shared_ptr<File> AggregatorUIHelper::selectFileInProject(
+    int requestKind, const Ks::IString& title, const Ks::HString& filter, const Ks::HString& folderUrn,
+    bool& localChosen, Ks::HString& projectId, const QTFolderBrowserInfo& info, DocumentCategory category) {
     if (requestKind < 0 || requestKind > 2)
         return nullptr;
-    DialogDestinationTask task(title, QTDestinationsDlg::ActionType(QTDestinationsDlg::eOpen + requestKind), filter,
-                               folderUrn);
+    DialogDestinationTask task(title, QTDestinationsDlg::ActionType(QTDestinationsDlg::eOpen + requestKind),
+                               filter, folderUrn);
     task.folderBrowserInfo = info;
     task.documentCategory = category;
     task.execute();
@@ -207,9 +209,10 @@ std::shared_ptr<File> AggregatorUIHelper::selectFileInProject(int requestKind, c
     return first(task.files);
 }
 
-std::shared_ptr<File> AggregatorUIHelper::selectFileWithCopyOption(const Ks::IString& title, const Ks::HString& filter,
-                                                                   const Ks::HString& folderUrn, bool& localChosen,
-                                                                   bool& createCopy) {
+std::shared_ptr<File> AggregatorUIHelper::selectFileWithCopyOption(const Ks::IString& title,
+                                                                   const Ks::HString& filter,
+                                                                   const Ks::HString& folderUrn,
+                                                                   bool& localChosen, bool& createCopy) {
     DialogDestinationTask task(title, QTDestinationsDlg::eSelect, filter, folderUrn);
     task.allowLocalSelect = true;
     task.allowCreateCopy = true;
@@ -219,9 +222,11 @@ std::shared_ptr<File> AggregatorUIHelper::selectFileWithCopyOption(const Ks::ISt
     return first(task.files);
 }
 
-std::shared_ptr<File> AggregatorUIHelper::selectReplacementFile(const Ks::IString& title, const Ks::HString& filter,
+std::shared_ptr<File> AggregatorUIHelper::selectReplacementFile(const Ks::IString& title,
+                                                                const Ks::HString& filter,
                                                                 const Ks::HString& replacedId,
-                                                                const Ks::HString& folderUrn, bool& replaceAll) {
+                                                                const Ks::HString& folderUrn,
+                                                                bool& replaceAll) {
     DialogDestinationTask task(title, QTDestinationsDlg::eReplace, filter, folderUrn);
     task.replacedId = replacedId;
     task.execute();

@@ -5,9 +5,10 @@
 
 namespace Ku::Commands {
 
-/// Asks the user what the cloud browser wants to know, and does for it what needs the window. Every call answers when
-/// the user has decided.
-class AggregatorUIHelper : public Ks::CloudBrowser::AggregatorUIHelperInterface, public Ks::OnlineStatusEventSite {
+/// Asks the user what the cloud browser wants to know, and does for it what needs the window. Every call
+/// answers when the user has decided.
+class AggregatorUIHelper : public Ks::CloudBrowser::AggregatorUIHelperInterface,
+                           public Ks::OnlineStatusEventSite {
 public:
     AggregatorUIHelper();
 
@@ -29,26 +30,31 @@ public:
                             const Ks::HString& folderUrn) override;
     Files selectFiles(const Ks::IString& title, const Ks::HString& filter, const Ks::HString& folderUrn,
                       bool& localChosen, bool allowLocal, bool multiple, int requestKind) override;
-    Files selectFilesForAction(const Ks::IString& title, const Ks::HString& filter, const CustomAction& action,
-                               const Ks::HString& folderUrn, bool allowLocal, bool multiple) override;
+    Files selectFilesForAction(const Ks::IString& title, const Ks::HString& filter,
+                               const CustomAction& action, const Ks::HString& folderUrn, bool allowLocal,
+                               bool multiple) override;
     std::shared_ptr<Ks::CloudBrowser::File> selectFile(const Ks::IString& title, const Ks::HString& filter,
-                                                       const Ks::HString& folderUrn, int requestKind) override;
+                                                       const Ks::HString& folderUrn,
+                                                       int requestKind) override;
     std::shared_ptr<Ks::CloudBrowser::File> selectFileInProject(int requestKind, const Ks::IString& title,
                                                                 const Ks::HString& filter,
-                                                                const Ks::HString& folderUrn, bool& localChosen,
-                                                                Ks::HString& projectId,
+                                                                const Ks::HString& folderUrn,
+                                                                bool& localChosen, Ks::HString& projectId,
                                                                 const QTFolderBrowserInfo& info,
                                                                 DocumentCategory category) override;
     std::shared_ptr<Ks::CloudBrowser::File> selectFileWithCopyOption(const Ks::IString& title,
                                                                      const Ks::HString& filter,
-                                                                     const Ks::HString& folderUrn, bool& localChosen,
+                                                                     const Ks::HString& folderUrn,
+                                                                     bool& localChosen,
                                                                      bool& createCopy) override;
-    std::shared_ptr<Ks::CloudBrowser::File> selectReplacementFile(const Ks::IString& title, const Ks::HString& filter,
+    std::shared_ptr<Ks::CloudBrowser::File> selectReplacementFile(const Ks::IString& title,
+                                                                  const Ks::HString& filter,
                                                                   const Ks::HString& replacedId,
                                                                   const Ks::HString& folderUrn,
                                                                   bool& replaceAll) override;
     std::shared_ptr<Ks::CloudBrowser::File> chooseFile(const Ks::IString& title, const Ks::HString& filter,
-                                                       const Ks::HString& folderUrn, int requestKind) override {
+                                                       const Ks::HString& folderUrn,
+                                                       int requestKind) override {
         return selectFile(title, filter, folderUrn, requestKind);
     }
 
@@ -66,20 +72,23 @@ public:
     // What the design refers to can't be reached.
     bool showAccessBlockedDialog(int commandKind, const Ks::IString& item, const Ks::HString& fileId,
                                  int referenceCount, const std::vector<Ks::HString>& referenceIds,
-                                 const std::vector<Ks::HString>& knownIds, const Ks::HString& versionType) override;
+                                 const std::vector<Ks::HString>& knownIds,
+                                 const Ks::HString& versionType) override;
     void showBlockDialogWithRequestAccess(int commandKind, int count,
                                           const std::vector<Ks::IString>& inaccessibleProjects,
-                                          const std::vector<Ks::IString>& archivedProjects, int deletedProjects,
-                                          const std::vector<Ks::IString>& unreachableReferences, bool joinable,
-                                          bool& openOverview, bool& act) override;
+                                          const std::vector<Ks::IString>& archivedProjects,
+                                          int deletedProjects,
+                                          const std::vector<Ks::IString>& unreachableReferences,
+                                          bool joinable, bool& openOverview, bool& act) override;
     void showBlockDialogWithDetails(int commandKind, int count, bool& act) override;
     void showBlockDialogForDrawing(int commandKind, const Ks::IString& sourceDesignName,
-                                   const Ks::MissingXRefUtil::MissingLinkData& missingLink, const Ks::IString& item,
-                                   const Ks::HString& sourceDesignId) override;
+                                   const Ks::MissingXRefUtil::MissingLinkData& missingLink,
+                                   const Ks::IString& item, const Ks::HString& sourceDesignId) override;
     void showBlockDialogForUnexpectedResponse(int commandKind) override;
     void showManyformBlockDialog(int commandKind) override;
     bool showResolveComponentsDialog(int commandKind) override;
-    void trackResolveComponents(int commandKind, const Ks::IString& projectType, const Ks::IString& reason) override;
+    void trackResolveComponents(int commandKind, const Ks::IString& projectType,
+                                const Ks::IString& reason) override;
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
 

@@ -21,9 +21,9 @@ using Ks::Strings::sanitizeName;
 namespace {
 
 Ks::IString commandName(int kind) {
-    static constexpr const wchar_t* names[] = {L"PublicShareCmd", L"OpenDesignCmd", L"InsertDesignCmd",
-                                               L"CreateDrawingCmd", L"ChooseVersionCmd", L"GetLatestCmd",
-                                               L"ResolveMissingXRefCmd"};
+    static constexpr const wchar_t* names[] = {
+        L"PublicShareCmd",   L"OpenDesignCmd", L"InsertDesignCmd",      L"CreateDrawingCmd",
+        L"ChooseVersionCmd", L"GetLatestCmd",  L"ResolveMissingXRefCmd"};
     return kind >= 0 && kind < int(std::size(names)) ? names[kind] : L"unknownCmd";
 }
 
@@ -56,17 +56,19 @@ Ks::IString joined(const std::vector<Ks::IString>& names) {
 }
 
 Ks::IString resolveComponentsText() {
-    return localizedString("VFPResolveComponentsText",
-                           "One or more external components are not available because you do not have access to the "
-                           "folders where they are saved.<br><br>Please contact Administrator/Manager to get access to "
-                           "the folders.");
+    return localizedString(
+        "VFPResolveComponentsText",
+        "One or more external components are not available because you do not have access to the "
+        "folders where they are saved.<br><br>Please contact Administrator/Manager to get access to "
+        "the folders.");
 }
 
 /// Writes to the owners of the projects that the user can't enter.
 void requestAccess(const Ks::HString& fileId) {
     const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequest(fileId);
     if (address.empty() || !Ks::OS::platformShellOpen(address))
-        MessageBox::information(localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
+        MessageBox::information(
+            localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
 }
 
 void openOverview(const Ks::HString& fileId) {
@@ -77,8 +79,10 @@ void openOverview(const Ks::HString& fileId) {
 }  // namespace
 
 bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, const Ks::HString& fileId,
-                                                 int referenceCount, const std::vector<Ks::HString>& referenceIds,
-                                                 const std::vector<Ks::HString>& knownIds, const Ks::HString&) {
+                                                 int referenceCount,
+                                                 const std::vector<Ks::HString>& referenceIds,
+                                                 const std::vector<Ks::HString>& knownIds,
+                                                 const Ks::HString&) {
     if (Ks::Test::TestMgr::testing()) {
         KS_BUG("A test ran into a design that the user can't reach");
         return true;
@@ -105,18 +109,20 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
             unreachable.push_back(Ks::ToIString(id));
     }
     bool overview = false;
-    showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()), blocked.inaccessibleProjects,
-                                     blocked.archivedProjects, blocked.deletedProjects, unreachable, blocked.joinable,
-                                     overview, act);
+    showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()),
+                                     blocked.inaccessibleProjects, blocked.archivedProjects,
+                                     blocked.deletedProjects, unreachable, blocked.joinable, overview, act);
     if (act)
         overview ? openOverview(fileId) : requestAccess(fileId);
     return true;
 }
 
-void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int, const std::vector<Ks::IString>& inaccessible,
-                                                          const std::vector<Ks::IString>& archived, int deletedProjects,
-                                                          const std::vector<Ks::IString>& unreachable, bool joinable,
-                                                          bool& openOverview, bool& act) {
+void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
+                                                          const std::vector<Ks::IString>& inaccessible,
+                                                          const std::vector<Ks::IString>& archived,
+                                                          int deletedProjects,
+                                                          const std::vector<Ks::IString>& unreachable,
+                                                          bool joinable, bool& openOverview, bool& act) {
     openOverview = act = false;
     if (Ks::Test::TestMgr::testing())
         return KS_BUG("A test ran into a design that the user can't reach");
@@ -124,29 +130,32 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int, const s
     const auto done = [&](const wchar_t* context) { report(L"CrossProjectXRef", kind, context); };
 
     if (deletedProjects) {
-        block(localizedString("RecursiveAccessToChildrenForXProjectRef_deleted",
-                              "We're not able to open the design because it references designs from a deleted "
-                              "project."),
-              QTBlockingDialog::ok);
+        block(
+            localizedString("RecursiveAccessToChildrenForXProjectRef_deleted",
+                            "We're not able to open the design because it references designs from a deleted "
+                            "project."),
+            QTBlockingDialog::ok);
         return done(L"ExperiencingDeletedProjects");
     }
     if (!inaccessible.empty()) {
         const Ks::IString message =
-            localizedString("RecursiveAccessToChildrenForXProjectRef_requested",
-                            "The design contains references to other projects you can't access. You may not be a member "
-                            "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
-                            sanitizeName(help)) +
+            localizedString(
+                "RecursiveAccessToChildrenForXProjectRef_requested",
+                "The design contains references to other projects you can't access. You may not be a member "
+                "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
+                sanitizeName(help)) +
             L"<br/><br/>" + joined(inaccessible);
         act = block(message, joinable ? QTBlockingDialog::joinProject : QTBlockingDialog::requestAccess) == 1;
         return done(act ? L"SendingRequestAccess" : L"DismissRequestAccess");
     }
     if (!archived.empty()) {
-        block(localizedString("RecursiveAccessToChildrenForXProjectRef_archived",
-                              "The design contains references to <a href=%1%>archived</a> projects.<br/><br/>To open "
-                              "this design, restore the archived project(s) : %2%<br/><br/>To restore an archived "
-                              "project, go to the <b>Projects</b> page and select the filter ARCHIVED. Hover over the "
-                              "project row. Click the drop - down menu > Restore. The project will now be available.",
-                              sanitizeName(help), joined(archived)),
+        block(localizedString(
+                  "RecursiveAccessToChildrenForXProjectRef_archived",
+                  "The design contains references to <a href=%1%>archived</a> projects.<br/><br/>To open "
+                  "this design, restore the archived project(s) : %2%<br/><br/>To restore an archived "
+                  "project, go to the <b>Projects</b> page and select the filter ARCHIVED. Hover over the "
+                  "project row. Click the drop - down menu > Restore. The project will now be available.",
+                  sanitizeName(help), joined(archived)),
               QTBlockingDialog::ok);
         return done(L"ExperiencingArchivedProjects");
     }
@@ -176,14 +185,16 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
     const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
     const Ks::IString message =
         reason == Ks::LinkMgmtType::unresolvedReferences
-            ? localizedString("IndirectMissingSourceDesignBlockMsg",
-                              "The source design for this drawing contains references to the external components that "
-                              "are unresolved.</b> Open source design <b>%1%</b> to resolve those components.",
-                              sanitizeName(sourceDesignName))
-            : localizedString("DirectMissingSourceDesignBlockMsg",
-                              "The source design for this drawing is unavailable at this time due to following reason: "
-                              "<br/>%1%",
-                              Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
+            ? localizedString(
+                  "IndirectMissingSourceDesignBlockMsg",
+                  "The source design for this drawing contains references to the external components that "
+                  "are unresolved.</b> Open source design <b>%1%</b> to resolve those components.",
+                  sanitizeName(sourceDesignName))
+            : localizedString(
+                  "DirectMissingSourceDesignBlockMsg",
+                  "The source design for this drawing is unavailable at this time due to following reason: "
+                  "<br/>%1%",
+                  Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
     if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1 ||
         sourceDesignId.empty())
         return;
@@ -200,10 +211,11 @@ void AggregatorUIHelper::showBlockDialogForUnexpectedResponse(int kind) {
         return;
     if (Ks::CloudBrowser::Browser::get()->enableCrossProjectReference_Harmolinedm())
         report(L"CrossProjectXRef", kind, L"ExperiencingUnexpectedFullAssemblyResponse");
-    block(localizedString("RecursiveAccessToChildrenForXProjectRef",
-                          "Veltra isn't able to open this design at the moment. Please try again later or %1%.",
-                          support()),
-          QTBlockingDialog::ok);
+    block(
+        localizedString("RecursiveAccessToChildrenForXProjectRef",
+                        "Veltra isn't able to open this design at the moment. Please try again later or %1%.",
+                        support()),
+        QTBlockingDialog::ok);
 }
 
 void AggregatorUIHelper::showManyformBlockDialog(int kind) {
@@ -212,14 +224,16 @@ void AggregatorUIHelper::showManyformBlockDialog(int kind) {
     report(L"Manyform", kind, L"ManyformExperiencingBlocking");
     constexpr int insertDesign = 2;
     block(kind == insertDesign
-              ? localizedString("detailedManyformInsertErrorText",
-                                "The file can't be inserted into the current design. Update Veltra to the latest version "
-                                "and try again. If you continue to get this message, please %1%.",
-                                support())
-              : localizedString("detailedManyformOpenErrorText",
-                                "The file can't be opened. Update Veltra to the latest version and try again. If you "
-                                "continue to get this message, please %1%.",
-                                support()),
+              ? localizedString(
+                    "detailedManyformInsertErrorText",
+                    "The file can't be inserted into the current design. Update Veltra to the latest version "
+                    "and try again. If you continue to get this message, please %1%.",
+                    support())
+              : localizedString(
+                    "detailedManyformOpenErrorText",
+                    "The file can't be opened. Update Veltra to the latest version and try again. If you "
+                    "continue to get this message, please %1%.",
+                    support()),
           QTBlockingDialog::ok);
 }
 
@@ -233,7 +247,8 @@ bool AggregatorUIHelper::showResolveComponentsDialog(int kind) {
     return box.show() == 0;
 }
 
-void AggregatorUIHelper::trackResolveComponents(int kind, const Ks::IString& projectType, const Ks::IString& reason) {
+void AggregatorUIHelper::trackResolveComponents(int kind, const Ks::IString& projectType,
+                                                const Ks::IString& reason) {
     Ks::Analytics::Report report(commandName(kind), {}, L"CrossProjectXRef");
     report.misc = L"ResolveComponents";
     report.addAttribute(L"projectType", projectType);

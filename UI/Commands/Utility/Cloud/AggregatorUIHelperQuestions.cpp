@@ -16,6 +16,8 @@
 #include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
 #include "UI/Commands/Utility/Cloud/CloudTasks.h"
 
+#include <boost/uuid/uuid_io.hpp>
+
 namespace Ku::Commands {
 
 using Ks::Strings::sanitizeName;
@@ -23,7 +25,8 @@ using Ks::Strings::sanitizeName;
 namespace {
 
 /// What every question about the trash ends with.
-constexpr const char* restore = "<br/><br/>(If necessary, %1 can be restored later by someone with Editor privileges or greater.)";
+constexpr const char* restore =
+    "<br/><br/>(If necessary, %1 can be restored later by someone with Editor privileges or greater.)";
 
 Ks::HString trashText(const char* warning, const char* question, const char* what) {
     const QString note = QString(restore).arg(what);
@@ -80,7 +83,8 @@ bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confir
         return !subject.empty();
     const Ks::IString question =
         Ks::Utility::RecycleBin::enabled()
-            ? localizedString("MDAreYouSureYouWantDeleteRB", "Are you sure you want to delete <b> %s </b>?", subject)
+            ? localizedString("MDAreYouSureYouWantDeleteRB", "Are you sure you want to delete <b> %s </b>?",
+                              subject)
             : localizedString("MDAreYouSureYouWantDelete",
                               "Are you sure you want to delete permanently <b> %s </b> ?", subject);
     return confirm(title, question, L"Delete");
@@ -96,7 +100,8 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
             "multipleFilesAndFolderDeletionMessage",
             trashText("This selection may include designs that are referenced by drawings, other designs, or "
                       "manufacturing-related files.",
-                      "Are you sure you want to move these <b>%1% designs and folders</b> to Trash?", "these"),
+                      "Are you sure you want to move these <b>%1% designs and folders</b> to Trash?",
+                      "these"),
             count);
     } else if (folders.size() > 1) {
         question = localizedString(
@@ -115,29 +120,34 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
     } else if (files.size() > 1) {
         question = localizedString(
             "multipleFilesDeletionMessage",
-            trashText("Some of these designs may be referenced by drawings, other designs, or manufacturing-related "
+            trashText("Some of these designs may be referenced by drawings, other designs, or "
+                      "manufacturing-related "
                       "files.",
                       "Are you sure you want to move these <b>%1% designs</b> to Trash?", "these"),
             count);
     } else {
         const Ks::IString name = sanitizeName(Ks::ToIString(files[0]->name()));
         const Ks::IString link = sanitizeName(Ks::ToIString(files[0]->webUrl()));
-        constexpr const char* details = " referenced by drawings, other designs, or manufacturing-related files. For "
-                                        "details, go to the <a href='%1%'>USED IN</a> tab for this design in the web "
-                                        "client.";
+        constexpr const char* details =
+            " referenced by drawings, other designs, or manufacturing-related files. For "
+            "details, go to the <a href='%1%'>USED IN</a> tab for this design in the web "
+            "client.";
         constexpr const char* asked = "Are you sure you want to move <b>%2%</b> to Trash?";
         if (referenceState == 0)
-            question = localizedString("singleFileWithoutReferencesDeletionMessage",
-                                       trashText("", "Are you sure you want to move <b>%1%</b> to Trash?", "this"), name);
+            question = localizedString(
+                "singleFileWithoutReferencesDeletionMessage",
+                trashText("", "Are you sure you want to move <b>%1%</b> to Trash?", "this"), name);
         else if (referenceState < 0)
             question = localizedString(
                 "singleFileMayHaveReferencesDeletionMessage",
-                trashText((std::string("A version of this design may be") + details).c_str(), asked, "this"), link, name);
+                trashText((std::string("A version of this design may be") + details).c_str(), asked, "this"),
+                link, name);
         else
             question = localizedString(
                 "singleFileWithReferencesDeletionMessage",
-                trashText((std::string("A version of this design is being") + details).c_str(), asked, "this"), link,
-                name);
+                trashText((std::string("A version of this design is being") + details).c_str(), asked,
+                          "this"),
+                link, name);
     }
     return confirm(localizedString("MoveDocumentToTrashTitle", "Move to Trash"), question,
                    localizedString("MoveDocumentToTrashButton", "Move to Trash"));
@@ -145,14 +155,16 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
 
 // ---- designs of other CAD systems
 
-bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames, bool& learnMore) {
+bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames,
+                                                  bool& learnMore) {
     if (Ks::TranscriptMgr::get()->replaying())
         return true;
     MainDashboardController::get()->showWaitCursor(false, {});
-    Ks::IString text = localizedString("UpdateAnywayIntro",
-                                       "To avoid inaccurate data, open and update the files in the original software. "
-                                       "Update anyway may result in updating with errors.") +
-                       L"<ul>";
+    Ks::IString text =
+        localizedString("UpdateAnywayIntro",
+                        "To avoid inaccurate data, open and update the files in the original software. "
+                        "Update anyway may result in updating with errors.") +
+        L"<ul>";
     for (const Ks::IString& name : assemblyNames)
         text += L"<li>" + sanitizeName(name) + L"</li>";
     MessageBox box;
@@ -167,7 +179,8 @@ bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& a
 }
 
 void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
-    if (!UIBaseOptionGroup::get()->showManyformPreviewMsg() || !Ks::CloudBrowser::Browser::get()->supportManyform())
+    if (!UIBaseOptionGroup::get()->showManyformPreviewMsg() ||
+        !Ks::CloudBrowser::Browser::get()->supportManyform())
         return;
     if (now)
         DisplayManyformPreviewMsg().execute();
@@ -182,12 +195,13 @@ bool AggregatorUIHelper::confirmDocumentDeactivation() {
     const auto* running = manager ? manager->activeCommand() : nullptr;
     if (!running)
         return true;
-    return confirm(localizedString("DeactivateDocumentTitle", "Leave this design?"),
-                   localizedString("DeactivateDocumentMessage",
-                                   "<b>%1%</b> is not finished. If you leave the design now, what you have entered for "
-                                   "it is lost.",
-                                   sanitizeName(running->commandDefinition()->info()->name())),
-                   localizedString("DeactivateDocumentButton", "Leave"));
+    return confirm(
+        localizedString("DeactivateDocumentTitle", "Leave this design?"),
+        localizedString("DeactivateDocumentMessage",
+                        "<b>%1%</b> is not finished. If you leave the design now, what you have entered for "
+                        "it is lost.",
+                        sanitizeName(running->commandDefinition()->info()->name())),
+        localizedString("DeactivateDocumentButton", "Leave"));
 }
 
 void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString& text) {
@@ -206,12 +220,14 @@ void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& d
     if (!std::exchange(uploadAbortedDialogShown_, true))
         QTBlockingDialog(
             nullptr,
-            localizedString("openUploadAbortedNewDocumentDialogTitle", "One or more documents have failed to upload."),
-            localizedString("openUploadAbortedNewDocumentDialogMessage",
-                            "One or more documents created in <b>Offline Mode</b> have failed to be uploaded because of "
-                            "insufficient permissions. Please contact the project moderator for assistance.<br/><br/>"
-                            "These documents have been removed from the <b>Data Panel</b> but will be re-opened. It is "
-                            "recommended that these documents are saved to prevent any loss of data."),
+            localizedString("openUploadAbortedNewDocumentDialogTitle",
+                            "One or more documents have failed to upload."),
+            localizedString(
+                "openUploadAbortedNewDocumentDialogMessage",
+                "One or more documents created in <b>Offline Mode</b> have failed to be uploaded because of "
+                "insufficient permissions. Please contact the project moderator for assistance.<br/><br/>"
+                "These documents have been removed from the <b>Data Panel</b> but will be re-opened. It is "
+                "recommended that these documents are saved to prevent any loss of data."),
             QTBlockingDialog::ok)
             .exec();
     openLocally(documentPath);
@@ -222,10 +238,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         return false;
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(localizedString("UploadPermissionDeniedMsg",
-                             "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient permissions. "
-                             "Please contact the project administrator for assistance.",
-                             sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.text(localizedString(
+        "UploadPermissionDeniedMsg",
+        "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient permissions. "
+        "Please contact the project administrator for assistance.",
+        sanitizeName(design.name()), sanitizeName(design.projectName())));
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
@@ -243,7 +260,7 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         context.addArgument(Ks::UniqueString::find("projectId"), design.projectId());
         context.addArgument(Ks::UniqueString::find("CyclonItemName"), design.name());
         context.addArgument(Ks::UniqueString::find("isForceSave"), 1);
-        context.addArgument(Ks::UniqueString::find("DocumentId"), Ks::fromUuid(document->identifier()));
+        context.addArgument(Ks::UniqueString::find("DocumentId"), Ks::ToIString(boost::uuids::to_string(document->identifier())));
         if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
             return true;
     }
@@ -254,9 +271,10 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
 void AggregatorUIHelper::showFileSharingNotAllowedDialog() {
     MessageBox box;
     box.title(localizedString("fileSharingNotAllowedDueToForlderPermission", "File sharing not allowed"));
-    box.text(localizedString("fileSharingNotAllowedDueToForlderPermissionMessage",
-                             "File cannot be shared because of insufficient permissions. Please contact the project "
-                             "administrator for assistance."));
+    box.text(localizedString(
+        "fileSharingNotAllowedDueToForlderPermissionMessage",
+        "File cannot be shared because of insufficient permissions. Please contact the project "
+        "administrator for assistance."));
     box.icon(MessageBox::errorIcon);
     box.show();
 }

@@ -58,7 +58,8 @@ bool isAutomated() {
 /// A copy of the design's newest version that a command may do with what it likes.
 Ks::Status download(const File& file, Ks::IString& path) {
     const auto name = QFileInfo(QString::fromStdString(file.name()));
-    const Ks::HString extension = file.extension() != "others" ? file.extension() : name.suffix().toStdString();
+    const Ks::HString extension =
+        file.extension() != "others" ? file.extension() : name.suffix().toStdString();
     try {
         auto status = CloudFileStore::contentReady;
         const auto cached = CloudFileStore::get()->downloadLatest(file.lineageUrn(), status);
@@ -71,10 +72,11 @@ Ks::Status download(const File& file, Ks::IString& path) {
     } catch (const std::exception& error) {
         Ks::appLog(Ks::LogType::warning, std::string("Download for an insertion: ") + error.what());
     }
-    return Ks::StatusCode::makeError(localizedString("InsertDownloadFailed",
-                                                     "\"%1%\" could not be downloaded. Check the connection and try "
-                                                     "again.",
-                                                     Ks::ToIString(file.name())));
+    return Ks::StatusCode::makeError(
+        localizedString("InsertDownloadFailed",
+                        "\"%1%\" could not be downloaded. Check the connection and try "
+                        "again.",
+                        Ks::ToIString(file.name())));
 }
 
 }  // namespace
@@ -98,13 +100,14 @@ Ks::HString CloudBrowserUtilities::getExtensions(const Ks::IString& fileFilter) 
 
 bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal,
                                                  bool multiSelect, CommandContext* context,
-                                                 const Ks::IString& fileFilter, std::vector<Ks::IString>& names) {
+                                                 const Ks::IString& fileFilter,
+                                                 std::vector<Ks::IString>& names) {
     if (!CloudFileStore::get())
         return false;
     constexpr int selectKind = 3;
     auto* helper = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
-    const auto chosen =
-        helper->selectFiles(title, getExtensions(fileFilter), {}, localChosen, showLocal, multiSelect, selectKind);
+    const auto chosen = helper->selectFiles(title, getExtensions(fileFilter), {}, localChosen, showLocal,
+                                            multiSelect, selectKind);
     Ks::Status status;
     const std::size_t before = names.size();
     for (const auto& file : chosen) {
@@ -144,7 +147,8 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
     // Drawings are copied by the same queue that takes the design.
-    Ks::waitFor([&] { return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(path); }, 300'000);
+    Ks::waitFor([&] { return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(path); },
+                300'000);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
@@ -154,7 +158,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
         return;
     int waitsForContent = 0;
     if (context)
-        context->argument(CommandContext::waitContentArgumentName(), CommandContext::intType, waitsForContent);
+        context->argument(CommandContext::waitContentArgumentName(), CommandContext::intType,
+                          waitsForContent);
     const auto before = store->fileByPath(path);
     if (!before)
         return;
@@ -167,7 +172,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
         if (!file || file->status() != File::complete || !isUploadQueueEmpty())
             return false;
-        return !waitsForContent || BrowserEventWaitor::get().awaited.empty() || now->versionUrn != before->versionUrn;
+        return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
+               now->versionUrn != before->versionUrn;
     };
     const bool done = Ks::waitFor(ready, longestWait);
     if (errors.failed)

@@ -15,12 +15,14 @@ public:
     static void getCurrentHubInfo(Ks::IString& hubUrl, Ks::IString& regionId);
     /// "Images (*.png *.jpg)" as "png;jpg".
     static Ks::HString getExtensions(const Ks::IString& fileFilter);
-    /// Asks for files in the cloud, or on this computer, and appends local paths of them. False: there is nothing to
-    /// insert, and the user knows why.
-    static bool getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal, bool multiSelect,
-                                     CommandContext* context, const Ks::IString& fileFilter,
+    /// Asks for files in the cloud, or on this computer, and appends local paths of them. False: there is
+    /// nothing to insert, and the user knows why.
+    static bool getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal,
+                                     bool multiSelect, CommandContext* context, const Ks::IString& fileFilter,
                                      std::vector<Ks::IString>& names);
-    static int getValidDrawingsCount(int total, int outOfDate, int noAccess) { return total - outOfDate - noAccess; }
+    static int getValidDrawingsCount(int total, int outOfDate, int noAccess) {
+        return total - outOfDate - noAccess;
+    }
 
     static bool isUploadQueueEmpty();
     /// At most ten minutes.
@@ -45,7 +47,8 @@ private:
     Ks::HString fileId_;
 };
 
-/// While it lives, `waitUntilCloudFileReady` also waits for the news that this document can be used by others.
+/// While it lives, `waitUntilCloudFileReady` also waits for the news that this document can be used by
+/// others.
 class BrowserEventWaitorScope {
 public:
     explicit BrowserEventWaitorScope(const Ks::Document* document);

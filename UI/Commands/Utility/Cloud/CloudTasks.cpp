@@ -38,12 +38,15 @@ bool DisplayManyformPreviewMsg::onExecute() {
     // Once, whatever the user does with it.
     UIBaseOptionGroup::get()->showManyformPreviewMsg(false);
     const Ks::IString help = Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-MULTI-CAD");
-    QString text = QString::fromStdWString(localizedString(
-        "DashBoardController_Manyform_Preview_Text3",
-        "Manyform allows you to take models from other CAD software in their original format and use them directly in "
-        "your Veltra designs.  Manyform preserves your CAD data associations, so changes made to a design in its native "
-        "application are automatically shown in Veltra. This gives your team more flexibility to collaborate using their "
-        "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."));
+    QString text = QString::fromStdWString(
+        localizedString("DashBoardController_Manyform_Preview_Text3",
+                        "Manyform allows you to take models from other CAD software in their original format "
+                        "and use them directly in "
+                        "your Veltra designs.  Manyform preserves your CAD data associations, so changes "
+                        "made to a design in its native "
+                        "application are automatically shown in Veltra. This gives your team more "
+                        "flexibility to collaborate using their "
+                        "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."));
     text.replace("<LINK>", "<a href=\"" + QString::fromStdWString(Ks::Strings::sanitizeName(help)) + "\">");
     text.replace("</LINK>", "</a>");
     MessageBox box;

@@ -35,7 +35,8 @@ void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString
 
 /// What the check box for drawings says. In the newer vocabulary a version is called a change.
 template <class... Arguments>
-Ks::IString tooltip(const Ks::HString& ending, bool historic, const char* text, const Arguments&... arguments) {
+Ks::IString tooltip(const Ks::HString& ending, bool historic, const char* text,
+                    const Arguments&... arguments) {
     const bool newWords = historic && Ks::Utility::isVersionRebrandingEnabled();
     QString english = text;
     if (newWords)
@@ -80,14 +81,15 @@ bool DialogDestinationTask::onExecute() {
     return true;
 }
 
-void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool withDrawings, bool withPartNumbers) {
+void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool withDrawings,
+                                            bool withPartNumbers) {
     const Ks::JSONNode request(items);
     if (withDrawings)
         request[0]["includes"].push_back("DRAWINGS");
     if (withPartNumbers)
         request[0]["includes"].push_back("PART_NUMBERS");
-    const Ks::Status status = Ks::CloudBrowser::Browser::get()->doCopyMove(actionType == QTDestinationsDlg::eMove,
-                                                                           request.stringify(), destination);
+    const Ks::Status status = Ks::CloudBrowser::Browser::get()->doCopyMove(
+        actionType == QTDestinationsDlg::eMove, request.stringify(), destination);
     if (status.isError())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
 }
@@ -109,35 +111,41 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
 
     if (!copied.isArray() || copied.size() != 1) {
         report(L"CWD_Workflows", L"MultiSelection", L"SelectedCount", std::to_wstring(copied.size()));
-        return refuse(tooltip("_MultiSelection", false,
-                              "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related "
-                              "drawings.</p>"));
+        return refuse(
+            tooltip("_MultiSelection", false,
+                    "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related "
+                    "drawings.</p>"));
     }
     if (design["noDrawingsFound"].asBool())
-        return refuse(historic ? tooltip("_NoDrawingsFound", true,
-                                         "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
-                                         "the <br/>selected design version.</p>")
-                               : tooltip("_NoDrawingsFound", false, "<p>No drawings found</p>"));
+        return refuse(
+            historic ? tooltip("_NoDrawingsFound", true,
+                               "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
+                               "the <br/>selected design version.</p>")
+                     : tooltip("_NoDrawingsFound", false, "<p>No drawings found</p>"));
     if (design["isCopyWorkerDown"].asBool())
-        return blocked(L"CopyWorkerDown",
-                       tooltip("_CopyWorkerDown", false,
-                               "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an "
-                               "issue with dependent services. Include Drawings is temporarily unavailable. Restart "
-                               "Veltra, then try again.</p>"));
+        return blocked(
+            L"CopyWorkerDown",
+            tooltip("_CopyWorkerDown", false,
+                    "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an "
+                    "issue with dependent services. Include Drawings is temporarily unavailable. Restart "
+                    "Veltra, then try again.</p>"));
     if (design["isConfigDesign"].asBool())
-        return refuse(tooltip("_ConfiguredDesign", false,
-                              "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"));
+        return refuse(
+            tooltip("_ConfiguredDesign", false,
+                    "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"));
     const bool breakerOpen = design["isVDMCicruitBreakerOpen"].asBool();
     if (breakerOpen || design["areDependentServicesDown"].asBool())
-        return blocked(breakerOpen ? L"CopyWorkerVDMCircuitBreakerOpen" : L"CopyWorkerDependentsDown",
-                       tooltip("_VDMDown", false,
-                               "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is "
-                               "temporarily unavailable. Check the Varnholt Health Dashboard or try again later.</p>"));
+        return blocked(
+            breakerOpen ? L"CopyWorkerVDMCircuitBreakerOpen" : L"CopyWorkerDependentsDown",
+            tooltip("_VDMDown", false,
+                    "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is "
+                    "temporarily unavailable. Check the Varnholt Health Dashboard or try again later.</p>"));
     const Ks::JSONRef drawings = design["drawingRelationships"];
     if (!drawings.isArray() || !design.exists("designVersionUrn"))
         return false;
 
-    const auto hidden = Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
+    const auto hidden =
+        Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
     const int total = int(drawings.size());
     int noAccess = 0, outOfDate = 0;
     for (const Ks::JSONRef& drawing : drawings.children()) {
@@ -148,51 +156,60 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
     }
     const int valid = CloudBrowserUtilities::getValidDrawingsCount(total, outOfDate, noAccess);
     if (total == 0)
-        return refuse(historic ? tooltip("_NoDrawings", true,
-                                         "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
-                                         "the <br/>selected design version.</p>")
-                               : tooltip("_NoDrawings", false,
-                                         "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to "
-                                         "the selected design.</p>"));
+        return refuse(
+            historic
+                ? tooltip("_NoDrawings", true,
+                          "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
+                          "the <br/>selected design version.</p>")
+                : tooltip("_NoDrawings", false,
+                          "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to "
+                          "the selected design.</p>"));
     if (valid > mostDrawings)
-        return refuse(tooltip("_LimitExceeded", false,
-                              "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy "
-                              "a design with 20 or fewer related <br/>drawings. <br/>There are %1% drawings related to "
-                              "this <br/>design. Reduce the number of drawings <br/>or manually copy them.</p>",
-                              total));
+        return refuse(tooltip(
+            "_LimitExceeded", false,
+            "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy "
+            "a design with 20 or fewer related <br/>drawings. <br/>There are %1% drawings related to "
+            "this <br/>design. Reduce the number of drawings <br/>or manually copy them.</p>",
+            total));
     if (total == outOfDate)
-        return refuse(tooltip("_OOD", false,
-                              "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and "
-                              "update related drawings so they can be copied with the design."));
+        return refuse(
+            tooltip("_OOD", false,
+                    "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and "
+                    "update related drawings so they can be copied with the design."));
     if (valid == 0)
-        return refuse(tooltip("_FolderPermission", false,
-                              "<b>Include Drawings (unavailable)</b><p>All related drawings are in a project or folder "
-                              "where you have insufficient access.</p>"));
+        return refuse(
+            tooltip("_FolderPermission", false,
+                    "<b>Include Drawings (unavailable)</b><p>All related drawings are in a project or folder "
+                    "where you have insufficient access.</p>"));
 
     if (!Ks::Utility::selworthCopyDrawingsEnabled()) {
         if (valid == total)
             picker.setCheckboxTooltipText(
-                historic ? tooltip("", true,
-                                   "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected "
-                                   "design version.</p>")
-                         : tooltip("", false,
-                                   "<b>Include Drawings</b><p>Copies all drawings related to the selected "
-                                   "design.</p>"));
+                historic
+                    ? tooltip(
+                          "", true,
+                          "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected "
+                          "design version.</p>")
+                    : tooltip("", false,
+                              "<b>Include Drawings</b><p>Copies all drawings related to the selected "
+                              "design.</p>"));
         return true;
     }
     const Ks::HString one = valid == 1 ? "_OneDrawing" : "_MultipleDrawings";
-    const Ks::HString words = Ks::HString("<b>Include Drawings</b><p>Copy ") + (valid == 1 ? "1 drawing" : "%1% drawings") +
-                              (!historic     ? " related to the selected design."
+    const Ks::HString words = Ks::HString("<b>Include Drawings</b><p>Copy ") +
+                              (valid == 1 ? "1 drawing" : "%1% drawings") +
+                              (!historic    ? " related to the selected design."
                                : valid == 1 ? " that references the selected design version."
                                             : " that reference the selected design version.");
-    Ks::IString text = outOfDate == 0
-                           ? tooltip(one, historic, (words + "</p>").c_str(), valid)
-                           : tooltip(one + "WithOOD_Base", historic, words.c_str(), valid);
+    Ks::IString text = outOfDate == 0 ? tooltip(one, historic, (words + "</p>").c_str(), valid)
+                                      : tooltip(one + "WithOOD_Base", historic, words.c_str(), valid);
     if (outOfDate == 1)
-        text += tooltip("_OneOOD", false, "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>");
+        text +=
+            tooltip("_OneOOD", false, "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>");
     else if (outOfDate > 1)
-        text += tooltip("_MultipleOOD", false,
-                        "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>", outOfDate);
+        text +=
+            tooltip("_MultipleOOD", false,
+                    "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>", outOfDate);
     picker.setCheckboxTooltipText(text);
     return true;
 }

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Shows the picker for one request of the cloud browser. With a filter it brings back files; without one it has the
-/// items copied or moved to the chosen folder.
+/// Shows the picker for one request of the cloud browser. With a filter it brings back files; without one it
+/// has the items copied or moved to the chosen folder.
 class DialogDestinationTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DialogDestinationTask", DialogDestinationTask, Ks::Task)
 public:

@@ -47,7 +47,9 @@ std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, 
 
 QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderBrowserInfo info,
                                      DocumentCategory category)
-    : QTFolderBrowser(parent, type == eOpen, type == eOpenLocal, std::move(info)), m_action(type), m_category(category) {
+    : QTFolderBrowser(parent, type == eOpen, type == eOpenLocal, std::move(info)),
+      m_action(type),
+      m_category(category) {
     setObjectName("dlgSaveFileOptions");
     setAligment(centered);
     m_bShowFiles = false;
@@ -105,6 +107,8 @@ void QTDestinationsDlg::build() {
                                 ? QString()
                                 : text("dlgSaveFileOptions_Projects", "Project"));
     connectEvents();
+    connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
     const bool opens = m_action == eOpen;
     setMinimumSize(opens ? defaultSize : minimumSize);
     resize(opens ? QSize(openSize("Width", defaultSize.width())(), openSize("Height", defaultSize.height())())
@@ -139,24 +143,34 @@ QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, co
 QLayout* QTDestinationsDlg::buildButtons() {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
-    if (action().localKey && (m_action != eSelect || m_allowLocalSelect))
-        m_localButton = addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
+    if (action().localKey && (m_action != eSelect || m_allowLocalSelect)) {
+        auto* local = addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
+        connect(local, &QPushButton::clicked, this, [this] {
+            m_callForLocalOpen = true;
+            accept();
+        });
+    }
     if (m_action == eReplace) {
-        m_replaceAllInstancesCheck = new QCheckBox(text("dlgSaveFileOptions_ReplaceAll", "Replace All Instances"), this);
+        m_replaceAllInstancesCheck =
+            new QCheckBox(text("dlgSaveFileOptions_ReplaceAll", "Replace All Instances"), this);
         m_replaceAllInstancesCheck->setObjectName("ReplaceAllCheckBox");
         m_replaceAllInstancesCheck->setToolTip(
             text("dlgSaveFileOptions_ReplaceAll_tooltip",
                  "Replaces all identical instances of the selected component in the assembly."));
         row->addWidget(m_replaceAllInstancesCheck);
     }
-    m_newProjectButton = addButton(row, "NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
-    m_newFolderButton = addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
+    m_newProjectButton =
+        addButton(row, "NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
+    m_newFolderButton =
+        addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
     m_newProjectButton->setVisible(wantToShowNewProjectBtn());
     m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
     row->addStretch();
     m_cancelButton = addButton(row, "CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
-    m_saveButton = addButton(row, "SaveButton",
-                             m_customAction ? m_customAction->buttonText : localizedString(action().key, action().text));
+    m_saveButton =
+        addButton(row, "SaveButton",
+                  m_customAction ? m_customAction->buttonText : localizedString(action().key, action().text));
+    connect(m_saveButton, &QPushButton::clicked, this, &QTDestinationsDlg::choose);
     m_saveButton->setDefault(true);
     m_saveButton->setEnabled(false);
     return row;
@@ -176,8 +190,9 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
         ids = getFolderPath(m_folderUrn);
     } else {
         QTFolderBrowser::getLastFolderPath(ids);
-        const auto source = ids.empty() && !m_sourcePrjId.empty() ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
-                                                                   : nullptr;
+        const auto source = ids.empty() && !m_sourcePrjId.empty()
+                                ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
+                                : nullptr;
         if (const auto folder = source ? source->rootFolder() : nullptr)
             ids = {folder->id()};
     }
@@ -228,7 +243,7 @@ Ks::IString QTDestinationsDlg::getDisplayPath() const {
 
 // ---- buttons
 
-void QTDestinationsDlg::on_SaveButton_clicked() {
+void QTDestinationsDlg::choose() {
     const QTableWidgetItem* selected = selectedItem(m_folderTable);
     if (getProjectId() == localFile) {
         if (selected)
@@ -247,18 +262,13 @@ void QTDestinationsDlg::on_SaveButton_clicked() {
     accept();
 }
 
-void QTDestinationsDlg::on_LocalOpenButton_clicked() {
-    m_callForLocalOpen = true;
-    accept();
-}
-
 void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
     const bool takesFiles = m_action == eOpen || m_action == eInsert || m_action == eSelect;
     if (!takesFiles || getProjectId() == localFile || isFolder(row))
         return QTFolderBrowser::on_folderTable_cellDoubleClicked(row, column);
     on_folderTable_cellClicked(row, column);
     if (m_saveButton->isEnabled())
-        on_SaveButton_clicked();
+        choose();
 }
 
 void QTDestinationsDlg::firePreEvent() const {

@@ -49,14 +49,15 @@ public:
     void setCheckboxTooltipText(const Ks::IString& text);
 
     // The choice.
-    static int totalDrawingCount(const Ks::JSONRef& items);
     const Files& getFiles() const { return m_files; }
     /// The user would rather take a file of this computer.
     bool callForLocalOpen() const { return m_callForLocalOpen; }
     bool checkOnCreateCopy() const { return m_createCopy && m_createCopy->isChecked(); }
     bool replaceAll() const { return replaceAllInstances(); }
     bool isIncludeDrawingsChecked() const { return m_includeDrawings && m_includeDrawings->isChecked(); }
-    bool isIncludePartNumbersChecked() const { return m_includePartNumbers && m_includePartNumbers->isChecked(); }
+    bool isIncludePartNumbersChecked() const {
+        return m_includePartNumbers && m_includePartNumbers->isChecked();
+    }
     bool hasReferences() const { return m_hasReferences; }
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
     /// The chosen folder in its project, as copying and moving want it; {"canceled": true} without a choice.
@@ -69,7 +70,8 @@ public:
     void reject() override;
 
 protected:
-    QTDestinationsDlg(QWidget* parent, ActionType action, QTFolderBrowserInfo info, DocumentCategory category);
+    QTDestinationsDlg(QWidget* parent, ActionType action, QTFolderBrowserInfo info,
+                      DocumentCategory category);
     virtual bool wantToShowNewProjectBtn() const { return m_wantToAddProjectAndFolder; }
 
     // What is listed.
@@ -88,14 +90,6 @@ protected:
     void onFolderChanged() override;
     void on_folderTable_cellDoubleClicked(int row, int column) override;
 
-private Q_SLOTS:
-    void on_SaveButton_clicked();
-    void on_LocalOpenButton_clicked();
-    void on_RefreshButton_clicked() { updateFolder(); }
-    void on_folderSelection_selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) {
-        folderSelectionHandled(selected, deselected);
-    }
-
 private:
     struct Action;
     const Action& action() const;
@@ -113,9 +107,11 @@ private:
 
     bool isDestination() const { return m_filterExtensions.empty(); }
     bool isListed(const File& file) const;
+    void choose();
     void firePreEvent() const;
     void tellCancelled() const;
     Ks::JSONNode items() const { return Ks::JSONNode(m_items); }
+    static int totalDrawingCount(const Ks::JSONRef& items);
     Ks::IString includeDrawingsText() const;
 
     ActionType m_action;
@@ -134,7 +130,6 @@ private:
     bool m_includeDrawingsEnabled = false;
     bool m_showIncludeDrawingsIcon = false;
     Ks::IString m_checkboxTooltip;
-    QPointer<QPushButton> m_localButton;
     QPointer<QCheckBox> m_createCopy, m_includePartNumbers;
     QPointer<QStackedWidget> m_pages;
     QPointer<QTCheckBox> m_includeDrawings;

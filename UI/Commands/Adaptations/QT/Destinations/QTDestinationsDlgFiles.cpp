@@ -33,9 +33,11 @@ const QTDestinationsDlg::Action& QTDestinationsDlg::action() const {
         {select, "Select", "dlgSaveFileOptions_LocalSelect", "Select from my computer...", ""},
         {"dlgSaveFileOptions_Move", "Move", nullptr, nullptr, "WRITE"},
         {"dlgSaveFileOptions_Copy", "Copy", nullptr, nullptr, "WRITE"},
-        {"dlgSaveFileOptions_Open", "Open", "dlgSaveFileOptions_LocalOpen", "Open from my computer...", "READ"},
+        {"dlgSaveFileOptions_Open", "Open", "dlgSaveFileOptions_LocalOpen", "Open from my computer...",
+         "READ"},
         {insert, "Insert", "dlgSaveFileOptions_LocalInsert", "Insert from my computer...", "READ"},
-        {"dlgSaveFileOptions_Local", "Open", "dlgSaveFileOptions_LocalLocalOpen", "Open from my computer...", "READ"},
+        {"dlgSaveFileOptions_Local", "Open", "dlgSaveFileOptions_LocalLocalOpen", "Open from my computer...",
+         "READ"},
         {select, "Select", nullptr, nullptr, "READ"},
         {"dlgSaveFileOptions_Replace", "Replace", nullptr, nullptr, "READ"},
         {insert, "Insert", nullptr, nullptr, "READ"},
@@ -68,15 +70,17 @@ bool QTDestinationsDlg::isListed(const File& file) const {
     using namespace Ks::CloudFileUtility;
     const Ks::HString type = file.mimeType();
     if (m_action == eOpen) {
-        if (m_category == DocumentCategory::electronics)
+        constexpr int electronics = 1, mechanical = 2;
+        if (int(m_category) == electronics)
             return isECADFile(type);
-        if (m_category == DocumentCategory::mechanical)
+        if (int(m_category) == mechanical)
             return isMechanicalDesignFile(type);
         return !isFilePlusItem(type) || Browser::get()->supportManyform();
     }
     Ks::HString extension = file.extension();
     if (m_action == eInsert)
-        return isImage(type) && m_filterExtensions.contains(lowered(extension.empty() ? endingOf(file) : extension));
+        return isImage(type) &&
+               m_filterExtensions.contains(lowered(extension.empty() ? endingOf(file) : extension));
 
     if (isECADFile(type) && !isNativeFile(type))
         return false;
@@ -97,7 +101,8 @@ bool QTDestinationsDlg::isListed(const File& file) const {
             return canBeInserted;
         case eCustom:
             return !m_customAction ||
-                   (isDesign && m_customAction->filter(std::const_pointer_cast<File>(file.shared_from_this())));
+                   (isDesign &&
+                    m_customAction->filter(std::const_pointer_cast<File>(file.shared_from_this())));
         case eSelect:
             if (m_filterExtensions.contains("*"))
                 return true;
@@ -115,12 +120,14 @@ void QTDestinationsDlg::initializeAfterContentError() {
     if (!isOffline())
         return;
     if (m_action == eOpen)
-        cleanFolderTable(text("dlgSaveFileOptions_OfflineOpen",
-                              "Veltra is currently offline.  Open cached designs from the data panel or open a design "
-                              "from your computer."));
+        cleanFolderTable(
+            text("dlgSaveFileOptions_OfflineOpen",
+                 "Veltra is currently offline.  Open cached designs from the data panel or open a design "
+                 "from your computer."));
     else if (m_action == eInsert)
-        cleanFolderTable(text("dlgSaveFileOptions_OfflineInsertImage",
-                              "Veltra is currently offline.  You can still insert an image from your computer."));
+        cleanFolderTable(
+            text("dlgSaveFileOptions_OfflineInsertImage",
+                 "Veltra is currently offline.  You can still insert an image from your computer."));
 }
 
 void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
@@ -130,9 +137,10 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
         return cleanFolderTable(
             text("dlgSaveFileOptions_ExploreOpen", "Explore sample designs or open one from your computer."));
     if (isNewcomer && m_action == eInsert)
-        return cleanFolderTable(text("dlgSaveFileOptions_ExploreInsertImage",
-                                     "Images uploaded to your project will appear here, or insert one from your "
-                                     "computer."));
+        return cleanFolderTable(
+            text("dlgSaveFileOptions_ExploreInsertImage",
+                 "Images uploaded to your project will appear here, or insert one from your "
+                 "computer."));
     QTFolderBrowser::onFilledFolderContent(files, folders);
 }
 

@@ -1,9 +1,13 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Adaptations/QT/Destinations/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QTimer>
 
 namespace Ku {
 
@@ -16,21 +20,22 @@ void QTDestinationsDlg::checkItems() {
     if (m_items.empty())
         return begin({}, false);
     const bool moves = m_action == eMove;
-    const auto answered = whenOpen([this, moves](bool referenced, int first, int second, const Ks::HString& reply) {
-        const auto* browser = Browser::get();
-        const bool acrossProjects =
-            browser->supportCrossProjectReference() && browser->enableCrossProjectReference_Move_Copy();
-        const bool refused = reply == "inUse" || (referenced && reply == "multiple") ||
-                             (referenced && reply == "multipleMasters" && !acrossProjects) ||
-                             (reply == "multipleBranches" && (referenced || moves));
-        if (refused)
-            return showRefusal(reply, referenced, first + second);
-        const bool isProject = !reply.starts_with("multiple");
-        if (referenced && !acrossProjects && isProject)
-            m_onlyProjectId = reply;
-        begin(isProject ? reply : Ks::HString(), referenced);
-    });
-    Browser::get()->hasRelationships(moves, m_items, answered);
+    const auto answered =
+        whenOpen([this, moves](bool referenced, int first, int second, const Ks::HString& reply) {
+            const auto* browser = Browser::get();
+            const bool acrossProjects =
+                browser->supportCrossProjectReference() && browser->enableCrossProjectReference_Move_Copy();
+            const bool refused = reply == "inUse" || (referenced && reply == "multiple") ||
+                                 (referenced && reply == "multipleMasters" && !acrossProjects) ||
+                                 (reply == "multipleBranches" && (referenced || moves));
+            if (refused)
+                return showRefusal(reply, referenced, first + second);
+            const bool isProject = !reply.starts_with("multiple");
+            if (referenced && !acrossProjects && isProject)
+                m_onlyProjectId = reply;
+            begin(isProject ? reply : Ks::HString(), referenced);
+        });
+    hasRelationships(moves, m_items, answered);
 }
 
 void QTDestinationsDlg::showRefusal(const Ks::HString& reason, bool referenced, int count) {
@@ -41,17 +46,19 @@ void QTDestinationsDlg::showRefusal(const Ks::HString& reason, bool referenced, 
         key = "QTDestinationsDlg_CannotCopy_move_branch";
         message = "Designs of different branches cannot be moved.";
     } else {
-        message = !referenced ? (several ? "Some document is in use" : "This document is in use")
-                              : Ks::HString(newWords ? "A change of " : "A version of ") +
-                                    (several ? "some" : "this") +
-                                    " design has been referenced by drawings, other designs, or manufacturing-related "
-                                    "files";
+        message =
+            !referenced
+                ? (several ? "Some document is in use" : "This document is in use")
+                : Ks::HString(newWords ? "A change of " : "A version of ") + (several ? "some" : "this") +
+                      " design has been referenced by drawings, other designs, or manufacturing-related "
+                      "files";
         message += moves ? " and cannot be moved." : " and cannot be copied.";
         key += Ks::HString(referenced ? "_rel" : "") + (several ? "_multi" : "") + (newWords ? "_ccy" : "");
     }
     m_overlayLabel->setText(QString::fromStdWString(localizedString(key, message)));
-    for (QWidget* widget : {static_cast<QWidget*>(m_saveButton), static_cast<QWidget*>(m_newProjectButton),
-                            static_cast<QWidget*>(m_newFolderButton), static_cast<QWidget*>(m_includeDrawings)}) {
+    for (QWidget* widget :
+         {static_cast<QWidget*>(m_saveButton), static_cast<QWidget*>(m_newProjectButton),
+          static_cast<QWidget*>(m_newFolderButton), static_cast<QWidget*>(m_includeDrawings)}) {
         if (widget)
             widget->hide();
     }
@@ -67,6 +74,9 @@ void QTDestinationsDlg::begin(const Ks::HString& sourceProjectId, bool hasRefere
         m_newProjectButton->hide();
     if (m_action == eOpen)
         m_samples = Browser::get()->getSamplesAndLibrariesAsync();
+    // A replayed script goes on with what is proposed.
+    if (Ks::TranscriptMgr::get()->replaying())
+        QTimer::singleShot(12'000, m_saveButton, [button = m_saveButton] { button->animateClick(); });
     if (initializeProjectList(true, false))
         return;
     hideInfoOverlay();
@@ -79,7 +89,8 @@ int QTDestinationsDlg::totalDrawingCount(const Ks::JSONRef& items) {
     const Ks::JSONRef design = items[0];
     if (!items.isArray() || design["isFolder"].asBool())
         return 0;
-    const auto hidden = Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
+    const auto hidden =
+        Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
     int count = 0;
     for (const Ks::JSONRef& drawing : design["drawingRelationships"].children()) {
         const auto to = drawing["toUrn"].asHString(), current = drawing["sourceToUrn"].asHString();
@@ -126,8 +137,9 @@ void QTDestinationsDlg::buildCopyOptions(QHBoxLayout* row) {
         return;
 
     const bool remembered = s_bLastIncludeDrawings && !Ks::Utility::selworthCopyDrawingsEnabled();
-    m_includeDrawings = new QTCheckBox(severalAllowed || m_includeDrawingsEnabled, true, includeDrawingsText(),
-                                       L"IncludeDrawingsButton", m_checkboxTooltip, remembered, this);
+    m_includeDrawings =
+        new QTCheckBox(severalAllowed || m_includeDrawingsEnabled, true, includeDrawingsText(),
+                       L"IncludeDrawingsButton", m_checkboxTooltip, remembered, this);
     row->addStretch();
     row->addWidget(m_includeDrawings);
     if (m_showIncludeDrawingsIcon) {
@@ -136,9 +148,10 @@ void QTDestinationsDlg::buildCopyOptions(QHBoxLayout* row) {
         row->addWidget(icon);
     }
     if (severalAllowed) {
-        m_includePartNumbers = new QCheckBox(
-            QString::fromStdWString(localizedString("dlgSaveFileOptions_IncludePartNumbers", "Include Part Numbers")),
-            this);
+        m_includePartNumbers =
+            new QCheckBox(QString::fromStdWString(localizedString("dlgSaveFileOptions_IncludePartNumbers",
+                                                                  "Include Part Numbers")),
+                          this);
         m_includePartNumbers->setObjectName("IncludePartNumbersCheckBox");
         m_includePartNumbers->setLayoutDirection(Qt::RightToLeft);
         row->addWidget(m_includePartNumbers);

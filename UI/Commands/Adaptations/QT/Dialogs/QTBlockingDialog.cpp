@@ -32,7 +32,8 @@ void report(const wchar_t* name, const wchar_t* action) {
 
 }  // namespace
 
-QTBlockingDialog::QTBlockingDialog(QWidget*, const Ks::IString& title, const Ks::IString& message, int variant)
+QTBlockingDialog::QTBlockingDialog(QWidget*, const Ks::IString& title, const Ks::IString& message,
+                                   int variant)
     : title_(title), message_(message), variant_(variant) {
     report(L"CPXBlockingOpen", L"DialogPopup");
 }

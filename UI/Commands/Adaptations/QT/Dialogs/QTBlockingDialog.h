@@ -9,7 +9,14 @@ namespace Ku {
 /// Says that something can't go on, and offers at most one way out.
 class QTBlockingDialog {
 public:
-    enum Variant { ok = 0, details = 1, requestAccess = 2, referenceDetails = 3, joinProject = 4, openDesign = 5 };
+    enum Variant {
+        ok = 0,
+        details = 1,
+        requestAccess = 2,
+        referenceDetails = 3,
+        joinProject = 4,
+        openDesign = 5
+    };
 
     /// The message is rich text: names go through Strings::sanitizeName first.
     QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message, int variant);

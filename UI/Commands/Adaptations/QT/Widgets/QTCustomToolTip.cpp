@@ -12,7 +12,8 @@ constexpr int radius = 3;
 constexpr float halfArrow = 7.65F;
 }  // namespace
 
-QTCustomToolTipContent::QTCustomToolTipContent(const QColor& background, int width) : background_(background) {
+QTCustomToolTipContent::QTCustomToolTipContent(const QColor& background, int width)
+    : background_(background) {
     setObjectName("CustomToolTipContent");
     setFixedWidth(width);
     setStyleSheet("QTCustomToolTipContent#CustomToolTipContent{background-color:" + background.name() + "}");

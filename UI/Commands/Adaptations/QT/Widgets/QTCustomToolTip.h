@@ -16,8 +16,8 @@ private:
     const QColor background_;
 };
 
-/// A bubble with an arrow that points at a place on the screen. It is made for one showing, and deletes itself and its
-/// content when it is closed.
+/// A bubble with an arrow that points at a place on the screen. It is made for one showing, and deletes
+/// itself and its content when it is closed.
 class QTCustomToolTip : public QWidget {
     Q_OBJECT
 public:
