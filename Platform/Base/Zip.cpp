@@ -165,9 +165,10 @@ ZipPart* ZipFolder::makePart(std::string_view path) {
     return parts_.back().get();
 }
 
-ZipPart* ZipFolder::addPart(std::string_view path, HString content) {
+ZipPart* ZipFolder::addPart(std::string_view path, HString content, bool compressed) {
     ZipPart* part = makePart(path);
     part->content_ = std::move(content);
+    part->compressed_ = compressed;
     return part;
 }
 
@@ -240,7 +241,9 @@ bool ZipPackage::readContents(Status& status) {
             for (const auto& part : fs::path(name.substr(0, name.size() - 1)))
                 folder = folder->addFolder(part.string());
         } else {
-            root_->makePart(name)->index_ = i;
+            ZipPart* part = root_->makePart(name);
+            part->index_ = i;
+            part->compressed_ = info.comp_method != ZIP_CM_STORE;
         }
     }
     changed_ = false;
@@ -257,7 +260,7 @@ struct Writer {
     zip_t* source;
     zip_t* target;
 
-    bool add(const HString& name, zip_source_t* content) const {
+    bool add(const HString& name, zip_source_t* content, bool compressed) const {
         if (!content)
             return false;
         const zip_int64_t index = zip_file_add(target, name.c_str(), content, ZIP_FL_ENC_UTF_8);
@@ -265,7 +268,9 @@ struct Writer {
             zip_source_free(content);
             return false;
         }
-        return true;
+        constexpr zip_uint16_t noon = 12 << 11, firstDay = (1 << 5) | 1;  // of 1980: times would differ each time
+        zip_file_set_dostime(target, zip_uint64_t(index), noon, firstDay, 0);
+        return compressed || zip_set_file_compression(target, zip_uint64_t(index), ZIP_CM_STORE, 0) == 0;
     }
 };
 
@@ -289,7 +294,7 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
                     : part->file_.empty()
                         ? zip_source_buffer(target, part->content_.data(), part->content_.size(), 0)
                         : zip_source_file(target, part->file_.c_str(), 0, -1);
-                if (!writer.add(prefix + part->getName(), content))
+                if (!writer.add(prefix + part->getName(), content, part->compressed_))
                     return false;
             }
             for (const auto& inner : folder.folders_) {

@@ -42,6 +42,7 @@ private:
     std::int64_t index_ = -1;  // in the file; -1 for a part that was added
     HString content_;
     std::filesystem::path file_;
+    bool compressed_ = true;
 };
 
 class ZipFolder : public ZipData {
@@ -56,8 +57,9 @@ public:
     bool extractPartToFile(const std::filesystem::path& target, std::string_view path) const;
     bool extractPartToJSONNode(std::string_view path, JSONNode& node) const;
 
-    /// Adds or replaces. A file is read when the package is saved.
-    ZipPart* addPart(std::string_view path, HString content);
+    /// Adds or replaces. A file is read when the package is saved. Large parts that hardly shrink are quicker
+    /// written uncompressed.
+    ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);

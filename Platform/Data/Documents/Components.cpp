@@ -167,13 +167,28 @@ Component* ComponentAssetAdapter::newComponent(const IString& name) const {
 
 ComponentInstance* ComponentAssetAdapter::insert(Component* component, Component* into,
                                                  const DrGeMatrix3d& transform) const {
-    const auto siblings = into->instances();
-    const auto same = std::count_if(
-        siblings.begin(), siblings.end(),
-        [component](const ComponentInstance* sibling) { return sibling->targetComponent() == component; });
-    auto* instance =
-        asset()->create<ComponentInstance>(into, component->name() + L":" + std::to_wstring(same + 1));
+    auto* instance = place(component->name(), into, transform);
     instance->target(component);
+    return instance;
+}
+
+ComponentInstance* ComponentAssetAdapter::insert(Document* external, Component* into,
+                                                 const DrGeMatrix3d& transform) const {
+    const auto link = asset()->document()->linkMgr()->addLink(external);
+    auto* instance = place(external->displayName(), into, transform);
+    instance->xAssetLinkName(link->name());
+    return instance;
+}
+
+ComponentInstance* ComponentAssetAdapter::place(const IString& name, Component* into,
+                                                const DrGeMatrix3d& transform) const {
+    int number = 1;
+    for (const ComponentInstance* sibling : into->instances()) {
+        const IString other = sibling->name();
+        if (other.size() > name.size() && other.starts_with(name) && other[name.size()] == L':')
+            number = std::max(number, 1 + int(std::wcstol(other.c_str() + name.size() + 1, nullptr, 10)));
+    }
+    auto* instance = asset()->create<ComponentInstance>(into, name + L":" + std::to_wstring(number));
     instance->transform(transform);
     return instance;
 }

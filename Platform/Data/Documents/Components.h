@@ -143,7 +143,7 @@ class ComponentAssetAdapter : public AssetAdapter {
 public:
     using AssetAdapter::AssetAdapter;
 
-    /// Null in drawings and in files of other programs.
+    /// Of a drawing it is the sheet. Null in files of other programs.
     ComponentInstance* rootComponentInstance() const;
     Component* rootComponent() const;
     Entity* assetSettings() const override;
@@ -151,6 +151,11 @@ public:
     Component* newComponent(const IString& name) const;
     /// A further instance, below a component.
     ComponentInstance* insert(Component* component, Component* into, const DrGeMatrix3d& transform) const;
+    /// An instance that shows another document.
+    ComponentInstance* insert(Document* external, Component* into, const DrGeMatrix3d& transform) const;
+
+private:
+    ComponentInstance* place(const IString& name, Component* into, const DrGeMatrix3d& transform) const;
 };
 
 }  // namespace Comp

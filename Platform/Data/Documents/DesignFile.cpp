@@ -1,51 +1,458 @@
 #include "Platform/Data/Documents/DesignFile.h"
 
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshFile.h"
+
+#include <boost/uuid/string_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
+
+#include <nlohmann/json.hpp>
+
+namespace fs = std::filesystem;
 
 namespace Ks {
+
+namespace {
+
+using json = nlohmann::ordered_json;
+
+constexpr int newestFormat = 1;
+constexpr std::uint64_t softwareVersion = 1;
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("Platform", key, otherwise);
+}
+
+HString print(const json& value) {
+    return value.dump(1, ' ', false, json::error_handler_t::replace);
+}
+
+/// Thrown and caught in this file: what is wrong with a design file.
+struct Damage {
+    HString what;
+};
+
+json parse(const ZipFolder& folder, std::string_view part) {
+    Status status;
+    const ZipPart* found = folder.getPart(part);
+    if (!found)
+        throw Damage{HString(part) + " is missing"};
+    json value = json::parse(found->read(status), nullptr, false);
+    if (status.isError() || !value.is_object())
+        throw Damage{HString(part) + " is damaged"};
+    return value;
+}
+
+HString textOf(const json& object, const char* key) {
+    const auto found = object.find(key);
+    return found != object.end() && found->is_string() ? found->get<HString>() : HString();
+}
+
+const json& listOf(const json& object, const char* key) {
+    static const json none = json::array();
+    const auto found = object.find(key);
+    return found != object.end() && found->is_array() ? *found : none;
+}
+
+// Entities. Meshes lie in parts of their own, each once, however many bodies share it.
+
+class MeshParts {
+public:
+    explicit MeshParts(ZipFolder* folder) : folder_(folder) {}
+
+    HString write(const std::shared_ptr<const Mesh>& mesh) {
+        auto& name = names_[mesh.get()];
+        if (name.empty()) {
+            name = "Breps.BlobParts/" + std::to_string(names_.size()) + ".mesh";
+            folder_->addPart(name, MeshFile::write(*mesh), false);
+        }
+        return name;
+    }
+
+    std::shared_ptr<const Mesh> read(const HString& name) {
+        auto& mesh = meshes_[name];
+        if (mesh)
+            return mesh;
+        Status status;
+        const ZipPart* part = folder_->getPart(name);
+        mesh = part ? MeshFile::read(part->read(status)) : nullptr;
+        if (!mesh)
+            throw Damage{name + " is damaged"};
+        return mesh;
+    }
+
+private:
+    ZipFolder* const folder_;
+    std::map<const Mesh*, HString> names_;
+    std::map<HString, std::shared_ptr<const Mesh>> meshes_;
+};
+
+json toJson(const Property& property, MeshParts& meshes) {
+    return std::visit(
+        [&](const auto& value) -> json {
+            using T = std::decay_t<decltype(value)>;
+            if constexpr (std::is_same_v<T, std::monostate>)
+                return nullptr;
+            else if constexpr (std::is_same_v<T, std::shared_ptr<const Mesh>>)
+                return value ? json{{"mesh", meshes.write(value)}} : json();
+            else
+                return value;
+        },
+        property);
+}
+
+template <class T>
+Property listFrom(const json& value) {
+    std::vector<T> list;
+    for (const json& element : value) {
+        if (element.is_string() != std::is_same_v<T, HString> || element.is_structured() || element.is_null())
+            throw Damage{"a list is damaged"};
+        list.push_back(element.get<T>());
+    }
+    return list;
+}
+
+Property fromJson(const json& value, MeshParts& meshes) {
+    switch (value.type()) {
+        case json::value_t::boolean:
+            return value.get<bool>();
+        case json::value_t::number_integer:
+        case json::value_t::number_unsigned:
+            return value.get<std::int64_t>();
+        case json::value_t::number_float:
+            return value.get<double>();
+        case json::value_t::string:
+            return value.get<HString>();
+        case json::value_t::array:
+            return !value.empty() && value[0].is_string() ? listFrom<HString>(value)
+                                                          : listFrom<double>(value);
+        case json::value_t::object:
+            return meshes.read(textOf(value, "mesh"));
+        default:
+            return {};
+    }
+}
+
+HString folderName(const Asset& asset, int position) {
+    const AssetSubType* subType = asset.assetSubType();
+    return asset.assetTypeIdentifier() + (subType ? "." + subType->identifier() : HString()) + "." +
+           std::to_string(position + 1);
+}
+
+json linksToJson(const std::vector<std::shared_ptr<LinkInfo>>& links) {
+    json list = json::array();
+    for (const auto& link : links) {
+        json attributes = json::object();
+        for (const auto& [key, value] : link->attributes())
+            attributes[ToHString(key)] = ToHString(value);
+        list.push_back({{"name", ToHString(link->name())},
+                        {"type", link->linkType()},
+                        {"path", ToHString(link->toPath())},
+                        {"lineageId", ToHString(link->lineageId())},
+                        {"lineageUrn", ToHString(link->lineageUrn())},
+                        {"versionUrn", ToHString(link->versionUrn())},
+                        {"otherProgram", link->nonVeltraCADFile()},
+                        {"attributes", std::move(attributes)}});
+    }
+    return {{"links", std::move(list)}};
+}
+
+std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
+    std::vector<std::shared_ptr<LinkInfo>> links;
+    for (const json& entry : listOf(object, "links")) {
+        if (!entry.is_object() || textOf(entry, "name").empty())
+            throw Damage{"a reference is damaged"};
+        auto link = std::make_shared<LinkInfo>();
+        link->name(ToIString(textOf(entry, "name")));
+        const auto type = entry.find("type");
+        link->linkType(type != entry.end() && type->is_number_integer() ? type->get<int>()
+                                                                        : LinkInfo::reference);
+        link->toPath(ToIString(textOf(entry, "path")));
+        link->lineageId(ToIString(textOf(entry, "lineageId")));
+        link->lineageUrn(ToIString(textOf(entry, "lineageUrn")));
+        link->versionUrn(ToIString(textOf(entry, "versionUrn")));
+        const auto other = entry.find("otherProgram");
+        link->nonVeltraCADFile(other != entry.end() && *other == true);
+        const auto attributes = entry.find("attributes");
+        if (attributes != entry.end() && attributes->is_object()) {
+            for (const auto& [key, value] : attributes->items())
+                link->attributeValue(ToIString(key),
+                                     value.is_string() ? ToIString(value.get<HString>()) : IString());
+        }
+        links.push_back(std::move(link));
+    }
+    return links;
+}
+
+/// Walks follow these references, so none may lead back to where it started.
+void refuseCycles(const Asset& asset) {
+    enum State { visiting = 1, sound };
+    std::map<const Entity*, State> states;
+    const std::function<void(const Entity*)> visit = [&](const Entity* entity) {
+        auto& state = states[entity];
+        if (state == visiting)
+            throw Damage{"an object contains itself"};
+        if (std::exchange(state, visiting) == sound) {
+            state = sound;
+            return;
+        }
+        for (const Entity* child : entity->children())
+            visit(child);
+        if (const auto* instance = dynamic_cast<const Comp::ComponentInstance*>(entity)) {
+            if (const Entity* target = asset.entity(instance->get<std::int64_t>("target")))
+                visit(target);
+        }
+        state = sound;
+    };
+    for (const auto& [id, entity] : asset.entities())
+        visit(entity.get());
+}
+
+std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
+    Status own;
+    auto package = ZipPackage::open(path, own);
+    if (package)
+        return package;
+    appLog(LogType::error, own.toString());
+    std::error_code ignored;
+    status.addError(fs::exists(path, ignored)
+                        ? text("DesignDamaged", "The file is damaged or no design: ") + path
+                        : text("DesignMissing", "There is no such file: ") + path,
+                    "DAMAGED");
+    return nullptr;
+}
+
+/// Runs `read` and turns damage into an error.
+template <class Result, class Read>
+Result guarded(const IString& path, Status& status, const Read& read) {
+    auto package = openPackage(path, status);
+    if (!package)
+        return {};
+    try {
+        return read(*package);
+    } catch (const Damage& damage) {
+        appLog(LogType::error, ToHString(path) + ": " + damage.what);
+    } catch (const std::exception& error) {
+        appLog(LogType::error, ToHString(path) + ": " + error.what());
+    }
+    status.addError(text("DesignDamaged", "The file is damaged or no design: ") + path, "DAMAGED");
+    return {};
+}
+
+/// The picture as it is now, else the one that the design's file holds already.
+HString previewOf(const Asset& asset, const HString& folder) {
+    const Document* document = asset.document();
+    const TemporaryFile picture(".png");
+    if (document->isOpen() && !document->isNoGraphics() &&
+        asset.adapter()->saveThumbnail(picture.path().wstring(), false))
+        return FileUtil::readTextFile(picture.path()).value_or(HString());
+    Status ignored;
+    const auto package = document->isOnDisk() ? ZipPackage::open(document->path(), ignored) : nullptr;
+    const ZipPart* part = package ? package->getRoot()->getPart(folder + "/Previews/small.png") : nullptr;
+    return part ? part->read(ignored) : HString();
+}
+
+}  // namespace
 
 StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* assetType,
                                         const HString& subType) {
     StrongRef<Document> document = new Document(type);
     Asset* const asset = document->addAsset(assetType, subType);
     asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
-    if (assetType->identifier() == veltraAssetType) {
+    if (assetType->identifier() != nonCadAssetType) {
         const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         auto* component = adapter->newComponent(L"(Unsaved)");
         auto* instance = asset->create<Comp::ComponentInstance>(nullptr, L"Root");
         instance->set("root", true);
         instance->target(component);
+        if (assetType->identifier() == drawingAssetType)
+            asset->create<Geometry::Sketch>(component, L"Sheet")
+                ->curves({{0, 0, 42, 0, 42, 29.7, 0, 29.7, 0, 0}, {1, 1, 41, 1, 41, 28.7, 1, 28.7, 1, 1}});
     }
     document->clearChange();
     return document;
 }
 
-// TODO(documents): designs as files
-bool DesignFile::write(Document&, const IString&, Status& status) {
-    status.addError(L"Designs can't be written yet.");
-    return false;
+bool DesignFile::write(Document& document, const IString& path, Status& status) {
+    const auto package = ZipPackage::create(path);
+    ZipFolder* const root = package->getRoot();
+    json manifest{{"format", newestFormat},
+                  {"softwareVersion", softwareVersion},
+                  {"documentType", document.documentType()->identifier()},
+                  {"identifier", to_string(document.identifier())},
+                  {"lineageId", ToHString(document.lineageId())},
+                  {"name", ToHString(document.documentName())},
+                  {"assets", json::array()}};
+    for (int i = 0; i < document.assets(); ++i) {
+        Asset& asset = *document.asset(i);
+        const HString folder = folderName(asset, i);
+        manifest["assets"].push_back({{"folder", folder},
+                                      {"type", asset.assetTypeIdentifier()},
+                                      {"subType", asset.subType_},
+                                      {"name", ToHString(asset.name())},
+                                      {"active", &asset == document.activeAsset()}});
+        MeshParts meshes(root->addFolder(folder));
+        std::map<const Segment*, json> segments;
+        for (const auto& [id, entity] : asset.entities()) {
+            json properties = json::object();
+            for (const auto& [key, value] : entity->properties())
+                properties[key] = toJson(value, meshes);
+            segments[asset.segmentOf(entity.get())].push_back(
+                {{"id", id}, {"type", entity->type_}, {"properties", std::move(properties)}});
+        }
+        for (const auto& [segment, entities] : segments)
+            root->addPart(folder + "/" + segment->name() + ".json", print({{"entities", entities}}));
+        if (HString preview = previewOf(asset, folder); !preview.empty())
+            root->addPart(folder + "/Previews/small.png", std::move(preview), false);
+    }
+    json flags = json::object();
+    for (const auto& [key, value] : document.customFlags())
+        flags[key] = value;
+    root->addPart("manifest.json", print(manifest));
+    std::vector<std::shared_ptr<LinkInfo>> links;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
+        links.push_back(link);
+    root->addPart("links.json", print(linksToJson(links)));
+    root->addPart("properties.json", print(flags));
+    Status own;
+    if (!package->save(own)) {
+        appLog(LogType::error, own.toString());
+        status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(), "WRITE");
+        return false;
+    }
+    return true;
 }
 
-StrongRef<Document> DesignFile::read(const IString&, Status& status) {
-    status.addError(L"Designs can't be read yet.");
+void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
+    MeshParts meshes(folder);
+    for (int i = 0; i < asset.segments(); ++i) {
+        const HString part = asset.segment(i)->name() + ".json";
+        if (!folder->getPart(part))
+            continue;
+        const json segment = parse(*folder, part);
+        for (const json& entry : listOf(segment, "entities")) {
+            const auto id = entry.is_object() ? entry.find("id") : entry.end();
+            const auto properties = entry.is_object() ? entry.find("properties") : entry.end();
+            if (id == entry.end() || !id->is_number_integer() || id->get<EntityId>() < 1 ||
+                asset.entity(id->get<EntityId>()) || properties == entry.end() || !properties->is_object())
+                throw Damage{"an object is damaged"};
+            const HString type = textOf(entry, "type");
+            const auto entity = EntityClassBase::make(type);
+            entity->id_ = id->get<EntityId>();
+            entity->type_ = type;
+            for (const auto& [key, value] : properties->items())
+                entity->store(key, fromJson(value, meshes));
+            asset.insert(entity.get());
+        }
+    }
+    const auto isPlaced = [&asset](const auto& entry) {
+        const auto parent = entry.second->template get<std::int64_t>("parent");
+        return parent == 0 || asset.entity(parent);
+    };
+    if (!std::all_of(asset.entities().begin(), asset.entities().end(), isPlaced))
+        throw Damage{"an object hangs in the air"};
+    if (asset.order_.size() != asset.entities().size())
+        throw Damage{"two objects have one place"};
+    refuseCycles(asset);
+}
+
+StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
+    return guarded<StrongRef<Document>>(path, status, [&](ZipPackage& package) -> StrongRef<Document> {
+        const ZipFolder& root = *package.getRoot();
+        const json manifest = parse(root, "manifest.json");
+        if (manifest.value("format", 0) > newestFormat) {
+            status.addError(text("DesignTooNew", "The design was saved by a newer version of the program: ") +
+                            path);
+            return {};
+        }
+        const DocumentType* type = DocumentMgr::get()->documentType(textOf(manifest, "documentType"));
+        if (!type)
+            throw Damage{"its kind is unknown"};
+        StrongRef<Document> document = new Document(type);
+        document->identifier(boost::uuids::string_generator()(textOf(manifest, "identifier")));
+        document->lineageId(ToIString(textOf(manifest, "lineageId")));
+        document->documentName_ = ToIString(textOf(manifest, "name"));
+        document->lastSavedSoftwareVersion(manifest.value("softwareVersion", softwareVersion));
+        for (const json& entry : listOf(manifest, "assets")) {
+            AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
+            ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
+            if (!assetType || !folder)
+                throw Damage{"a design is missing"};
+            Asset* asset =
+                document->addAsset(assetType, textOf(entry, "subType"), ToIString(textOf(entry, "name")));
+            readAsset(*asset, folder);
+            if (entry.value("active", false))
+                document->activeAsset_ = asset;
+        }
+        if (document->assets() == 0)
+            throw Damage{"it has no design"};
+        for (const auto& link : linksFromJson(parse(root, "links.json"))) {
+            link->fromPath(path);
+            document->linkMgr()->addLink(link);
+        }
+        const json properties = parse(root, "properties.json");
+        for (const auto& [key, value] : properties.items())
+            document->customFlags_[key] = value.is_string() ? value.get<HString>() : value.dump();
+        document->path_ = path;
+        document->onDisk_ = true;
+        document->clearChange();
+        return document;
+    });
+}
+
+HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {
+    return guarded<HString>(path, status, [&](ZipPackage& package) {
+        const ZipPart* found = package.getRoot()->getPart(part);
+        if (!found)
+            throw Damage{part + " is missing"};
+        return found->read(status);
+    });
+}
+
+JSONNode DesignFile::readManifest(const IString& path, Status& status) {
+    return JSONNode(readPart(path, "manifest.json", status));
+}
+
+HString DesignFile::readProperties(const IString& path, Status& status) {
+    return readPart(path, "properties.json", status);
+}
+
+HString DesignFile::readPreview(const IString& path) {
+    Status ignored;
+    const JSONNode manifest = readManifest(path, ignored);
+    for (const JSONRef& asset : manifest["assets"].children()) {
+        if (asset["active"].asBool())
+            return readPart(path, asset["folder"].asHString() + "/Previews/small.png", ignored);
+    }
     return {};
 }
 
-JSONNode DesignFile::readManifest(const IString&, Status&) {
-    return JSONNode();
+std::vector<std::shared_ptr<LinkInfo>> DesignFile::readLinks(const IString& path) {
+    Status ignored;
+    using Links = std::vector<std::shared_ptr<LinkInfo>>;
+    Links links = guarded<Links>(path, ignored, [](ZipPackage& package) {
+        return linksFromJson(parse(*package.getRoot(), "links.json"));
+    });
+    for (const auto& link : links)
+        link->fromPath(path);
+    return links;
 }
 
-HString DesignFile::readProperties(const IString&, Status&) {
-    return {};
-}
-
-std::vector<std::shared_ptr<LinkInfo>> DesignFile::readLinks(const IString&) {
-    return {};
-}
-
-HString DesignFile::readPreview(const IString&, bool) {
-    return {};
+bool DesignFile::writeLinksAndProperties(const IString& path,
+                                         const std::vector<std::shared_ptr<LinkInfo>>& links,
+                                         const std::optional<HString>& properties, Status& status) {
+    return guarded<bool>(path, status, [&](ZipPackage& package) {
+        package.getRoot()->addPart("links.json", print(linksToJson(links)));
+        if (properties)
+            package.getRoot()->addPart("properties.json", *properties);
+        return package.save(status);
+    });
 }
 
 }  // namespace Ks

@@ -3,6 +3,8 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Data/Documents/Links.h"
 
+#include <optional>
+
 namespace Ks {
 
 /// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset
@@ -22,7 +24,15 @@ public:
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
     /// The preview picture as PNG; empty when there is none.
-    static HString readPreview(const IString& path, bool large = false);
+    static HString readPreview(const IString& path);
+    /// Leaves the designs as they are, and the properties too when none are given.
+    static bool writeLinksAndProperties(const IString& path,
+                                        const std::vector<std::shared_ptr<LinkInfo>>& links,
+                                        const std::optional<HString>& properties, Status& status);
+
+private:
+    static void readAsset(Asset& asset, class ZipFolder* folder);
+    static HString readPart(const IString& path, const HString& part, Status& status);
 };
 
 }  // namespace Ks

@@ -17,6 +17,10 @@
 
 namespace Ks {
 
+static IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("Platform", key, otherwise);
+}
+
 static std::uint32_t nextSessionWideId() {
     static std::atomic<std::uint32_t> last{0};
     return ++last;
@@ -231,48 +235,59 @@ Asset* Document::addAsset(AssetType* type, HString subType, IString name) {
 }
 
 bool Document::save(Status& status, const std::shared_ptr<NWReqInfo>& request) {
-    if (path_.empty()) {
-        status.addError(L"The design has no file yet.");
-        return false;
-    }
-    for (Document* document : Utility::getSavableDocuments(this)) {
-        DocumentEvent before(document, Event::before, request);
-        DocumentEventSource::get()->fireDocumentPreSave(before);
-        if (!document->write(document->path_, status))
-            return false;
-        document->previousSavePath(document->path_);
-        document->clearChange();
-        DocumentEvent after(document, Event::after, request);
-        DocumentEventSource::get()->fireDocumentSaved(after);
-        status += after.status();
-    }
-    return true;
+    return saveWithReferences(status, request, false);
 }
 
 bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request) {
-    if (!save(status, request))
+    if (!saveWithReferences(status, request, true))
         return false;
     isCloudTipVersion(true);
     return true;
 }
 
-bool Document::saveAs(const IString& path, Status& status) {
-    if (!write(path, status))
+bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
+    if (path_.empty()) {
+        status.addError(text("NoFileYet", "The design has no file yet."));
         return false;
-    path_ = path;
-    previousSavePath(path);
-    setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    }
+    const auto savable = Utility::getSavableDocuments(this, asLatest);
+    if (savable.empty() || savable.back() != this) {
+        status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
+        return false;
+    }
+    for (Document* document : savable) {
+        DocumentEvent before(document, Event::before, request);
+        DocumentEventSource::get()->fireDocumentPreSave(before);
+        if (!document->write(document->path_, status))
+            return false;
+        document->saved(status, request);
+    }
+    return true;
+}
+
+void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
+    onDisk_ = true;
+    previousSavePath(path_);
     clearChange();
-    DocumentEvent event(this, Event::after);
+    DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);
+    status += event.status();
+}
+
+bool Document::saveAs(const IString& path, Status& status) {
+    const IString nameBefore = documentName_;
+    setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    if (!write(path, status)) {
+        setDocumentNameSilently(nameBefore);
+        return false;
+    }
+    path_ = path;
+    saved(status, {});
     return true;
 }
 
 bool Document::saveCopyAs(const IString& path, Status& status, bool, bool) {
-    const bool onDisk = onDisk_;
-    const bool written = write(path, status);
-    onDisk_ = onDisk;
-    return written;
+    return write(path, status);
 }
 
 bool Document::write(const IString& path, Status& status) {
@@ -283,8 +298,6 @@ bool Document::write(const IString& path, Status& status) {
     }
     const bool written = DesignFile::write(*this, path, status);
     documentSaving(false);
-    if (written)
-        onDisk_ = true;
     return written;
 }
 

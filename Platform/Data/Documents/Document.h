@@ -148,6 +148,8 @@ public:
     bool saveCopyAs(const IString& path, Status& status, bool = false, bool = false);
     /// Takes it out of the open documents without a question. It lives on while it is locked or referred to.
     bool close();
+    /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
+    bool isOpen() const { return open_; }
     bool isClosing() const { return closing_; }
     /// Keeps the object alive, also when it is closed meanwhile.
     void addLock(const HString& holder);
@@ -161,6 +163,8 @@ private:
     explicit Document(const DocumentType* type);
     void renewIdentity();
     bool write(const IString& path, Status& status);
+    bool saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest);
+    void saved(Status& status, const std::shared_ptr<NWReqInfo>& request);
     void tellDirty(bool wasDirty);
 
     const DocumentType* const type_;
@@ -170,7 +174,6 @@ private:
     bool onDisk_ = false;
     bool dirty_ = false;
     bool closing_ = false;
-    /// Whether it is one of the open documents. Others are worked on in silence, from any thread.
     bool open_ = false;
     std::uint64_t ownChanges_ = 0;
     std::uint64_t backedUpChange_ = ~0ull;

@@ -218,6 +218,31 @@ void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
     }
 }
 
+bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
+                                       const std::set<UpdateLinkInfo>& updates, bool placedInCache,
+                                       const std::optional<HString>& properties) {
+    const auto links = DesignFile::readLinks(path);
+    const auto take = [](const IString& value, Attribute<IString>& into) {
+        if (!value.empty())
+            into(value);
+    };
+    for (const auto& link : links) {
+        for (const UpdateLinkInfo& update : updates) {
+            if (update.name != link->name() || unrepairedNames.contains(update.name))
+                continue;
+            take(update.path, link->toPath);
+            take(update.lineageUrn, link->lineageUrn);
+            take(update.versionUrn, link->versionUrn);
+            if (!update.displayName.empty())
+                link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
+        }
+        if (placedInCache)
+            link->attributeValue(L"PlacedInCache", L"true");
+    }
+    Status status;
+    return DesignFile::writeLinksAndProperties(path, links, properties, status);
+}
+
 std::vector<Asset*> DocumentMgr::getAssetsInMemory(bool) const {
     std::vector<Asset*> assets;
     for (const auto& document : documents_) {
