@@ -24,7 +24,7 @@ void SingleBrowserHomeTabController::launch() {
         WebShell::ensureWebShell(this);
     }
     homeTab_.loadUrl();
-    activated_ = true;
+    loaded_ = activated_ = true;
     // TODO(home tab): news of uploads, documents, hubs and options for the page.
 }
 
@@ -50,7 +50,7 @@ WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* 
     settings.webLogConsole = int(homeTab_.cdeDef()->webLogConsole());
     WebControl* const control = WebControl::make(factory, &settings, parent, true);
     homeTab_.setWebBrowser(control->browser());
-    if (launched_)
+    if (loaded_)
         homeTab_.loadUrl();
     return control;
 }
@@ -58,6 +58,7 @@ WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* 
 void SingleBrowserHomeTabController::forceClose() {
     if (!std::exchange(launched_, false))
         return;
+    loaded_ = false;
     homeTab_.setWebBrowser(nullptr);
     if (WebShell* shell = WebShell::activeWebShell())
         shell->destroy();

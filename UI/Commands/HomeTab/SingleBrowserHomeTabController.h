@@ -36,6 +36,8 @@ private:
     const HomeTabMode mode_;
     HomeTab homeTab_;
     bool launched_ = false;
+    /// A browser that is made later loads the page at once.
+    bool loaded_ = false;
     bool activated_ = false;
 };
 

@@ -5,6 +5,7 @@
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
+#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
