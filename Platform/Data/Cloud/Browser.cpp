@@ -4,6 +4,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Memory.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <condition_variable>
@@ -147,7 +148,7 @@ void Browser::joinThread() {
 }
 
 bool Browser::isOnline() const {
-    return true;
+    return !OfflineFileCache::get()->isOffline();
 }
 
 void Browser::forceLoadCache(const IString&) {
@@ -251,7 +252,7 @@ std::pair<HString, int> Browser::getLatestTenants(const HString*, bool, bool) {
     if (status.matchingError("CB_NONSENSE"))
         return {"<html>", 200};
     if (status.isError())
-        return {"", 0};
+        return {"", service().answerCode("hubs")};
     const HString document = Store::hubsDocument(service());
     const std::lock_guard lock(data_->stateMutex);
     data_->hubsDocument = document;

@@ -143,7 +143,10 @@ public:
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// "good", "slow", "failing", "nonsense" or "absent"; for one operation, or for all when it is empty.
+    /// The HTTP code that an answer has now: 28 stands for none.
+    int answerCode(std::string_view operation) const;
+    /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or for all
+    /// when it is empty.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
 
 private:

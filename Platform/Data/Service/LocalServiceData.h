@@ -153,6 +153,7 @@ struct LocalService::Data {
         enum Mode { good, slow, failing, nonsense, absent } mode = good;
         int milliseconds = 0;
         HString operation;  // empty: all
+        int code = 503;     // of failures
 
         bool concern(std::string_view asked) const {
             return mode != good && (operation.empty() || operation == asked);
