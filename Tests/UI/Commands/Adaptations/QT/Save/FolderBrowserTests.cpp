@@ -7,6 +7,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtTest/QTest>
+#include <QtWidgets/QLineEdit>
 
 using namespace Ku;
 using namespace Ks;
