@@ -9,6 +9,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
@@ -61,6 +62,12 @@ int Program::run() {
     Ks::Application::get()->start();
     loadModules();
     Ku::WorkspaceMgr::get()->create();
+    Ks::Application::get()->tasks()->add(
+        [] {
+            Ku::ApplicationEvent ready;
+            Ku::ApplicationEventSource::get()->fireReady(ready);
+        },
+        "ApplicationReady");
 
     Script script(linesToExecute());
     if (automated_)
@@ -77,6 +84,8 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
+    Ku::ApplicationEvent closing(Ks::Event::before);
+    Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();

@@ -1,8 +1,9 @@
 #include "UI/Commands/Adaptations/QT/Save/QTFolderBrowser.h"
 
-#include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QScrollBar>
@@ -20,10 +21,11 @@ Ks::IString extensionOf(const Ks::IString& path) {
     return std::filesystem::path(path).extension().wstring();
 }
 
-// TODO(web): the warning belongs among the alerts of the active design.
 void warnOfMissingFile(const QString& name) {
-    Ks::appLog(Ks::LogType::warning, Commands::localizedString("GetNimboFileFailed", "Failed to get Nimbo file %1%.",
-                                                               name.toStdWString()));
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
+    AlertMessage::pushAlert(manager ? manager->assetSession() : nullptr,
+                            Ks::StatusCode::makeWarning(Commands::localizedString(
+                                "GetNimboFileFailed", "Failed to get Nimbo file %1%.", name.toStdWString())));
 }
 
 }  // namespace
