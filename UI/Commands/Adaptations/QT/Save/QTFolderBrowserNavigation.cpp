@@ -5,6 +5,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHeaderView>

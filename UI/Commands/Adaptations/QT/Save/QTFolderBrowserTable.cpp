@@ -6,6 +6,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
 #include <QtWidgets/QHeaderView>
 
