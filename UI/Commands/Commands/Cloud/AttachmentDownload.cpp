@@ -2,7 +2,9 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
@@ -10,8 +12,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Commands/Cloud/AttachmentOpening.h"
 #include "UI/Commands/Support/Localized.h"
-
-#include <boost/format.hpp>
 
 namespace Ku::Commands {
 
@@ -110,11 +110,11 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
                         : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
                                          : localizedString("OpenDesignFailed", "Failed to open a design."));
     } else if (result == eDownloadStatus::referenceNotFound) {
-        const auto text = localizedString("ErrorResolving",
-                                          "The referenced design can't be found at this time. \nIf this problem "
-                                          "persists, please contact %1% support.");
-        const auto& product = Ks::Services::ApplicationEditionService::get()->productNameWithVersion();
-        const Ks::IString message = (boost::wformat(text) % Ks::ToIString(product)).str();
+        const Ks::IString message =
+            localizedString("ErrorResolving",
+                            "The referenced design can't be found at this time. \nIf this problem persists, please "
+                            "contact %1% support.",
+                            Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
         MessageBox::error(message);
         status.addError(message);
         status.reported(true);
@@ -130,12 +130,10 @@ bool AttachmentOpening::isBlockedDrawing() const {
     for (const auto& relationship : root->relationships()) {
         if (!relationship.isMissingXRef())
             continue;
-        const auto text = localizedString("DrawingWithoutDesign",
-                                          "<b>%1%</b> can't be opened: its design <b>%2%</b> can't be found.");
-        const auto design = Ks::Strings::sanitizeName(Ks::ToIString(relationship.attributeValue("toDocDisplayName")));
-        const Ks::IString message = (boost::wformat(text) % nameForPeople() % design).str();
-        MessageBox::error(message);
-        status.addError(message);
+        const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
+        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(1, design, {}, nameForPeople(), relationship.getToUrn());
+        status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
+        status.reported(true);
         return true;
     }
     return false;
@@ -185,16 +183,14 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     const bool offersPrevious = &question == &questions[2];
     const bool changes = Ks::Utility::isVersionRebrandingEnabled();
 
-    boost::wformat text(changes ? localizedString(question.changeKey, question.changeText)
-                                : localizedString(question.key, question.text));
-    text.exceptions(boost::io::no_error_bits);
     const Ks::IString help =
         Ks::Services::ApplicationEditionService::get()->productWikiHelpURL({L"ASM-DESIGN-NOT-YET-AVAILABLE", {}, {}});
     MessageBox box;
     box.icon(MessageBox::errorIcon);
     box.title(changes ? localizedString("OpenPreviousVersion_ccy", "Cannot open latest change")
                       : localizedString("OpenPreviousVersion", "Cannot open latest version"));
-    box.text((text % nameForPeople() % help).str());
+    box.text(localizedString(changes ? question.changeKey : question.key, changes ? question.changeText : question.text,
+                             nameForPeople(), help));
     box.forceCloseButton(true);
     if (offersPrevious)
         box.addButton(localizedString("OpenBtnStr", "Open Previous"), true);
@@ -221,18 +217,19 @@ void AttachmentOpening::useCachedDesign() {
                     .toStdWString();
     else if (version)
         which = std::to_wstring(version->number());
-    const auto text = changes ? localizedString("OpeningCachedDesignMsg_ccy",
-                                                "Could not download change committed at %1% to document %2% due to "
-                                                "heavy system load. Opening a cached document instead\n\n")
-                              : localizedString("OpeningCachedDesignMsg",
-                                                "Could not download version %1% of the document %2% due to heavy "
-                                                "system load. Opening a cached version of it instead\n\n");
     Ks::NotificationInfo notice;
     notice.id = L"OpeningCachedDesign";
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.heading = localizedString("OpeningCachedDesign", "Opening cached design");
-    notice.message = (boost::wformat(text) % which % nameForPeople()).str();
+    notice.message = changes ? localizedString("OpeningCachedDesignMsg_ccy",
+                                               "Could not download change committed at %1% to document %2% due to "
+                                               "heavy system load. Opening a cached document instead\n\n",
+                                               which, nameForPeople())
+                             : localizedString("OpeningCachedDesignMsg",
+                                               "Could not download version %1% of the document %2% due to heavy system "
+                                               "load. Opening a cached version of it instead\n\n",
+                                               which, nameForPeople());
     Ks::NotificationStore::get()->createNotification(notice);
     status.reported(true);
 }

@@ -10,18 +10,19 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/Commands/Cloud/CyclonOpenAttachment.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
+#include "UI/Commands/Commands/Cloud/OtherTeams.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentCommand.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <boost/format.hpp>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QProgressDialog>
 
 namespace Ku::Commands {
 
@@ -90,14 +91,47 @@ void explainMissingFile(const AttachmentOpening& opening) {
     fail(opening.status, message);
 }
 
+/// Shows that a download takes its time, and lets the user end it.
+class DownloadProgress {
+public:
+    explicit DownloadProgress(const CommandContext* context)
+        : dialog_(QString::fromStdWString(localizedString("OpeningDocument", "Opening Document...")),
+                  QString::fromStdWString(localizedString("Cancel", "Cancel")), 0, 0, QApplication::activeWindow()) {
+        static const auto* const hidden = Ks::UniqueString::find("hideProgress");
+        const bool isHidden = context && context->hasArgument(hidden);
+        dialog_.setWindowModality(Qt::ApplicationModal);
+        dialog_.setMinimumDuration(isHidden ? std::numeric_limits<int>::max() : 1000);
+        QObject::connect(&dialog_, &QProgressDialog::canceled,
+                         [] { CloudFileStore::get()->stopNonUploadingThreads(); });
+    }
+    bool isCancelled() const { return dialog_.wasCanceled(); }
+
+private:
+    QProgressDialog dialog_;
+};
+
+void tellCancelled(const AttachmentOpening& opening) {
+    const Ks::IString message = localizedString(
+        "OpenDocumentCancelledMsg", "Opening of <b>%1%</b> has been manually canceled", opening.nameForPeople());
+    notify(L"OpenDocumentCancelled", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast,
+           localizedString("OpenDocumentCancelledTitle", "Canceled Opening"), message);
+    opening.status.addError(message, "CANCELLED");
+    opening.status.reported(true);
+}
+
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
 bool download(AttachmentOpening& opening, bool offline) {
     static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
+        const DownloadProgress progress(opening.context);
         const auto code =
             Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG() : opening.prepareForLegacyOpen();
+        if (progress.isCancelled()) {
+            tellCancelled(opening);
+            return false;
+        }
         if (!canContinueAfterDownload(code)) {
             Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
             if (opening.status.isOk())
@@ -111,9 +145,9 @@ bool download(AttachmentOpening& opening, bool offline) {
     }
     std::error_code error;
     if (!std::filesystem::exists(opening.path, error)) {
-        const auto text = localizedString("CyclonCantFindDownloadedFile",
-                                          "Cannot find downloaded file. Expected filepath: %1%");
-        fail(opening.status, (boost::wformat(text) % opening.path.wstring()).str());
+        fail(opening.status,
+             localizedString("CyclonCantFindDownloadedFile", "Cannot find downloaded file. Expected filepath: %1%",
+                             opening.path.wstring()));
         return false;
     }
     return true;
@@ -132,17 +166,16 @@ Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
 void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::CloudFile& file) {
     const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
     Ks::IString message = name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
-    if (document.isCloud() && document.displayName() != file.displayName()) {
-        const auto text =
-            Ks::Utility::isVersionRebrandingEnabled()
-                ? localizedString("CyclonOpenFileForEditingErrorAnotherVersion_ccy",
-                                  "%1% is already open for editing.\nOnly one instance of the document can be open for "
-                                  "editing in one moment.")
-                : localizedString("CyclonOpenFileForEditingErrorAnotherVersion",
-                                  "%1% is already open for editing.\nOnly one version of the document can be open for "
-                                  "editing in one moment.");
-        message = (boost::wformat(text) % name).str();
-    }
+    if (document.isCloud() && document.displayName() != file.displayName())
+        message = Ks::Utility::isVersionRebrandingEnabled()
+                      ? localizedString("CyclonOpenFileForEditingErrorAnotherVersion_ccy",
+                                        "%1% is already open for editing.\nOnly one instance of the document can be open "
+                                        "for editing in one moment.",
+                                        name)
+                      : localizedString("CyclonOpenFileForEditingErrorAnotherVersion",
+                                        "%1% is already open for editing.\nOnly one version of the document can be open "
+                                        "for editing in one moment.",
+                                        name);
     notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
     Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
@@ -185,20 +218,10 @@ void detach(Ks::Document* document) {
     document->markDirty(true);
 }
 
-Ks::IString hubOf(const Ks::Document* document) {
-    const auto file = CloudFileStore::get()->fileByPath(document->path());
-    return file ? Ks::ToIString(file->hubId) : L"";
-}
-
 /// Designs of other teams can be looked at, but perhaps not saved.
 void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
-    const Ks::IString team = Ks::ToIString(Browser::get()->currentHubId());
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
-    const auto isElsewhere = [&](const Ks::Document* each) {
-        const Ks::IString hub = hubOf(each);
-        return !hub.empty() && hub != team;
-    };
-    if (isElsewhere(document)) {
+    if (isInOtherTeam(document)) {
         status.addWarning(drawing ? localizedString("CTDwgToastMsg",
                                                     "Drawing is located in another team.\nYou may not be able to save "
                                                     "changes you make to this drawing.")
@@ -215,10 +238,8 @@ void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
                                   "Design contains external references located in another team.\nYou may not be able "
                                   "to save changes you make to this design or external references in the "
                                   "assembly.\nTransfer this design or external references in the assembly."));
-    for (const Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document)) {
-        if (isElsewhere(reference))
-            warning.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName())));
-    }
+    for (const Ks::Document* reference : referencesInOtherTeams(document))
+        warning.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName())));
     if (warning.hasChildren())
         status.add(std::move(warning));
 }
@@ -265,12 +286,11 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
 void explainFailure(const AttachmentOpening& opening) {
     if (opening.status.reported())
         return;
-    const auto file = localizedString("openAttachment_CouldNotOpenFileMsg", "File name: %1%");
     notify(L"openAttachment_CouldNotOpenFile", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
            localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"),
            localizedString("openAttachment_CouldNotOpenFileSubTitle",
                            "Error opening file! The current operation will be aborted.") +
-               L" " + (boost::wformat(file) % opening.nameForPeople()).str());
+               L" " + localizedString("openAttachment_CouldNotOpenFileMsg", "File name: %1%", opening.nameForPeople()));
     if (opening.status.isOk())
         opening.status.addError(localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
 }

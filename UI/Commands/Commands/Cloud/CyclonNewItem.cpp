@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/AddIn/AddInMember.h"
@@ -253,4 +254,30 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     return true;
 }
 
+namespace {
+
+/// Dashboard.NewItemCmd <ItemName> <WorkspaceId> <LinkedItemId> <LinkedWorkspaceId> <AssetType>
+class NewItemTextCommand : public TranscriptedCommandTextCommand {
+public:
+    NewItemTextCommand()
+        : TranscriptedCommandTextCommand("Dashboard", "NewItemCmd",
+                                         "New dashboard item.\nUsage: Dashboard.NewItem <ItemName> <WorkspaceId> "
+                                         "<LinkedItemId> <LinkedWorkspaceId> <AssetType>",
+                                         "%s", false, true, CyclonNewItemCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        const Ks::UniqueString* const names[] = {Args::itemName(), Args::workspaceId(), Args::linkedItemId(),
+                                                 Args::linkedItemWorkspaceId(), Args::assetType()};
+        if (!parameters.hasFlag("o") && parameters.parameters() == int(std::size(names))) {
+            for (int i = 0; i < parameters.parameters(); ++i)
+                context.addArgument(names[i], parameters[i]);
+        }
+        return {};
+    }
+};
+const NewItemTextCommand newItemText;
+
+}  // namespace
 }  // namespace Ku::Commands

@@ -14,10 +14,12 @@
 #include "Platform/Data/Documents/DocumentUtils.h"
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
+#include "UI/Commands/Commands/Cloud/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
@@ -199,6 +201,8 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     if (Ks::Document* document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document);
         sourceDocType_ = extensionOf(document);
+        if (saveAs_ && !canSaveAs(document, status))
+            return;
         if (!document->path().empty() && !document->isCloud())
             return saveLocally(document, status);
         if (!save(document, status) && status.isOk()) {
@@ -211,6 +215,25 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     }
     if (context.runAPIMode())
         commandDefinition()->cacheCommandStatus(status);
+}
+
+/// The new design could not be opened by those who don't know the other team.
+bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
+    if (referencesInOtherTeams(document).empty())
+        return true;
+    const bool sample = Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
+    const Ks::IString message =
+        sample ? localizedString("Samples_SaveAsDisabledCTXText",
+                                 "Save As is not available for sample designs with external references.  Use “Copy” in "
+                                 "the Data Panel.")
+               : localizedString("SaveAsDisabledCTXText",
+                                 "Save As is unavailable since the design contains external reference(s) from other "
+                                 "team hubs.");
+    MessageManager::get()->addMessage(Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
+    status.addWarning(localizedString("SaveAsUnavailableDueToCTXWarning",
+                                      "Save As was aborted due to external reference(s) from other team hubs."),
+                      "CANCELLED");
+    return false;
 }
 
 /// A design that lies in an ordinary folder stays there.

@@ -59,6 +59,7 @@ protected:
 
 private:
     Ks::Document* documentToSave(Ks::Status& status);
+    static bool canSaveAs(Ks::Document* document, Ks::Status& status);
     void saveLocally(Ks::Document* document, Ks::Status& status) const;
     bool save(Ks::Document* document, Ks::Status& status);
     std::shared_ptr<Ks::NWReqInfo> requestInfo() const;
