@@ -18,10 +18,12 @@ protected:
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
         const auto hubs = service->hubs();
         const auto projects = service->projects(hubs.front().id);
-        const auto project = std::find_if(projects.begin(), projects.end(), [](const auto& p) { return !p.isSample(); });
-        const auto path = CloudFileStore::get()->createItem("VeltraDocType", L"Bracket", project->rootFolderId, "",
-                                                            Ks::JSONNode(), {}, status);
-        document = Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType), status, L"Bracket");
+        const auto project =
+            std::find_if(projects.begin(), projects.end(), [](const auto& p) { return !p.isSample(); });
+        const auto path = CloudFileStore::get()->createItem(
+            "VeltraDocType", L"Bracket", project->rootFolderId, "", Ks::JSONNode(), {}, status);
+        document =
+            Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType), status, L"Bracket");
         document->path(path.wstring());
         document->isCloud(true);
         lineage = CloudFileStore::get()->fileByPath(path)->lineageUrn;

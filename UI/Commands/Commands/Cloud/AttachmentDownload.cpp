@@ -59,7 +59,8 @@ std::filesystem::path AttachmentOpening::cachedPath() {
         return found;
     found = pathOf(file ? file->lineageUrn() : Ks::LinkUtility::versionURItoLineageURI(wanted));
     if (!found.empty())
-        Ks::appLog(Ks::LogType::information, L"Offline open unable to find " + uri + L". Opening " + found.wstring());
+        Ks::appLog(Ks::LogType::information,
+                   L"Offline open unable to find " + uri + L". Opening " + found.wstring());
     return found;
 }
 
@@ -110,11 +111,11 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
                         : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
                                          : localizedString("OpenDesignFailed", "Failed to open a design."));
     } else if (result == eDownloadStatus::referenceNotFound) {
-        const Ks::IString message =
-            localizedString("ErrorResolving",
-                            "The referenced design can't be found at this time. \nIf this problem persists, please "
-                            "contact %1% support.",
-                            Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
+        const Ks::IString message = localizedString(
+            "ErrorResolving",
+            "The referenced design can't be found at this time. \nIf this problem persists, please "
+            "contact %1% support.",
+            Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
         MessageBox::error(message);
         status.addError(message);
         status.reported(true);
@@ -131,7 +132,8 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (!relationship.isMissingXRef())
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
-        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(1, design, {}, nameForPeople(), relationship.getToUrn());
+        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
+            1, design, {}, nameForPeople(), relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);
         return true;
@@ -160,37 +162,44 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     };
     static constexpr Question questions[] = {
         {L"ReloadAll", "ReloadAll_CNA",
-         "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br>Continue with "
+         "Cannot open the latest version of <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Continue with "
          "updating external references?<br></br><br></br>",
          "ReloadAll_CNA_ccy_1",
-         "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br>Continue with "
+         "Cannot open the latest change to <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Continue with "
          "updating external references?<br></br><br></br><a href='%2%'>Learn more</a>"},
         {L"Reload", "Reload_CNA",
-         "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br><a href = "
+         "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br><a "
+         "href = "
          "'%2%'>Learn more</a>",
          "Reload_CNA_ccy_1",
          "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br><a "
          "href='%2%'>Learn more</a>"},
         {L"", "Open_CNA",
-         "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br>Open previous "
+         "Cannot open the latest version of <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Open previous "
          "version instead?<br></br><br></br><a href = '%2%'>Learn more</a>",
          "Open_CNA_ccy_1",
-         "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br>Open previous "
+         "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br>Open "
+         "previous "
          "change instead?<br></br><br></br><a href='%2%'>Learn more</a>"}};
     static const auto* const operationName = Ks::UniqueString::find("operation");
     const Ks::IString operation = context ? context->argumentAsString(operationName) : L"";
-    const auto& question = operation == L"ReloadAll" ? questions[0] : operation == L"Reload" ? questions[1] : questions[2];
+    const auto& question = operation == L"ReloadAll" ? questions[0]
+                           : operation == L"Reload"  ? questions[1]
+                                                     : questions[2];
     const bool offersPrevious = &question == &questions[2];
     const bool changes = Ks::Utility::isVersionRebrandingEnabled();
 
-    const Ks::IString help =
-        Ks::Services::ApplicationEditionService::get()->productWikiHelpURL({L"ASM-DESIGN-NOT-YET-AVAILABLE", {}, {}});
+    const Ks::IString help = Ks::Services::ApplicationEditionService::get()->productWikiHelpURL(
+        {L"ASM-DESIGN-NOT-YET-AVAILABLE", {}, {}});
     MessageBox box;
     box.icon(MessageBox::errorIcon);
     box.title(changes ? localizedString("OpenPreviousVersion_ccy", "Cannot open latest change")
                       : localizedString("OpenPreviousVersion", "Cannot open latest version"));
-    box.text(localizedString(changes ? question.changeKey : question.key, changes ? question.changeText : question.text,
-                             nameForPeople(), help));
+    box.text(localizedString(changes ? question.changeKey : question.key,
+                             changes ? question.changeText : question.text, nameForPeople(), help));
     box.forceCloseButton(true);
     if (offersPrevious)
         box.addButton(localizedString("OpenBtnStr", "Open Previous"), true);
@@ -222,14 +231,15 @@ void AttachmentOpening::useCachedDesign() {
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.heading = localizedString("OpeningCachedDesign", "Opening cached design");
-    notice.message = changes ? localizedString("OpeningCachedDesignMsg_ccy",
-                                               "Could not download change committed at %1% to document %2% due to "
-                                               "heavy system load. Opening a cached document instead\n\n",
-                                               which, nameForPeople())
-                             : localizedString("OpeningCachedDesignMsg",
-                                               "Could not download version %1% of the document %2% due to heavy system "
-                                               "load. Opening a cached version of it instead\n\n",
-                                               which, nameForPeople());
+    notice.message =
+        changes ? localizedString("OpeningCachedDesignMsg_ccy",
+                                  "Could not download change committed at %1% to document %2% due to "
+                                  "heavy system load. Opening a cached document instead\n\n",
+                                  which, nameForPeople())
+                : localizedString("OpeningCachedDesignMsg",
+                                  "Could not download version %1% of the document %2% due to heavy system "
+                                  "load. Opening a cached version of it instead\n\n",
+                                  which, nameForPeople());
     Ks::NotificationStore::get()->createNotification(notice);
     status.reported(true);
 }

@@ -56,7 +56,8 @@ const char* analyticsError(eDownloadStatus code) {
     }
 }
 
-void notify(const wchar_t* id, int type, int presentation, const Ks::IString& heading, const Ks::IString& message) {
+void notify(const wchar_t* id, int type, int presentation, const Ks::IString& heading,
+            const Ks::IString& message) {
     Ks::NotificationInfo notice;
     notice.id = id;
     notice.type = type;
@@ -76,9 +77,10 @@ void fail(Ks::Status& status, const Ks::IString& message) {
 void explainMissingFile(const AttachmentOpening& opening) {
     const auto& request = *opening.requestInfo;
     if (request.isRateLimited) {
-        const auto message = localizedString("OpenRateLimitedMsg",
-                                             "Unable to complete operation due to heavy system load. Please try again "
-                                             "in a few minutes.");
+        const auto message =
+            localizedString("OpenRateLimitedMsg",
+                            "Unable to complete operation due to heavy system load. Please try again "
+                            "in a few minutes.");
         notify(L"OpenRateLimited", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
                localizedString("OpenRateLimitedTitle", "Unable to complete operation"), message);
         opening.status.addError(message);
@@ -87,7 +89,8 @@ void explainMissingFile(const AttachmentOpening& opening) {
     }
     Ks::IString message = localizedString("CyclonDownloadedFileFailed", "Failed to download file.");
     if (!request.responseMsg.empty())
-        message += localizedString("CyclonErrorOccurred", "\nAn error occurred: ") + Ks::ToIString(request.responseMsg);
+        message += localizedString("CyclonErrorOccurred", "\nAn error occurred: ") +
+                   Ks::ToIString(request.responseMsg);
     fail(opening.status, message);
 }
 
@@ -96,7 +99,8 @@ class DownloadProgress {
 public:
     explicit DownloadProgress(const CommandContext* context)
         : dialog_(QString::fromStdWString(localizedString("OpeningDocument", "Opening Document...")),
-                  QString::fromStdWString(localizedString("Cancel", "Cancel")), 0, 0, QApplication::activeWindow()) {
+                  QString::fromStdWString(localizedString("Cancel", "Cancel")), 0, 0,
+                  QApplication::activeWindow()) {
         static const auto* const hidden = Ks::UniqueString::find("hideProgress");
         const bool isHidden = context && context->hasArgument(hidden);
         dialog_.setWindowModality(Qt::ApplicationModal);
@@ -111,8 +115,9 @@ private:
 };
 
 void tellCancelled(const AttachmentOpening& opening) {
-    const Ks::IString message = localizedString(
-        "OpenDocumentCancelledMsg", "Opening of <b>%1%</b> has been manually canceled", opening.nameForPeople());
+    const Ks::IString message =
+        localizedString("OpenDocumentCancelledMsg", "Opening of <b>%1%</b> has been manually canceled",
+                        opening.nameForPeople());
     notify(L"OpenDocumentCancelled", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast,
            localizedString("OpenDocumentCancelledTitle", "Canceled Opening"), message);
     opening.status.addError(message, "CANCELLED");
@@ -126,8 +131,8 @@ bool download(AttachmentOpening& opening, bool offline) {
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
         const DownloadProgress progress(opening.context);
-        const auto code =
-            Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG() : opening.prepareForLegacyOpen();
+        const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
+                                                           : opening.prepareForLegacyOpen();
         if (progress.isCancelled()) {
             tellCancelled(opening);
             return false;
@@ -146,8 +151,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     std::error_code error;
     if (!std::filesystem::exists(opening.path, error)) {
         fail(opening.status,
-             localizedString("CyclonCantFindDownloadedFile", "Cannot find downloaded file. Expected filepath: %1%",
-                             opening.path.wstring()));
+             localizedString("CyclonCantFindDownloadedFile",
+                             "Cannot find downloaded file. Expected filepath: %1%", opening.path.wstring()));
         return false;
     }
     return true;
@@ -155,7 +160,8 @@ bool download(AttachmentOpening& opening, bool offline) {
 
 /// The same design, open for editing from another file: it is shown instead of opening a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
-    for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
+    for (Ks::Document* document :
+         Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
         if (!Ks::LinkUtility::isReferencedFilePath(document->path()) && !document->isReadOnlyOnDisk() &&
             !document->openedForReference() && CloudFileStore::get()->isCloudFile(document->path()))
             return document;
@@ -165,18 +171,22 @@ Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
 
 void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::CloudFile& file) {
     const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
-    Ks::IString message = name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
+    Ks::IString message =
+        name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
     if (document.isCloud() && document.displayName() != file.displayName())
         message = Ks::Utility::isVersionRebrandingEnabled()
-                      ? localizedString("CyclonOpenFileForEditingErrorAnotherVersion_ccy",
-                                        "%1% is already open for editing.\nOnly one instance of the document can be open "
-                                        "for editing in one moment.",
-                                        name)
-                      : localizedString("CyclonOpenFileForEditingErrorAnotherVersion",
-                                        "%1% is already open for editing.\nOnly one version of the document can be open "
-                                        "for editing in one moment.",
-                                        name);
-    notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast,
+                      ? localizedString(
+                            "CyclonOpenFileForEditingErrorAnotherVersion_ccy",
+                            "%1% is already open for editing.\nOnly one instance of the document can be open "
+                            "for editing in one moment.",
+                            name)
+                      : localizedString(
+                            "CyclonOpenFileForEditingErrorAnotherVersion",
+                            "%1% is already open for editing.\nOnly one version of the document can be open "
+                            "for editing in one moment.",
+                            name);
+    notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning,
+           Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
     Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
         .setProperty(file.localPath.wstring(), "warning", L"OpenFileForEdit");
@@ -222,22 +232,25 @@ void detach(Ks::Document* document) {
 void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
     if (isInOtherTeam(document)) {
-        status.addWarning(drawing ? localizedString("CTDwgToastMsg",
-                                                    "Drawing is located in another team.\nYou may not be able to save "
-                                                    "changes you make to this drawing.")
-                                  : localizedString("CTDesignToastMsg",
-                                                    "Design is located in another team.\nYou may not be able to save "
-                                                    "changes you make to this design."));
+        status.addWarning(
+            drawing ? localizedString("CTDwgToastMsg",
+                                      "Drawing is located in another team.\nYou may not be able to save "
+                                      "changes you make to this drawing.")
+                    : localizedString("CTDesignToastMsg",
+                                      "Design is located in another team.\nYou may not be able to save "
+                                      "changes you make to this design."));
         return;
     }
     auto warning = Ks::StatusCode::makeWarning(
-        drawing ? localizedString("CTXDwgToastMsg",
-                                  "Drawing references a design located in another team.\nYou may not be able to save "
-                                  "changes you make to this drawing.")
-                : localizedString("CTXAssemblyToastMsg",
-                                  "Design contains external references located in another team.\nYou may not be able "
-                                  "to save changes you make to this design or external references in the "
-                                  "assembly.\nTransfer this design or external references in the assembly."));
+        drawing ? localizedString(
+                      "CTXDwgToastMsg",
+                      "Drawing references a design located in another team.\nYou may not be able to save "
+                      "changes you make to this drawing.")
+                : localizedString(
+                      "CTXAssemblyToastMsg",
+                      "Design contains external references located in another team.\nYou may not be able "
+                      "to save changes you make to this design or external references in the "
+                      "assembly.\nTransfer this design or external references in the assembly."));
     for (const Ks::Document* reference : referencesInOtherTeams(document))
         warning.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName())));
     if (warning.hasChildren())
@@ -248,17 +261,18 @@ void tellDataPanel(const Ks::Document& document) {
     Ks::JSONNode json;
     json["url"] = document.url();
     json["lineage"] = document.lineageUrl();
-    MainDashboardController::get()->sendJavascriptEventEncoded(L"documentOpened", Ks::ToIString(json.stringify()));
+    MainDashboardController::get()->sendJavascriptEventEncoded(L"documentOpened",
+                                                               Ks::ToIString(json.stringify()));
 }
 
 void makeThumbnail(const Ks::Document& document) {
     const auto picture = std::filesystem::path(document.path()).replace_extension("png");
     std::error_code error;
     if (CloudFileStore::get()->isCloudFile(document.path()) && !std::filesystem::exists(picture, error))
-        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
-            L"Document.SaveThumbnail " + Ks::Strings::quote(picture.wstring()) + L" " +
-                Ks::Strings::quote(document.path()),
-            true);
+        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
+                                                                   Ks::Strings::quote(picture.wstring()) +
+                                                                   L" " + Ks::Strings::quote(document.path()),
+                                                               true);
 }
 
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
@@ -286,13 +300,16 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
 void explainFailure(const AttachmentOpening& opening) {
     if (opening.status.reported())
         return;
-    notify(L"openAttachment_CouldNotOpenFile", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
-           localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"),
-           localizedString("openAttachment_CouldNotOpenFileSubTitle",
-                           "Error opening file! The current operation will be aborted.") +
-               L" " + localizedString("openAttachment_CouldNotOpenFileMsg", "File name: %1%", opening.nameForPeople()));
+    notify(
+        L"openAttachment_CouldNotOpenFile", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
+        localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"),
+        localizedString("openAttachment_CouldNotOpenFileSubTitle",
+                        "Error opening file! The current operation will be aborted.") +
+            L" " +
+            localizedString("openAttachment_CouldNotOpenFileMsg", "File name: %1%", opening.nameForPeople()));
     if (opening.status.isOk())
-        opening.status.addError(localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
+        opening.status.addError(
+            localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
 }
 
 /// What has to happen on every way out.
@@ -315,15 +332,17 @@ private:
 
 }  // namespace
 
-Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri, const Ks::JSONNode& openArguments,
-                                                      Ks::Status& status, bool loadOffline, bool visible,
+Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,
+                                                      const Ks::JSONNode& openArguments, Ks::Status& status,
+                                                      bool loadOffline, bool visible,
                                                       CommandContext* context) {
     const FinishAttachmentOpen finish(context);
     auto* store = CloudFileStore::get();
     if (!store)
         return nullptr;
     if (!loadOffline && !store->isSignedIn()) {
-        fail(status, localizedString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
+        fail(status,
+             localizedString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
         return nullptr;
     }
     const Ks::AppLogBeginEndTime timer("Open the Document with Lineage URI : " + Ks::ToHString(lineageUri));

@@ -14,7 +14,8 @@ namespace Ku::Commands {
 
 /// What is asked of one opening of a design, and what has become known of it on the way.
 struct AttachmentOpening {
-    AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context, Ks::Status& status);
+    AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
+                      Ks::Status& status);
 
     /// Whether a flag among the arguments is set; only the text "true" sets one.
     bool isSet(const char* argument) const;

@@ -31,7 +31,8 @@ bool CyclonCmdDef::onIsApplicable(const CommandContext*) const {
     return store && !store->isBlocking() && store->isSignedIn();
 }
 
-CyclonCmd::CyclonCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+CyclonCmd::CyclonCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
     repeatable(false);
 }
 

@@ -29,10 +29,12 @@ using Utils::DocumentUtils;
 
 KU_ADDIN_MEMBER(CyclonNewItemCmdDef);
 
-CyclonNewItemCmdDef::CyclonNewItemCmdDef(Info* info) : CyclonCmdDef(info ? info : CyclonNewItemCmdDef::info()) {}
+CyclonNewItemCmdDef::CyclonNewItemCmdDef(Info* info)
+    : CyclonCmdDef(info ? info : CyclonNewItemCmdDef::info()) {}
 
 Info* CyclonNewItemCmdDef::info() {
-    static Info info{L"CyclonNewItemCommand", localizedString("CyclonNewItemCommand", "New Item"), Resources::New()};
+    static Info info{L"CyclonNewItemCommand", localizedString("CyclonNewItemCommand", "New Item"),
+                     Resources::New()};
     return &info;
 }
 
@@ -76,12 +78,15 @@ void fail(Ks::Status& status, const char* key, const char* english) {
 }
 
 std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
-    const auto text = [&](const Ks::UniqueString* name) { return Ks::ToHString(context.argumentAsString(name)); };
+    const auto text = [&](const Ks::UniqueString* name) {
+        return Ks::ToHString(context.argumentAsString(name));
+    };
     const Ks::HString workflow = text(Args::reqInfoWorkflowId());
     if (workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs" : "osaveAs", true);
-    return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()), text(Args::reqInfoUniqueId()),
-                                           text(Args::reqInfoTraceId()));
+        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs" : "osaveAs",
+                                               true);
+    return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
+                                           text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }
 
 /// The arguments as the store keeps them with the item. The address of a document means nothing to it.
@@ -164,8 +169,8 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     const Ks::IString itemName = context.argumentAsString(Args::itemName());
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
     localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder),
-                                  Ks::ToHString(context.argumentAsString(Args::projectId())), itemArguments(context),
-                                  requestInfo, status);
+                                  Ks::ToHString(context.argumentAsString(Args::projectId())),
+                                  itemArguments(context), requestInfo, status);
     const auto record = localPath.empty() ? nullptr : store->fileByPath(localPath);
     if (!record) {
         if (status.isOk())
@@ -200,8 +205,9 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     return true;
 }
 
-bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::Document* document, Ks::Status& status,
-                                   bool closing, bool, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
+                                   Ks::Status& status, bool closing, bool,
+                                   std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                    const Ks::IString* parentFolder, CommandContext& context) {
     const auto record = CloudFileStore::get() ? CloudFileStore::get()->fileByPath(localPath) : nullptr;
     if (!record)
@@ -209,13 +215,15 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
 
     // At once, whoever asks for it: only then is it known whether the design has arrived.
     CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
-    for (const auto* name : {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
+    for (const auto* name :
+         {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
         if (std::int64_t value = 0; context.argument(name, CommandContext::intType, value))
             save.addArgument(name, value);
     }
     Ks::IString label = context.argumentAsString(Args::description());
     if (label.empty())
-        label = document->description().empty() ? Ks::Document::defaultDescription() : document->description();
+        label =
+            document->description().empty() ? Ks::Document::defaultDescription() : document->description();
     save.addArgument(Args::labelArgument(), label);
     save.addArgument(Args::documentId(), documentIdText(document));
     save.addArgument(Args::documentPtr(), documentPtrText(document));
@@ -246,8 +254,7 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
         return false;
     }
 
-    RecentDocumentMgr::get()->add(documentIdText(document), localPath.wstring(), record->displayName(),
-                                  true);
+    RecentDocumentMgr::get()->add(documentIdText(document), localPath.wstring(), record->displayName(), true);
     const auto* transcripts = Ks::TranscriptMgr::get();
     if (transcripts->recording() || transcripts->replaying())
         Ks::Test::TestMgr::get()->addWIPAbsolutePath(record->name, documentIdText(document), localPath);
@@ -260,10 +267,11 @@ namespace {
 class NewItemTextCommand : public TranscriptedCommandTextCommand {
 public:
     NewItemTextCommand()
-        : TranscriptedCommandTextCommand("Dashboard", "NewItemCmd",
-                                         "New dashboard item.\nUsage: Dashboard.NewItem <ItemName> <WorkspaceId> "
-                                         "<LinkedItemId> <LinkedWorkspaceId> <AssetType>",
-                                         "%s", false, true, CyclonNewItemCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "NewItemCmd",
+              "New dashboard item.\nUsage: Dashboard.NewItem <ItemName> <WorkspaceId> "
+              "<LinkedItemId> <LinkedWorkspaceId> <AssetType>",
+              "%s", false, true, CyclonNewItemCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

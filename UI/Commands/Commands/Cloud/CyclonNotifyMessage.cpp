@@ -6,7 +6,6 @@
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 
-
 namespace Ku::Commands {
 
 using Ks::CloudService::CloudFileStore;

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// Turns what goes wrong with uploads and downloads into notices, and shows the whole text when one is clicked.
+/// Turns what goes wrong with uploads and downloads into notices, and shows the whole text when one is
+/// clicked.
 class CyclonNotifyMessageCmdDef : public CommandDefinition,
                                   private Ks::NotificationsEventSite,
                                   private Ks::CloudFileStoreEventSite {

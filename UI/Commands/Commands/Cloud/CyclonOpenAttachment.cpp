@@ -1,8 +1,8 @@
 #include "UI/Commands/Commands/Cloud/CyclonOpenAttachment.h"
 
 #include "Platform/Base/Analytics.h"
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -98,7 +98,8 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     Ks::JSONNode json("{}");
     if (job)
         job->toJSON(json);
-    const Ks::IString uri = json["fileUri"].asIString(), lineage = json["versionedFileAndLineage"].asIString();
+    const Ks::IString uri = json["fileUri"].asIString(),
+                      lineage = json["versionedFileAndLineage"].asIString();
     if (!json["newDesignFromLocalWithCloud"].asBool() || uri.empty() || lineage.empty() ||
         json["customPostCompleteStatus"].asHString() == "opened")
         return;
@@ -193,19 +194,21 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
     Ks::DocumentEventSource::get()->fireOpenDocumentAtTime(event);
 }
 
-void CyclonOpenAttachmentCmd::refuse(const Ks::IString& path, const Ks::Status& reasons, Ks::Status& status) const {
+void CyclonOpenAttachmentCmd::refuse(const Ks::IString& path, const Ks::Status& reasons,
+                                     Ks::Status& status) const {
     status += reasons;
     const Ks::HString url = Ks::ToHString(path);
     Ks::DocumentOpenFailedEvent event(
         Ks::ToHString(commandContext().argumentAsString(argumentName("parentUrn"))),
-        Ks::LinkUtility::isVersionURI(url) ? Ks::LinkUtility::versionURItoLineageURI(url) : url, url, false, status,
-        "");
+        Ks::LinkUtility::isVersionURI(url) ? Ks::LinkUtility::versionURItoLineageURI(url) : url, url, false,
+        status, "");
     Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
 }
 
 bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOffline) {
     AssetSession* session = assetSession();
-    const auto* instance = session ? selectedComponentInstance(session->selectionManager()->selectionSet()) : nullptr;
+    const auto* instance =
+        session ? selectedComponentInstance(session->selectionManager()->selectionSet()) : nullptr;
     const auto link = instance ? instance->linkInfo() : nullptr;
     if (!link)
         return false;
@@ -241,38 +244,44 @@ void CyclonOpenAttachmentCmd::onEnd(ETerminationReason reason) {
         document->isCloud() || commandContext().hasArgument(argumentName("IsPullDerive")))
         return;
     // The empty design of the start has served its purpose.
-    Ks::Application::get()->tasks()->add([unused = defaultDocument_] {
-        DocumentSession* session = unused && !unused->isDirty() ? SessionMgr::documentSession(unused.get()) : nullptr;
-        if (!session)
-            return;
-        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-        context.addArgument(CommandContext::documentSessionArgumentName(), session);
-        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CloseDocumentCommand", context);
-    }, "Ks::CloseDefaultDocTask");
+    Ks::Application::get()->tasks()->add(
+        [unused = defaultDocument_] {
+            DocumentSession* session =
+                unused && !unused->isDirty() ? SessionMgr::documentSession(unused.get()) : nullptr;
+            if (!session)
+                return;
+            CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+            context.addArgument(CommandContext::documentSessionArgumentName(), session);
+            CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CloseDocumentCommand", context);
+        },
+        "Ks::CloseDefaultDocTask");
 }
 
-void CyclonOpenAttachmentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+void CyclonOpenAttachmentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report,
+                                                       ETerminationReason reason) {
     Command::onPrepareAnalyticsReport(report, reason);
     report.addAttribute(L"Invoked via DesktopAPI", std::int64_t(commandContext().runAPIMode()));
     report.resetDocIDs();
     if (reason != completed || !opened_)
         return;
     const int references = opened_->linkMgr()->numLinks();
-    report.misc = references ? L"Distributed Document Open with " + std::to_wstring(references) + L" references"
-                             : L"Monolithic Document Open";
+    report.misc = references
+                      ? L"Distributed Document Open with " + std::to_wstring(references) + L" references"
+                      : L"Monolithic Document Open";
     report.docIDs.push_back(Ks::ToHString(opened_->lineageId()));
 }
 
 namespace {
 
-/// Dashboard.OpenAttachmentCmd <filename>: a path, a version or a lineage. With a second parameter it is opened from this
-/// computer.
+/// Dashboard.OpenAttachmentCmd <filename>: a path, a version or a lineage. With a second parameter it is
+/// opened from this computer.
 class OpenTextCommand : public TranscriptedCommandTextCommand {
 public:
     OpenTextCommand()
-        : TranscriptedCommandTextCommand("Dashboard", "OpenAttachmentCmd",
-                                         "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s",
-                                         false, true, CyclonOpenAttachmentCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "OpenAttachmentCmd",
+              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s", false, true,
+              CyclonOpenAttachmentCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

@@ -37,10 +37,11 @@ class CyclonOpenAttachmentCmd : public Command {
 public:
     CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// Opens a version, a lineage or a cached file. The document, or null; `status` tells why, and is marked as reported
-    /// when the user knows already.
+    /// Opens a version, a lineage or a cached file. The document, or null; `status` tells why, and is marked
+    /// as reported when the user knows already.
     static Ks::Document* openAttachment(const Ks::IString& lineageUri, const Ks::JSONNode& openArguments,
-                                        Ks::Status& status, bool loadOffline, bool visible, CommandContext* context);
+                                        Ks::Status& status, bool loadOffline, bool visible,
+                                        CommandContext* context);
 
 protected:
     void onBegin() override;

@@ -61,7 +61,8 @@ Ks::IString extensionOf(const Ks::Document* document) {
 bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
 bool CyclonSaveCmdDefBase::syncNoticeShown_ = false;
 
-CyclonSaveCmdDefBase::CyclonSaveCmdDefBase(Info* info, bool saveAs) : CommandDefinition(info, true), saveAs_(saveAs) {
+CyclonSaveCmdDefBase::CyclonSaveCmdDefBase(Info* info, bool saveAs)
+    : CommandDefinition(info, true), saveAs_(saveAs) {
     joinCommandGroup(CommandGroup::DocumentGroup);
     joinCommandGroup(CommandGroup::BaseGroup);
     Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
@@ -95,9 +96,10 @@ void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& me
 }
 
 Ks::IString CyclonSaveCmdDefBase::noSaveOffline() {
-    return localizedString("NotAllowSaveInOffline",
-                           "In order to work offline we need an up to date list of your projects. Please return online "
-                           "to automatically refresh the list.");
+    return localizedString(
+        "NotAllowSaveInOffline",
+        "In order to work offline we need an up to date list of your projects. Please return online "
+        "to automatically refresh the list.");
 }
 
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
@@ -107,8 +109,8 @@ std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const Command
     if (refuse) {
         if (message.empty())
             message = noSaveOffline();
-        MessageManager::get()->addMessage(Message::make(
-            message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
+        MessageManager::get()->addMessage(
+            Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
         // Scripts see that nothing was saved; people have just been told.
         Ks::Status status(Ks::StatusCode::makeError(message, "NO_PROJECTS"));
         status.reported(true);
@@ -174,7 +176,8 @@ Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
     const CommandContext& context = commandContext();
     Ks::Document* active = context.asset() ? context.asset()->document() : nullptr;
     if (context.argumentAsString(Args::documentId()).empty()) {
-        auto* session = Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));
+        auto* session =
+            Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));
         if (session)
             active = session->document();
     } else if (Ks::Document* named = openDocument(context)) {
@@ -190,7 +193,8 @@ Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
         saveAs_ = true;
     }
     if (!active)
-        status.addError(localizedString("SaveFailBacauseNoActiveDocument", "Save aborted. No document session."));
+        status.addError(
+            localizedString("SaveFailBacauseNoActiveDocument", "Save aborted. No document session."));
     return active;
 }
 
@@ -206,10 +210,11 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
         if (!document->path().empty() && !document->isCloud())
             return saveLocally(document, status);
         if (!save(document, status) && status.isOk()) {
-            status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."), "CANCELLED");
+            status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."),
+                              "CANCELLED");
             if (isSet(context, Args::isForceSave()))
-                status.addError(
-                    localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
+                status.addError(localizedString("SaveAbortedOnForceSave",
+                                                "Save was cancelled during force save operation"));
         }
         targetDocType_ = extensionOf(document);
     }
@@ -221,18 +226,23 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
 bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     if (referencesInOtherTeams(document).empty())
         return true;
-    const bool sample = Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
+    const bool sample =
+        Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
     const Ks::IString message =
-        sample ? localizedString("Samples_SaveAsDisabledCTXText",
-                                 "Save As is not available for sample designs with external references.  Use “Copy” in "
-                                 "the Data Panel.")
-               : localizedString("SaveAsDisabledCTXText",
-                                 "Save As is unavailable since the design contains external reference(s) from other "
-                                 "team hubs.");
-    MessageManager::get()->addMessage(Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
-    status.addWarning(localizedString("SaveAsUnavailableDueToCTXWarning",
-                                      "Save As was aborted due to external reference(s) from other team hubs."),
-                      "CANCELLED");
+        sample ? localizedString(
+                     "Samples_SaveAsDisabledCTXText",
+                     "Save As is not available for sample designs with external references.  Use “Copy” in "
+                     "the Data Panel.")
+               : localizedString(
+                     "SaveAsDisabledCTXText",
+                     "Save As is unavailable since the design contains external reference(s) from other "
+                     "team hubs.");
+    MessageManager::get()->addMessage(
+        Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
+    status.addWarning(
+        localizedString("SaveAsUnavailableDueToCTXWarning",
+                        "Save As was aborted due to external reference(s) from other team hubs."),
+        "CANCELLED");
     return false;
 }
 
@@ -260,9 +270,8 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     Ks::IString milestoneWritten;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
-        document, status, name, saveAs_, path, &label, &message,
-        isSet(context, Args::closingNewDocument()), requestInfo(), &folder, &milestoneWritten,
-        saveAsLatest_, !context.runBatchMode(), &context);
+        document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
+        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, !context.runBatchMode(), &context);
     if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
     if (wasRecovered) {
@@ -289,8 +298,8 @@ std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
         return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
                                                text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
     const Ks::HString operation = saveAs_ ? "saveas" : "save";
-    return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation,
-                                           true);
+    return std::make_shared<Ks::NWReqInfo>(
+        Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation, true);
 }
 
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {
@@ -307,12 +316,15 @@ void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETer
     report.setOption(4, saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save", L"Operation");
     report.setOption(5, context.argumentAsString(Args::savableDocs()), L"SavableDocs");
     report.misc = sourceDocType_;
-    report.action = !saveAs_                           ? L"SaveDoc" + sourceDocType_
-                    : sourceDocType_ == targetDocType_ ? L"SaveAsDoc" + sourceDocType_
-                                                       : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;
+    report.action = !saveAs_ ? L"SaveDoc" + sourceDocType_
+                    : sourceDocType_ == targetDocType_
+                        ? L"SaveAsDoc" + sourceDocType_
+                        : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;
     if (reason != completed)
         return;
-    const auto isTrue = [&](const Ks::UniqueString* name) { return context.argumentAsString(name) == L"true"; };
+    const auto isTrue = [&](const Ks::UniqueString* name) {
+        return context.argumentAsString(name) == L"true";
+    };
     report.setOption(2, isTrue(Args::isMilestoneChecked()) ? L"Check Milestone" : L"Not Check Milestone",
                      L"isMilestoneChecked");
     report.setOption(3,
@@ -323,16 +335,18 @@ void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETer
 
 namespace {
 
-const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration", true};
+const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration",
+                                               true};
 
 /// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
 class SaveTextCommand : public TranscriptedCommandTextCommand {
 public:
     SaveTextCommand()
-        : TranscriptedCommandTextCommand("Dashboard", "SaveCmd",
-                                         "Save dashboard item.\nUsage: Dashboard.SaveCmd <description> [<filename>] "
-                                         "[<milestoneName>] [<isMilestoneChecked>]",
-                                         "", false, true, CyclonSaveCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "SaveCmd",
+              "Save dashboard item.\nUsage: Dashboard.SaveCmd <description> [<filename>] "
+              "[<milestoneName>] [<isMilestoneChecked>]",
+              "", false, true, CyclonSaveCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
@@ -348,8 +362,8 @@ protected:
     /// Scripts have to notice that there is no new version.
     Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
         const auto& codes = status.codes();
-        const bool cancelled =
-            std::any_of(codes.begin(), codes.end(), [](const auto& code) { return code.code() == "CANCELLED"; });
+        const bool cancelled = std::any_of(codes.begin(), codes.end(),
+                                           [](const auto& code) { return code.code() == "CANCELLED"; });
         return {cancelled ? 1 : status.exitCode(), status.toString()};
     }
 };

@@ -7,7 +7,8 @@
 
 namespace Ku::Commands {
 
-/// An event about a run of the open command. A copy, as it is delivered later, has a copy of the command's context.
+/// An event about a run of the open command. A copy, as it is delivered later, has a copy of the command's
+/// context.
 class OpenAttachmentEvent : public Ks::Event {
 public:
     explicit OpenAttachmentEvent(CommandContext& context) : context_(&context) {}

@@ -147,7 +147,9 @@ TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
     EXPECT_FALSE(missing.message.empty());
 
     class Guard : public Ku::Commands::OpenAttachmentEventSite {
-        void preOpen(Ku::Commands::OpenAttachmentPreOpenEvent& event) override { event.status().addError(L"Not now."); }
+        void preOpen(Ku::Commands::OpenAttachmentPreOpenEvent& event) override {
+            event.status().addError(L"Not now.");
+        }
     } guard;
     Ku::Commands::OpenAttachmentEventSource::get()->subscribe(&guard);
     const auto lineage = current()->lineageUrl();
@@ -159,8 +161,8 @@ TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
 
 TEST(CloudItemCommand, reads_only_whole_numbers) {
     const std::pair<const wchar_t*, long> cases[] = {
-        {L"", -1},  {L"42", 42}, {L"+42", 42}, {L"-2147483648", -2147483648L}, {L"2147483648", -1},
-        {L"4x", -1}, {L" 42", -1}};
+        {L"", -1},           {L"42", 42}, {L"+42", 42}, {L"-2147483648", -2147483648L},
+        {L"2147483648", -1}, {L"4x", -1}, {L" 42", -1}};
     for (const auto& [text, number] : cases)
         EXPECT_EQ(Ku::Commands::CyclonCmd::toLong(text), number) << Ks::ToHString(text);
 }
