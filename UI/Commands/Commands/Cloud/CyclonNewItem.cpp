@@ -4,6 +4,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -77,6 +78,26 @@ void fail(Ks::Status& status, const char* key, const char* english) {
     status.addError(localizedString(key, english), key);
 }
 
+/// Why a design can't be written where it is. That doesn't hold for a copy of it.
+class ReadOnlyKinds {
+public:
+    explicit ReadOnlyKinds(Ks::Document* document) : document_(document) {
+        for (const auto kind : {Ks::ROType::noWritePermission, Ks::ROType::sample, Ks::ROType::markedReadOnly,
+                                Ks::ROType::reserved, Ks::ROType::locked}) {
+            if (document->isReadOnly(kind))
+                kinds_.push_back(kind);
+        }
+    }
+    void set(bool value) const {
+        for (const auto kind : kinds_)
+            document_->readOnly(kind, value);
+    }
+
+private:
+    Ks::Document* const document_;
+    std::vector<Ks::ROType> kinds_;
+};
+
 std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
     const auto text = [&](const Ks::UniqueString* name) {
         return Ks::ToHString(context.argumentAsString(name));
@@ -122,6 +143,7 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
         return false;
     }
     const auto before = document ? std::optional<Utils::DocumentIdentity>(document) : std::nullopt;
+    const auto kinds = document ? std::optional<ReadOnlyKinds>(document) : std::nullopt;
 
     std::filesystem::path localPath;
     if (!createPLMDocument(context, localPath, document, requestInfo, status))
@@ -131,11 +153,14 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
                     flag(context, Args::isSaveDocumentImmediately()), requestInfo, &parentFolder, context))
         return true;
 
+    Ks::DocumentSaveAsMgr::get()->removeDocument(localPath.wstring());
     auto* store = CloudFileStore::get();
     if (const auto reserved = store->fileByPath(localPath))
         store->removeFromCache(reserved->lineageUrn);
-    if (before && Ks::DocumentMgr::get()->isValid(document))
+    if (before && Ks::DocumentMgr::get()->isValid(document)) {
         before->restore();
+        kinds->set(true);
+    }
     return false;
 }
 
@@ -185,8 +210,14 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             return false;
         }
     } else {
-        if (flag(context, Args::isSaveAs()))
+        if (flag(context, Args::isSaveAs())) {
+            if (auto* drawings = Ks::DocumentSaveAsMgr::get();
+                drawings->currentCmdCopyDrawings() && !document->url().empty())
+                drawings->addDocument(localPath.wstring(), document->url());
             document->identifier(boost::uuids::random_generator()());
+            document->isCloudTipVersion(true);
+            ReadOnlyKinds(document).set(false);
+        }
         document->clearPath();
         document->documentName(record->name);
         document->path(localPath.wstring());

@@ -6,6 +6,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
@@ -267,6 +268,7 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     std::filesystem::path path = context.argumentAsString(CommandContext::pathArgumentName());
     if (!path.empty() && !path.has_parent_path())
         name = std::exchange(path, {}).stem().wstring();
+    Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     Ks::IString milestoneWritten;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
