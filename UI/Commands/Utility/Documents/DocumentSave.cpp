@@ -1,3 +1,4 @@
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"

@@ -1,4 +1,5 @@
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
@@ -8,6 +9,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtils.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Adaptations/QT/Save/SaveFileDialog.h"
@@ -27,8 +29,7 @@ void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
         isOffline() ? localizedString("NotAllowSaveInOffline",
                                       "In order to work offline we need an up to date list of your projects. Please "
                                       "return online to automatically refresh the list.")
-                    : localizedString("SynchronizingWithCloud",
-                                      "Your projects are still being loaded. Try again in a moment.");
+                    : Ks::DocumentUtils::infoSynchronizingWithCloud();
     MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
 }
 
