@@ -1,4 +1,5 @@
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
