@@ -19,7 +19,7 @@ using Commands::Resources;
 
 namespace {
 
-constexpr QSize defaultSize{850, 522}, minimumSize{750, 522};
+constexpr QSize defaultSize{850, 522}, smallestSize{750, 522};
 
 Ks::Option<int>& openSize(const char* which, int otherwise) {
     return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
@@ -110,34 +110,9 @@ void QTDestinationsDlg::build() {
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
     const bool opens = m_action == eOpen;
-    setMinimumSize(opens ? defaultSize : minimumSize);
+    setMinimumSize(opens ? defaultSize : smallestSize);
     resize(opens ? QSize(openSize("Width", defaultSize.width())(), openSize("Height", defaultSize.height())())
-                 : minimumSize);
-}
-
-QLayout* QTDestinationsDlg::buildTitle() {
-    m_titleLayout = new QHBoxLayout;
-    m_titleLabel = new QLabel(windowTitle(), this);
-    m_titleLabel->setObjectName("titleLabel");
-    m_titleLabel->setTextFormat(Qt::PlainText);
-    m_titleLabel->setProperty("look", "title");
-    m_closeButton = new QPushButton(this);
-    m_closeButton->setObjectName("CloseButton");
-    m_closeButton->setFlat(true);
-    m_closeButton->setAutoDefault(false);
-    m_closeButton->setAccessibleName(text("CDEWebViewerClose", "Close"));
-    setIcon(m_closeButton, Resources::SaveAsClose());
-    m_titleLayout->addWidget(m_titleLabel, 1);
-    m_titleLayout->addWidget(m_closeButton);
-    return m_titleLayout;
-}
-
-QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, const Ks::IString& text) {
-    auto* button = new QPushButton(QString::fromStdWString(text), this);
-    button->setObjectName(name);
-    button->setAutoDefault(false);
-    row->addWidget(button);
-    return button;
+                 : smallestSize);
 }
 
 QLayout* QTDestinationsDlg::buildButtons() {
