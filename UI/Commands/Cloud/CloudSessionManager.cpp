@@ -154,6 +154,12 @@ bool CloudSessionManager::startSession() {
     if (isLeaving())
         return false;
     eventHandler->sessionStarting = false;
+    // What was begun for a user who was signed out again ends here, since that news was not heard.
+    if (!BaseAuth::isGlobalInstanceAuthenticated()) {
+        stop();
+        if (auto* store = Ks::CloudService::CloudFileStore::get())
+            store->logOut();
+    }
     return started;
 }
 
