@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Task.h"
 
+#include <atomic>
+
 namespace Ks {
 
 namespace Services {
