@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
