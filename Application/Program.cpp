@@ -78,7 +78,9 @@ int Program::run() {
     Script script(linesToExecute());
     if (automated_)
         script.start();
-    QApplication::exec();
+    // A user who doesn't sign in may have left already.
+    if (!Ks::Application::get()->isExiting())
+        QApplication::exec();
     shutDown();
     return script.failed() ? 1 : 0;
 }
