@@ -117,7 +117,6 @@ struct Configurations : Ks::IConfigMemberUtil {
     explicit Configurations(ConfigurationState state) : state(state) { mock(this); }
     ~Configurations() override { mock(nullptr); }
     int saveState(Ks::Document*, bool) const override { return int(state); }
-    using IConfigMemberUtil::saveState;
     ConfigurationState state;
 };
 
