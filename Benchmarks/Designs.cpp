@@ -1,51 +1,57 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Shapes.h"
 
 #include <benchmark/benchmark.h>
 
+using namespace Ks;
+
 namespace {
 
-/// A design file with this many instances of some components.
-std::filesystem::path makeDesign(int instances) {
-    const auto file = Ks::PathInfo::userDataDirectory() / "instances.v3d";
-    Ks::Status status;
-    auto* documents = Ks::DocumentMgr::get();
-    Ks::Document* document = documents->create(Ks::AssetSDK::assetType(Ks::veltraAssetType), status, L"Many");
-    auto* design = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
-    Ks::Comp::Component* component = nullptr;
-    for (int i = 0; i < instances; ++i) {
-        if (i % 20 == 0)
-            component = design->newComponent(L"Part " + std::to_wstring(i / 20));
-        design->insert(component, design->rootComponent(), DrGeMatrix3d());
-    }
-    document->saveAs(file.wstring(), status);
-    document->close();
-    return status.isOk() ? file : std::filesystem::path();
+/// A design with 1,000 component instances: 100 parts, each in ten places.
+const std::filesystem::path& bigDesign() {
+    static const TemporaryFile file(".v3d");
+    static const bool isWritten = [] {
+        AssetType* type = AssetTypeMgr::get()->assetType(veltraAssetType);
+        const auto document =
+            DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
+        const auto* adapter = query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+        for (int part = 0; part < 100; ++part) {
+            auto* component = adapter->newComponent(L"Part " + std::to_wstring(part));
+            document->activeAsset()->create<Geometry::Body>(component, L"Body")->mesh(
+                Shapes::cylinder(1 + part, 5));
+            for (int place = 0; place < 10; ++place)
+                adapter->insert(component, adapter->rootComponent(),
+                                DrGeMatrix3d::translation({double(place), double(part), 0}));
+        }
+        Status status;
+        return DesignFile::write(*document, file.path().wstring(), status);
+    }();
+    benchmark::DoNotOptimize(isWritten);
+    return file.path();
 }
 
-/// Promise: under half a second for 1,000 component instances, of which "reading" is the time for the bytes
-/// alone.
-void openingADesign(benchmark::State& state) {
-    const auto file = makeDesign(int(state.range(0)));
-    double reading = 0;
+/// Promise: under half a second. Compare with the next one, which only reads the bytes.
+void openingAThousandInstances(benchmark::State& state) {
+    const IString path = bigDesign().wstring();
     for (auto _ : state) {
-        state.PauseTiming();
-        const auto start = std::chrono::steady_clock::now();
-        benchmark::DoNotOptimize(Ks::FileUtil::readTextFile(file));
-        reading +=
-            std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-        state.ResumeTiming();
-        Ks::Status status;
-        Ks::Document* document = Ks::DocumentMgr::get()->open(file.wstring(), status);
+        Status status;
+        Document* document = DocumentMgr::get()->open(path, true, true, status);
         state.PauseTiming();
         if (!document)
-            return state.SkipWithError(Ks::ToHString(status.toString()).c_str());
+            return state.SkipWithError(ToHString(status.toString()).c_str());
         document->close();
         state.ResumeTiming();
     }
-    state.counters["reading ms"] = benchmark::Counter(reading, benchmark::Counter::kAvgIterations);
 }
-BENCHMARK(openingADesign)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(openingAThousandInstances)->Unit(benchmark::kMillisecond);
+
+void readingItsBytes(benchmark::State& state) {
+    for (auto _ : state)
+        benchmark::DoNotOptimize(FileUtil::readTextFile(bigDesign()));
+}
+BENCHMARK(readingItsBytes)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -21,7 +21,7 @@ public:
     /// user.
     virtual int saveState(Document*, bool apiMode) { return 1; }
     /// The choice, right before the design is saved.
-    virtual void saveState(Document*, int) {}
+    virtual void takeSaveState(Document*, int) {}
 };
 
 }  // namespace Ks

@@ -13,9 +13,10 @@
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Adaptations/QT/Save/SaveFileDialog.h"
-#include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
+
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands::Utils {
 
@@ -169,8 +170,9 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
         return false;
     }
     const Ks::DocumentType* type = item.document->documentType();
+    const auto address = reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
     return DocumentUtils::createPLMNewItem(
-        documentIdText(item.document), documentPtrText(item.document), item.name, item.description,
+        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name, item.description,
         Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()), Ks::ToIString(item.folder->id()),
         Ks::ToIString(item.folder->projectId()), item.closing, item.options, status, item.immediately, item.info,
         item.saveAs, item.apiMode, item.context);
