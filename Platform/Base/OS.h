@@ -11,6 +11,8 @@ namespace Ks {
 /// What the program asks of the operating system.
 class OS {
 public:
+    class NetworkMonitor;
+
     /// Opens an address outside the program: http, https, mailto and the application's own scheme. Everything else is
     /// refused and logged, since addresses come from pages and designs.
     static bool platformShellOpen(std::wstring_view address);

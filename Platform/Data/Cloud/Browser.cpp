@@ -4,6 +4,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Memory.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <condition_variable>
@@ -147,7 +148,7 @@ void Browser::joinThread() {
 }
 
 bool Browser::isOnline() const {
-    return true;
+    return !OfflineFileCache::get()->isOffline();
 }
 
 void Browser::forceLoadCache(const IString&) {
@@ -251,7 +252,7 @@ std::pair<HString, int> Browser::getLatestTenants(const HString*, bool, bool) {
     if (status.matchingError("CB_NONSENSE"))
         return {"<html>", 200};
     if (status.isError())
-        return {"", 0};
+        return {"", service().answerCode("hubs")};
     const HString document = Store::hubsDocument(service());
     const std::lock_guard lock(data_->stateMutex);
     data_->hubsDocument = document;
@@ -353,6 +354,20 @@ std::shared_ptr<Group> Browser::getDemoProject() {
             return group;
     }
     return nullptr;
+}
+
+WIPFolderColl Browser::getSamplesAndLibrariesAsync(const SamplesCompletion& completion) {
+    std::vector<std::shared_ptr<Folder>> folders;
+    for (const auto& group : getGroupsFromTenant(currentTenant())) {
+        if (group->isSample() || group->type() == "library")
+            folders.push_back(group->rootFolder());
+    }
+    const WIPFolderColl samples(std::move(folders));
+    if (completion)
+        later(
+            "projects", [] { return Status(); },
+            [completion, samples](const Status& status) { completion(status, samples); });
+    return samples;
 }
 
 HString Browser::getLastUsedProjectId(bool) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -36,7 +37,7 @@ CREATE UNIQUE INDEX foldersOfFolder ON folders(parent, name) WHERE trashed = 0 A
 CREATE INDEX allFoldersOfFolder ON folders(parent);
 CREATE TABLE folderRoles(folder TEXT, user TEXT, role INTEGER, PRIMARY KEY(folder, user)) WITHOUT ROWID;
 CREATE TABLE items(id TEXT PRIMARY KEY, folder TEXT, project TEXT, name TEXT, extension TEXT, mimeType TEXT,
-    subType TEXT, tipVersion INTEGER, size INTEGER, createdBy TEXT, modifiedBy TEXT, created INTEGER,
+    subType TEXT, tipVersion INTEGER, milestone TEXT, size INTEGER, createdBy TEXT, modifiedBy TEXT, created INTEGER,
     modified INTEGER, trashed INTEGER);
 CREATE UNIQUE INDEX itemsOfFolder ON items(folder, name, extension) WHERE trashed = 0;
 CREATE INDEX allItemsOfFolder ON items(folder);
@@ -320,9 +321,25 @@ void LocalServiceEventSource::fireChanged(const LocalServiceEvent& event) {
     fire(&LocalServiceEventSite::serviceChanged, later);
 }
 
+namespace {
+
+bool isConnected() {
+    return OS::NetworkMonitor::get()->getStatus() == OS::NetworkMonitor::connected;
+}
+
+Status noAnswer() {
+    return StatusCode::makeError(
+        text("NoAnswer", "The service does not answer. Check the connection and try again in a moment."),
+        "CB_RTO");
+}
+
+}  // namespace
+
 Status LocalService::answer(std::string_view operation, std::chrono::steady_clock::time_point asked) const {
     using Answers = Data::Answers;
     constexpr auto patience = std::chrono::seconds(10);
+    if (!isConnected())
+        return noAnswer();
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
     const auto wait = [&](auto time) {
@@ -341,14 +358,23 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
             "CB_NONSENSE");
     if (answers.mode == Answers::absent && wait(patience))
         return {};
-    return StatusCode::makeError(
-        text("NoAnswer", "The service does not answer. Check the connection and try again in a moment."),
-        "CB_RTO");
+    return noAnswer();
+}
+
+int LocalService::answerCode(std::string_view operation) const {
+    constexpr int none = 28;
+    if (!isConnected())
+        return none;
+    const std::lock_guard lock(data_->answersMutex);
+    const Data::Answers& answers = data_->answers;
+    if (!answers.concern(operation))
+        return 200;
+    return answers.mode == Data::Answers::absent ? none : answers.mode == Data::Answers::failing ? answers.code : 200;
 }
 
 bool LocalService::answersAtOnce(std::string_view operation) const {
     const std::lock_guard lock(data_->answersMutex);
-    return !data_->answers.concern(operation);
+    return isConnected() && !data_->answers.concern(operation);
 }
 
 Status LocalService::answers(const HString& how, int milliseconds, const HString& operation) {
@@ -357,12 +383,13 @@ Status LocalService::answers(const HString& how, int milliseconds, const HString
                                                                  {"failing", Data::Answers::failing},
                                                                  {"nonsense", Data::Answers::nonsense},
                                                                  {"absent", Data::Answers::absent}};
-    const auto mode = modes.find(how);
+    const int code = std::atoi(how.c_str());
+    const auto mode = modes.find(code >= 400 && code < 600 ? "failing" : how);
     if (mode == modes.end())
-        return StatusCode::makeError(L"good, slow, failing, nonsense or absent");
+        return StatusCode::makeError(L"good, slow, failing, nonsense, absent, or an HTTP code from 400 to 599");
     {
         const std::lock_guard lock(data_->answersMutex);
-        data_->answers = {mode->second, milliseconds, operation};
+        data_->answers = {mode->second, milliseconds, operation, code ? code : 503};
     }
     data_->answersChanged.notify_all();
     return {};

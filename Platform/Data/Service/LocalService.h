@@ -106,7 +106,7 @@ public:
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
 
     // What belongs to the user.
-    std::vector<Store::Item> recents(int limit = 1000) const;
+    std::vector<Store::Recent> recents(int limit = 1000) const;
     Status addRecent(const HString& itemId);
     Status removeRecent(const HString& itemId);
 
@@ -143,7 +143,10 @@ public:
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// "good", "slow", "failing", "nonsense" or "absent"; for one operation, or for all when it is empty.
+    /// The HTTP code that an answer has now: 28 stands for none.
+    int answerCode(std::string_view operation) const;
+    /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or for all
+    /// when it is empty.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
 
 private:

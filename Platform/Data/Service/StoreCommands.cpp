@@ -98,7 +98,7 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                       });
 
 const TextCommandFunction answersCommand(
-    "Store", "Answers", "How the service answers requests: good, slow, failing, nonsense or absent.",
+    "Store", "Answers", "How the service answers requests: good, slow, failing, nonsense, absent, or an HTTP code.",
     "Store.Answers <how> [milliseconds] [operation]", [](const TextCommandParameters& parameters) {
         const int milliseconds = parameters[1].empty() ? 2000 : parameters.parameterAsInt(1);
         return TextCommandResult(

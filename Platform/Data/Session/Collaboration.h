@@ -11,10 +11,10 @@ class Document;
 
 /// One person's use of a design.
 struct CollaborationState {
-    HString userId;
+    HString userId{};
     /// Keeps the design for himself: others can't save it meanwhile.
     bool reserves = false;
-    IString userName;
+    IString userName{};
     /// Seconds since 1970; the largest is the most recent.
     std::int64_t time = 0;
 };

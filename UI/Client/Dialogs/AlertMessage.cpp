@@ -22,12 +22,12 @@ struct SessionAlerts {
 
 SessionAlerts& alertsOf(AssetSession* session) {
     static auto* all = new std::map<AssetSession*, SessionAlerts>;
-    std::erase_if(*all, [](auto& entry) {
-        const bool closed = entry.first && !entry.second.session;
+    for (auto each = all->begin(); each != all->end();) {
+        const bool closed = each->first && !each->second.session;
         if (closed)
-            entry.second.clear();
-        return closed;
-    });
+            each->second.clear();
+        each = closed ? all->erase(each) : std::next(each);
+    }
     const auto [entry, isNew] = all->try_emplace(session);
     if (isNew)
         entry->second.session = session;

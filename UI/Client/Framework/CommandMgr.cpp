@@ -3,44 +3,11 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku {
-
-namespace {
-
-/// Records a run of a command as the line that does the same in a script. What runs within it belongs to it.
-class CommandLine : public Ks::TranscriptTrigger {
-public:
-    explicit CommandLine(const CommandBase& command) : command_(command) {}
-
-protected:
-    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
-        constexpr int unrecorded = 4;
-        const CommandContext& context = command_.commandContext();
-        if (!command_.commandDefinition()->scriptable() || context.executionBehavior() == unrecorded)
-            return false;
-        line = L"Commands.Start " + command_.commandDefinition()->id();
-        for (const auto& [name, value] : context.argumentMap()) {
-            const wchar_t* const type = std::holds_alternative<std::int64_t>(value)   ? L"int::"
-                                        : std::holds_alternative<double>(value)       ? L"double::"
-                                        : std::holds_alternative<Ks::IString>(value) ? L"string::"
-                                                                                      : nullptr;
-            if (type && context.argumentTranscriptSupport(name))
-                line += L" " + Ks::ToIString(name->name()) + L" " +
-                        Ks::Strings::quote(type + context.argumentAsString(name));
-        }
-        return true;
-    }
-
-private:
-    const CommandBase& command_;
-};
-
-}  // namespace
 
 CommandEventSource* CommandEventSource::get() {
     static auto* instance = new CommandEventSource;
@@ -106,9 +73,6 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     if (!command)
         return definition->cachedCommandStatus();
 
-    CommandLine line(*command);
-    // Of a command that no script can run, the parts are recorded.
-    line.setIgnoreNestedTrigger(definition->scriptable());
     ++running_;
     command->manager_ = this;
     makeRoom(*command);
@@ -122,7 +86,6 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     if (!command->isInteractive())
         command->endCommand(status.isOk() ? CommandBase::completed : CommandBase::otherwiseEnded);
     --running_;
-    line.writeTranscriptEntry();
     if (status.isError())
         appLog(Ks::LogType::error, definition->id() + L": " + status.toString());
     return status;

@@ -1,8 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Tests/Support/TestSupport.h"
+#include "Tests/Platform/Data/OtherProgram.h"
 
-#include <QtCore/QProcess>
 #include <QtCore/QRandomGenerator>
 
 #include <fstream>
@@ -12,48 +11,9 @@ using namespace Ks;
 
 namespace {
 
-constexpr const char* folderVariable = "VELTRA_TEST_STORE";
-
-/// Another program on the same data: this test program once more, running one of the roles below.
-class OtherProgram {
-public:
-    OtherProgram(const char* role, const std::filesystem::path& folder) {
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(folderVariable, QString::fromStdString(folder));
-        environment.insert("TMPDIR", QString::fromStdString(Tests::newFolder()));
-        process.setProcessEnvironment(environment);
-        process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process.start(QCoreApplication::applicationFilePath(),
-                      {QString("--gtest_filter=OtherProgram.DISABLED_%1").arg(role),
-                       "--gtest_also_run_disabled_tests"});
-    }
-    ~OtherProgram() {
-        process.kill();
-        process.waitForFinished();
-    }
-
-    /// The next line that the program reports.
-    QString line() {
-        while (process.canReadLine() || process.waitForReadyRead(30000)) {
-            while (process.canReadLine()) {
-                const QString line = QString::fromUtf8(process.readLine()).trimmed();
-                if (line.startsWith('@'))
-                    return line.mid(1);
-            }
-        }
-        return {};
-    }
-
-    QProcess process;
-};
-
-std::string contentOf(unsigned seed) {
-    std::string content(1 + seed % 300'000, ' ');
-    std::minstd_rand random(seed);
-    for (char& c : content)
-        c = char(random());
-    return content;
-}
+using Tests::contentOf;
+using Tests::folderVariable;
+using Tests::OtherProgram;
 
 // The roles. They only run inside OtherProgram.
 

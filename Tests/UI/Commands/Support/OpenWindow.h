@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/Workspace.h"

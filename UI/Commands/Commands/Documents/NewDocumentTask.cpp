@@ -4,6 +4,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"

@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -22,6 +23,9 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <boost/format.hpp>
+
+#include <QtGui/QCursor>
+#include <QtGui/QGuiApplication>
 #include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
@@ -126,7 +130,7 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override {
-        const bool allowed = inDebugEnvironment() || (Ks::OnlineStatusController::isOnline() &&
+        const bool allowed = inDebugEnvironment() || (Ks::OnlineStatusController::get()->isOnline() &&
                                                       Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled());
         return allowed && context && context->assetSession();
     }

@@ -46,7 +46,8 @@ bool ShowTutorialsTask::onExecute() {
         return true;
 
     lastUser = user;
-    Ks::Analytics::trackEvent({L"Show", {}, L"GettingStarted", L"Preference Value/New User"});
+    Ks::Analytics::trackEvent(
+        Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
     showPanel->executeCommand(CommandContext::activeContext(CommandContext::programCode));
     rememberFirstDisplay();
     return true;

@@ -1,4 +1,5 @@
 #include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -7,6 +8,8 @@
 #include "UI/Commands/Commands/Documents/NewDocumentHandler.h"
 
 #include <QtWidgets/QWidget>
+
+#include <fstream>
 
 using Ku::Commands::NewDocumentCmdDef;
 

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/UniqueString.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+namespace Ks {
+
+/// Calls of one cloud service are held back after several have failed in a row, until it answers again.
+class CircuitBreakerStateStore {
+public:
+    enum EState { closed = 0, open = 1 };
+    static constexpr int failuresToOpen = 3;
+
+    explicit CircuitBreakerStateStore(const UniqueString* id) : id_(id) {}
+    const UniqueString* id() const { return id_; }
+    int state() const { return failures_ >= failuresToOpen ? open : closed; }
+    /// Notes how a call went.
+    void record(bool succeeded);
+    void reset() { record(true); }
+
+private:
+    const UniqueString* const id_;
+    std::atomic<int> failures_{0};
+};
+
+class CircuitBreakerStateStoreMgr {
+public:
+    static CircuitBreakerStateStoreMgr* get();
+    /// The breaker of a service; made on demand, or else null.
+    CircuitBreakerStateStore* getStateStore(const UniqueString* id, bool create = true);
+    std::vector<CircuitBreakerStateStore*> stores() const;
+
+private:
+    CircuitBreakerStateStoreMgr() = default;
+    mutable std::mutex mutex_;
+    std::map<const UniqueString*, std::unique_ptr<CircuitBreakerStateStore>> stores_;
+};
+
+class CircuitBreakerEvent : public Event {
+public:
+    explicit CircuitBreakerEvent(const UniqueString* stateStoreId) : stateStoreId_(stateStoreId) {}
+    const UniqueString* stateStoreId() const { return stateStoreId_; }
+
+private:
+    const UniqueString* stateStoreId_;
+};
+
+class CircuitBreakerEventSite : public EventSite {
+public:
+    virtual void circuitBreakerClosed(CircuitBreakerEvent&) {}
+    virtual void circuitBreakerOpened(CircuitBreakerEvent&) {}
+    virtual void circuitBreakerHalfOpened(CircuitBreakerEvent&) {}
+};
+
+/// Watches all breakers.
+class CircuitBreakerMonitor : public EventSource<CircuitBreakerEventSite> {
+public:
+    static CircuitBreakerMonitor* get();
+
+    /// Of one service, or of any.
+    bool isCircuitBreakerOpen(const UniqueString* stateStoreId = nullptr) const;
+    /// Whether the service can be missed: its features help themselves, and the program stays online.
+    bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
+
+    /// Tries the service again after each interval. When it answers, its breaker closes.
+    void startPollingService(const UniqueString* stateStoreId, int milliseconds);
+    void stopPollingService();
+    /// Closes all breakers without announcing it.
+    void resetCircuitBreaker();
+    void clearCircuitBreakerRecords() {}
+
+private:
+    friend class CircuitBreakerStateStore;
+    CircuitBreakerMonitor() = default;
+    void changed(const UniqueString* stateStoreId, bool open);
+    std::atomic<int> polling_{0};
+    std::atomic<bool> silent_{false};
+};
+
+}  // namespace Ks

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+namespace Ks {
+
+/// What the services behind the projects tell the people who work with them.
+namespace PIM {
+
+/// Something that the user has to know about, and the workflow it belongs to.
+class PIMModalNotificationEvent : public Event {
+public:
+    PIMModalNotificationEvent(IString title, IString message, IString workflow)
+        : title_(std::move(title)), message_(std::move(message)), workflow_(std::move(workflow)) {}
+    const IString& getTitle() const { return title_; }
+    const IString& getMessage() const { return message_; }
+    const IString& getWorkflow() const { return workflow_; }
+
+private:
+    IString title_, message_, workflow_;
+};
+
+class PIMModalNotificationEventSite : public EventSite {
+public:
+    virtual void modalNotification(PIMModalNotificationEvent&) {}
+};
+
+class PIMModalNotificationEventSource : public EventSource<PIMModalNotificationEventSite> {
+public:
+    static PIMModalNotificationEventSource* get();
+    void fireModalNotification(PIMModalNotificationEvent& event) {
+        fire(&PIMModalNotificationEventSite::modalNotification, event);
+    }
+};
+
+/// How long work on the service is getting on.
+class PIMJobStatusNotificationEvent : public Event {
+public:
+    PIMJobStatusNotificationEvent(IString title, IString message)
+        : title_(std::move(title)), message_(std::move(message)) {}
+    const IString& getTitle() const { return title_; }
+    const IString& getMessage() const { return message_; }
+
+private:
+    IString title_, message_;
+};
+
+class PIMJobStatusNotificationEventSite : public EventSite {
+public:
+    virtual void jobStatusNotification(PIMJobStatusNotificationEvent&) {}
+    virtual void jobStatusNotificationCleared() {}
+};
+
+class PIMJobStatusNotificationEventSource : public EventSource<PIMJobStatusNotificationEventSite> {
+public:
+    static PIMJobStatusNotificationEventSource* get();
+    void fireJobStatusNotification(PIMJobStatusNotificationEvent& event) {
+        fire(&PIMJobStatusNotificationEventSite::jobStatusNotification, event);
+    }
+    void fireCleared() {
+        deliver([](EventSite* site) {
+            static_cast<PIMJobStatusNotificationEventSite*>(site)->jobStatusNotificationCleared();
+        });
+    }
+};
+
+class ServiceStatusChangeEvent : public Event {
+public:
+    using Event::Event;
+};
+
+class ServiceStatusChangeEventSite : public EventSite {
+public:
+    virtual void serviceImpaired(ServiceStatusChangeEvent*) {}
+    virtual void serviceRestored(ServiceStatusChangeEvent*) {}
+};
+
+class ServiceStatusChangeEventSource : public EventSource<ServiceStatusChangeEventSite> {
+public:
+    static ServiceStatusChangeEventSource* get();
+    void fireStatusChanged(bool impaired) {
+        deliver([impaired](EventSite* site) {
+            ServiceStatusChangeEvent event;
+            auto* typed = static_cast<ServiceStatusChangeEventSite*>(site);
+            impaired ? typed->serviceImpaired(&event) : typed->serviceRestored(&event);
+        });
+    }
+};
+
+/// Which of these notices the user sees at the moment.
+class PIMNotificationMgr {
+public:
+    static PIMNotificationMgr* get();
+
+    void setIsDisplayingJobStatusNotification(bool value) { showingJobStatus_ = value; }
+    bool isDisplayingJobStatusNotification() const { return showingJobStatus_; }
+    void setIsDisplayingModalNotification(bool value) { showingModal_ = value; }
+    bool isDisplayingModalNotification() const { return showingModal_; }
+
+    /// Work on the service goes on, or has ended when both texts are empty.
+    void jobStatus(const IString& title, const IString& message);
+    /// Shows it again, as after a time without connection.
+    void restoreJobStatusNotification();
+    void logAndTrackPIMErrorNotification(bool isError, const IString& text, const IString& name,
+                                         const IString& workflow);
+
+private:
+    PIMNotificationMgr() = default;
+    std::atomic<bool> showingJobStatus_{false}, showingModal_{false};
+    std::mutex mutex_;
+    std::optional<PIMJobStatusNotificationEvent> jobStatus_;
+};
+
+}  // namespace PIM
+
+/// The service for files in foreign formats has news for the status icon.
+class OSSServiceEventSite : public EventSite {
+public:
+    virtual void serviceStatusChanged() {}
+};
+
+class OSSServiceEventSource : public EventSource<OSSServiceEventSite> {
+public:
+    static OSSServiceEventSource* get();
+    void fireServiceStatusChanged() {
+        deliver([](EventSite* site) { static_cast<OSSServiceEventSite*>(site)->serviceStatusChanged(); });
+    }
+};
+
+}  // namespace Ks

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/OS.h"
+
+namespace Ks {
+
+/// The way to the service was cut, or is open again.
+class ConnectivityChangeEvent : public Event {
+public:
+    explicit ConnectivityChangeEvent(int status) : status_(status) {}
+    /// As OS::NetworkMonitor counts it.
+    int status() const { return status_; }
+
+private:
+    int status_;
+};
+
+class CloudStatusEventSite : public EventSite {
+public:
+    virtual void connectivityChanged(ConnectivityChangeEvent&) {}
+    virtual void immediateConnectivityChanged(ConnectivityChangeEvent&) {}
+    virtual void servicesStatusChanged(ConnectivityChangeEvent&) {}
+};
+
+/// Whether the service can be reached. It is a part of this program, so the way to it is open whatever the
+/// machine's cables do, until somebody cuts it with `Service.Cable out`.
+class OS::NetworkMonitor : public EventSource<CloudStatusEventSite> {
+public:
+    enum EStatus { connected = 1, disconnected = 2 };
+
+    static NetworkMonitor* get();
+    int getStatus(bool = true) const { return status_; }
+    void status(int status);
+
+private:
+    NetworkMonitor() = default;
+    std::atomic<int> status_{connected};
+};
+
+class PingStatus {
+public:
+    static int getPingStatus() { return OS::NetworkMonitor::get()->getStatus(); }
+};
+
+}  // namespace Ks

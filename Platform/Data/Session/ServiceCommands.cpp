@@ -1,0 +1,96 @@
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/CloudNotifications.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
+#include "Platform/Data/Session/ServicesHealthStatus.h"
+
+#include <optional>
+
+// What can go wrong with a distant service, switched on by hand: the program has to cope with each of it.
+
+namespace Ks {
+
+namespace {
+
+/// The position of a word in a list; nothing when it isn't there.
+std::optional<int> choice(const IString& word, std::initializer_list<const wchar_t*> words) {
+    int index = 0;
+    for (const wchar_t* each : words) {
+        if (Strings::equalIgnoringCase(word, each))
+            return index;
+        ++index;
+    }
+    return {};
+}
+
+TextCommandResult unknown(const TextCommandParameters& parameters) {
+    return {1, L"Unknown word: \"" + parameters[0] + L"\""};
+}
+
+const TextCommandSubjectArea area("Service", "Trouble with the connection and the service");
+
+const TextCommandFunction cable("Service", "Cable", "Cuts the connection to the service, or restores it.",
+                                "Service.Cable in|out", [](const TextCommandParameters& parameters) {
+                                    const auto position = choice(parameters[0], {L"in", L"out"});
+                                    if (!position)
+                                        return unknown(parameters);
+                                    OS::NetworkMonitor::get()->status(*position + OS::NetworkMonitor::connected);
+                                    return TextCommandResult();
+                                });
+
+const TextCommandFunction health(
+    "Service", "Health",
+    "How the service is. A time announces maintenance; /wait asks starting programs to wait before they connect.",
+    "Service.Health good|degraded|slow|outage|maintenance [time] [/wait]",
+    [](const TextCommandParameters& parameters) {
+        const auto index = choice(parameters[0], {L"good", L"degraded", L"slow", L"outage", L"maintenance"});
+        if (!index)
+            return unknown(parameters);
+        ServicesHealthStatus::condition(
+            {ServicesHealthStatus::good + *index, ToHString(parameters[1]), parameters.hasFlag("wait")});
+        return TextCommandResult();
+    });
+
+const TextCommandFunction breaker(
+    "Service", "Breaker", "Has a service fail until its circuit breaker opens, or answer again.",
+    "Service.Breaker <name> open|closed", [](const TextCommandParameters& parameters) {
+        const auto state = choice(parameters[1], {L"closed", L"open"});
+        if (!state || parameters[0].empty())
+            return unknown(parameters);
+        auto* store =
+            CircuitBreakerStateStoreMgr::get()->getStateStore(UniqueString::find(ToHString(parameters[0])));
+        for (int i = 0; i < CircuitBreakerStateStore::failuresToOpen && store->state() != *state; ++i)
+            store->record(*state == CircuitBreakerStateStore::closed);
+        return TextCommandResult();
+    });
+
+const TextCommandFunction notice(
+    "Service", "Notice", "A message of the services behind the projects: about a job, or one that has to be read.",
+    "Service.Notice job|modal <title> <text>", [](const TextCommandParameters& parameters) {
+        const auto kind = choice(parameters[0], {L"job", L"modal"});
+        if (!kind)
+            return unknown(parameters);
+        if (*kind == 0) {
+            PIM::PIMNotificationMgr::get()->jobStatus(parameters[1], parameters[2]);
+        } else {
+            PIM::PIMModalNotificationEvent event(parameters[1], parameters[2], L"Service.Notice");
+            PIM::PIMModalNotificationEventSource::get()->fireModalNotification(event);
+        }
+        return TextCommandResult();
+    });
+
+const TextCommandFunction hubs(
+    "Service", "Hubs", "The state of all hubs of the signed-in user, as the service sets them up or loses them.",
+    "Service.Hubs Active|Inactive|Setup|Failed", [](const TextCommandParameters& parameters) {
+        auto* service = LocalService::get();
+        Status status;
+        for (Store::Hub hub : service->hubs()) {
+            hub.status = ToHString(parameters[0]);
+            status += service->saveHub(hub);
+        }
+        return TextCommandResult(status);
+    });
+
+}  // namespace
+}  // namespace Ks

@@ -1,0 +1,86 @@
+#include "Platform/Data/Session/ServicesHealthStatus.h"
+
+#include "Platform/Base/UniqueString.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <mutex>
+#include <set>
+
+namespace Ks {
+
+namespace {
+
+struct Service {
+    std::mutex mutex;
+    ServicesHealthStatus::Condition condition;
+    std::set<ServicesHealthStatus*> clients;
+};
+
+Service& service() {
+    static auto* instance = new Service;
+    return *instance;
+}
+
+class AskAgain : public Utility::SchedulerTask {
+public:
+    explicit AskAgain(ServicesHealthStatus* client) : client_(client) {}
+    void doExecute() override { client_->queryHDS(false); }
+
+private:
+    ServicesHealthStatus* const client_;
+};
+
+}  // namespace
+
+ServicesHealthStatus::~ServicesHealthStatus() {
+    if (schedule_)
+        Utility::Scheduler::get()->removeIntervalSchedule(schedule_);
+    const std::lock_guard lock(service().mutex);
+    service().clients.erase(this);
+}
+
+void ServicesHealthStatus::initialize(int milliseconds) {
+    {
+        const std::lock_guard lock(service().mutex);
+        service().clients.insert(this);
+    }
+    schedule_ = Utility::Scheduler::get()->addIntervalSchedule(new AskAgain(this), "HealthOfTheService", milliseconds);
+    queryHDS(false);
+}
+
+bool ServicesHealthStatus::queryHDS(bool, bool atStart) {
+    if (!LocalService::get()->answersAtOnce("health")) {
+        int unknown = notAsked;
+        health_.compare_exchange_strong(unknown, noAnswer);
+        return false;
+    }
+    Condition now;
+    {
+        const std::lock_guard lock(service().mutex);
+        now = service().condition;
+    }
+    maintenanceTime_ =
+        now.maintenanceTime.empty() ? nullptr : &UniqueString::find(now.maintenanceTime)->name();
+    const bool wasWaiting = waiting_.exchange(now.asksToWait && (atStart || waiting_));
+    const int before = health_.exchange(now.health);
+    ++answers_;
+    if (waiting_ && !wasWaiting)
+        onStartupDelay();
+    if ((before > noAnswer && before != now.health) || (wasWaiting && !waiting_))
+        onHealthStatusChanged(now.health);
+    return true;
+}
+
+void ServicesHealthStatus::condition(const Condition& condition) {
+    std::set<ServicesHealthStatus*> clients;
+    {
+        const std::lock_guard lock(service().mutex);
+        service().condition = condition;
+        clients = service().clients;
+    }
+    for (auto* client : clients)
+        client->queryHDS(true);
+}
+
+}  // namespace Ks
