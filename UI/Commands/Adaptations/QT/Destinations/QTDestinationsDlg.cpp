@@ -19,7 +19,7 @@ using Commands::Resources;
 
 namespace {
 
-constexpr QSize defaultSize{850, 522}, smallestSize{750, 522};
+constexpr QSize openDefault{850, 522}, smallest{750, 522};
 
 Ks::Option<int>& openSize(const char* which, int otherwise) {
     return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
@@ -59,8 +59,8 @@ QTDestinationsDlg::~QTDestinationsDlg() {
     if (m_action == eCopy && m_includeDrawingsEnabled && m_includeDrawings)
         changeIncludeDrawingsState(m_includeDrawings->isChecked());
     if (m_action == eOpen && m_pages) {
-        openSize("Width", defaultSize.width())(width());
-        openSize("Height", defaultSize.height())(height());
+        openSize("Width", openDefault.width())(width());
+        openSize("Height", openDefault.height())(height());
     }
 }
 
@@ -110,16 +110,42 @@ void QTDestinationsDlg::build() {
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
     const bool opens = m_action == eOpen;
-    setMinimumSize(opens ? defaultSize : smallestSize);
-    resize(opens ? QSize(openSize("Width", defaultSize.width())(), openSize("Height", defaultSize.height())())
-                 : smallestSize);
+    setMinimumSize(opens ? openDefault : smallest);
+    resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())
+                 : smallest);
+}
+
+QLayout* QTDestinationsDlg::buildTitle() {
+    m_titleLayout = new QHBoxLayout;
+    m_titleLabel = new QLabel(windowTitle(), this);
+    m_titleLabel->setObjectName("titleLabel");
+    m_titleLabel->setTextFormat(Qt::PlainText);
+    m_titleLabel->setProperty("look", "title");
+    m_closeButton = new QPushButton(this);
+    m_closeButton->setObjectName("CloseButton");
+    m_closeButton->setFlat(true);
+    m_closeButton->setAutoDefault(false);
+    m_closeButton->setAccessibleName(text("CDEWebViewerClose", "Close"));
+    setIcon(m_closeButton, Resources::SaveAsClose());
+    m_titleLayout->addWidget(m_titleLabel, 1);
+    m_titleLayout->addWidget(m_closeButton);
+    return m_titleLayout;
+}
+
+QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, const Ks::IString& text) {
+    auto* button = new QPushButton(QString::fromStdWString(text), this);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    row->addWidget(button);
+    return button;
 }
 
 QLayout* QTDestinationsDlg::buildButtons() {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
     if (action().localKey && (m_action != eSelect || m_allowLocalSelect)) {
-        auto* local = addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
+        auto* local =
+            addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
         connect(local, &QPushButton::clicked, this, [this] {
             m_callForLocalOpen = true;
             accept();
