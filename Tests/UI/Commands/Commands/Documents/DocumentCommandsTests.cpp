@@ -1,33 +1,10 @@
 #include "Platform/Base/Files.h"
-#include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/AddIn/CommandsAddIn.h"
-#include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
-
-using testing::HasSubstr;
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
 
-class DocumentCommands : public testing::Test {
+class DocumentCommands : public Tests::OpenWindow {
 protected:
-    DocumentCommands() {
-        addIn->onPostLoad();
-        Ku::WorkspaceMgr::get()->create();
-    }
-    ~DocumentCommands() override {
-        while (documents->documents() > 0)
-            documents->document(0)->close();
-        Ku::WorkspaceMgr::get()->closeAll();
-        addIn->onUnload(false);
-        addIn->onUnload(true);
-        Ku::ScriptedAnswers::get()->clear();
-    }
-
     static std::string quoted(const std::filesystem::path& path) {
         return Ks::ToHString(Ks::Strings::quote(path.wstring()));
     }
@@ -39,22 +16,16 @@ protected:
     /// A design with one component more than an empty one.
     std::filesystem::path savedDesign(const std::string& name) {
         run("KuCommands.NewDocumentCmd");
-        addComponent(documents->currentDocument(), L"Bracket");
+        change(documents->currentDocument());
         const auto path = folder / (name + ".v3d");
         run("KuCommands.SaveDocumentAsCmd " + quoted(path));
         return path;
-    }
-    static void addComponent(Ks::Document* document, const Ks::IString& name) {
-        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
-        adapter->insert(adapter->newComponent(name), adapter->rootComponent(), {});
     }
     static std::size_t components(Ks::Document* document) {
         auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
         return adapter->rootComponent()->instances().size();
     }
 
-    std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
-    Ks::DocumentMgr* documents = Ks::DocumentMgr::get();
     const std::filesystem::path folder = Tests::newFolder();
 };
 
@@ -66,7 +37,7 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
     ASSERT_TRUE(document);
     EXPECT_FALSE(document->isDirty());
     EXPECT_TRUE(Ku::SessionMgr::documentSession(document)->documentActivated());
-    addComponent(document, L"Bolt");
+    change(document);
     run("KuCommands.SaveDocumentCmd");
     document->close();
 
@@ -111,7 +82,7 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
 TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
     const auto path = savedDesign("part");
     Ks::FileUtil::writeFile(folder / "part.png", "a photo");
-    addComponent(documents->currentDocument(), L"Bolt");
+    change(documents->currentDocument());
     run("KuCommands.SaveDocumentCmd");
     EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "part.png"), "a photo");
 
@@ -127,7 +98,7 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
 TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
     const auto path = savedDesign("part");
     Ks::Document* const document = documents->currentDocument();
-    addComponent(document, L"Bolt");
+    change(document);
     const auto moved = folder.parent_path() / "moved";
     std::filesystem::rename(folder, moved);
     Ks::FileUtil::writeFile(folder, "in the way");
