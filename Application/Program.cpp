@@ -8,9 +8,8 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
@@ -62,8 +61,13 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     Ks::Application::get()->start();
     loadModules();
-    startSession();
     Ku::WorkspaceMgr::get()->create();
+    Ks::Application::get()->tasks()->add(
+        [] {
+            Ku::ApplicationEvent ready;
+            Ku::ApplicationEventSource::get()->fireReady(ready);
+        },
+        "ApplicationReady");
 
     Script script(linesToExecute());
     if (automated_)
@@ -79,15 +83,9 @@ void Program::loadModules() {
         Ku::MessageBox::error(status.toString());
 }
 
-void Program::startSession() {
-    // TODO(session): a person at the screen signs in on a page.
-    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-    Ks::BaseAuth::globalInstance()->login(false);
-    Ks::Application::get()->tasks()->add(
-        [] { Ks::OfflineFileCache::get()->goOnline(Ks::OnlineStateChangeReason::eStartup); }, "first switch to online");
-}
-
 void Program::shutDown() {
+    Ku::ApplicationEvent closing(Ks::Event::before);
+    Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();

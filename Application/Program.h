@@ -12,7 +12,6 @@ public:
 
 private:
     void loadModules();
-    void startSession();
     void shutDown();
 
     int& count_;

@@ -65,3 +65,17 @@ function(veltra_resources target folder)
         VERBATIM)
     target_sources(${target} PRIVATE ${stamp})
 endfunction()
+
+# The pages that are installed with the program, beside its folder.
+function(veltra_pages target)
+    set(stamp ${CMAKE_CURRENT_BINARY_DIR}/pages.stamp)
+    set(folder ${CMAKE_BINARY_DIR}/VeltraCDEHostApps)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Pages/*)
+    add_custom_command(OUTPUT ${stamp}
+        COMMAND ${CMAKE_COMMAND} -E rm -rf ${folder}
+        COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/Pages ${folder}
+        COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
+        DEPENDS ${files}
+        VERBATIM)
+    target_sources(${target} PRIVATE ${stamp})
+endfunction()

@@ -41,4 +41,17 @@ private:
     static inline std::atomic<bool> noInteractiveUser_{false};
 };
 
+/// Whether this program was built for its developers.
+constexpr bool isDevBuild() {
+#ifdef NDEBUG
+    return false;
+#else
+    return true;
+#endif
+}
+
+namespace Utility::VeltraDM {
+inline HString getVeltraDMUrl() { return ToHString(ApplicationOptions::tryGet(L"veltraDMUrl")); }
+}  // namespace Utility::VeltraDM
+
 }  // namespace Ks

@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommandEvents.h"
 
@@ -161,6 +162,10 @@ TextCommandResult TextCommandMgr::executeCommand(std::wstring_view line, bool vi
     TextCommandEvent event(IString(line), result);
     TextCommandEventSource::get()->fireTextCommandResultChanged(event);
     return result;
+}
+
+bool TextCmdUtilities::isAllowedTextCommand() {
+    return ApplicationOptions::tryGet(L"developerTextCommands") != L"false";
 }
 
 std::vector<const TextCommand*> TextCommandMgr::commands() const {

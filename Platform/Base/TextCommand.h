@@ -93,6 +93,11 @@ private:
     Body body_;
 };
 
+namespace TextCmdUtilities {
+/// Whether this installation lets people look into the program. Commands for developers ask it.
+bool isAllowedTextCommand();
+}  // namespace TextCmdUtilities
+
 /// The description of an area, for the help.
 class TextCommandSubjectArea {
 public:

@@ -356,6 +356,20 @@ std::shared_ptr<Group> Browser::getDemoProject() {
     return nullptr;
 }
 
+WIPFolderColl Browser::getSamplesAndLibrariesAsync(const SamplesCompletion& completion) {
+    std::vector<std::shared_ptr<Folder>> folders;
+    for (const auto& group : getGroupsFromTenant(currentTenant())) {
+        if (group->isSample() || group->type() == "library")
+            folders.push_back(group->rootFolder());
+    }
+    const WIPFolderColl samples(std::move(folders));
+    if (completion)
+        later(
+            "projects", [] { return Status(); },
+            [completion, samples](const Status& status) { completion(status, samples); });
+    return samples;
+}
+
 HString Browser::getLastUsedProjectId(bool) {
     const auto groups = getGroupsFromTenant(currentTenant());
     const HString last = PlaceOptions::get()->lastProject();

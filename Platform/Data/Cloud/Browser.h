@@ -75,6 +75,8 @@ public:
     }
     Collection<Group> getGroupsFromTenant(const std::shared_ptr<Tenant>& hub);
     virtual std::shared_ptr<Group> getDemoProject();
+    using SamplesCompletion = std::function<void(const Status&, const WIPFolderColl&)>;
+    virtual WIPFolderColl getSamplesAndLibrariesAsync(const SamplesCompletion& completion = {});
     virtual HString getLastUsedProjectId(bool = false);
     virtual void setLastUsedProjectId(const HString& id);
     /// Forgets the object held for a project that has moved on. The project itself stays.

@@ -45,6 +45,8 @@ public:
     }
     auto begin() const { return entries_->begin(); }
     auto end() const { return entries_->end(); }
+    /// Whether both are the same list, not only equal ones.
+    friend bool operator==(const Collection&, const Collection&) = default;
 
 private:
     std::shared_ptr<const std::vector<Pointer>> entries_;
@@ -181,11 +183,12 @@ public:
     HString hubId() const { return record()->hubId; }
     HString type() const { return record()->kind; }
     bool isSample() const { return record()->isSample(); }
-    bool isDemo() const { return record()->isSample(); }
+    /// For trying things out.
+    bool isDemo() const { return record()->kind == "demo"; }
     bool isArchived() const { return record()->archived; }
     bool isLegacy() const { return record()->kind == "legacy"; }
-    /// Libraries and archived projects are not offered as a place to save.
-    bool isExcluded() const { return record()->archived || record()->kind == "library"; }
+    /// Samples, libraries and archived projects are not offered as a place to save.
+    bool isExcluded() const { return record()->archived || isSample() || record()->kind == "library"; }
 
     std::shared_ptr<Tenant> tenant() const;
     std::shared_ptr<Folder> rootFolder() const;
@@ -213,6 +216,9 @@ public:
     HString displayName() const { return name(); }
     Store::Time lastModified() const { return record()->modified; }
     bool isRoot() const { return record()->parentId.empty(); }
+    /// Whether lists of samples and libraries show it.
+    enum Kind { hidden = 0, listed = 1 };
+    int kind() const { return record()->trashed ? hidden : listed; }
     std::shared_ptr<Folder> parent(Status* status = nullptr) const;
     std::shared_ptr<Group> group() const;
     HString projectId() const { return record()->projectId; }
@@ -237,6 +243,9 @@ private:
     Content contentNow();
     Kept<Content> content_;
 };
+
+/// The root folders of sample and library projects.
+using WIPFolderColl = Collection<Folder>;
 
 class FileVersion : public Held<Store::Version> {
 public:

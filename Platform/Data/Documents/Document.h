@@ -64,8 +64,9 @@ public:
     /// What titles and lists show; never empty.
     IString displayName() const;
     IString toString(bool = false) const;
-    /// What the user says about the next version.
+    /// What the user says about the next version, and the milestone's name when it is one.
     Attribute<IString> description;
+    Attribute<IString> milestone;
     static IString defaultDescription();
 
     // State.

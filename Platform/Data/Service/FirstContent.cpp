@@ -1,3 +1,5 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
 #include <pwd.h>
@@ -26,16 +28,40 @@ User personHere() {
     return user;
 }
 
+void need(const Status& status) {
+    if (status.isError())
+        throw Refusal(status);
+}
+
+/// Stores the designs that come with the program.
+void addSamples(LocalService& service, const HString& folderId, const std::filesystem::path& folder) {
+    Status status;
+    const auto designs = makeSampleDesigns(folder, status);
+    need(status);
+    for (const SampleDesign& design : designs) {
+        NewVersion version;
+        version.itemId = design.lineageId;
+        version.folderId = folderId;
+        version.name = ToHString(design.name);
+        version.extension = design.file.extension().string().substr(1);
+        version.file = design.file;
+        version.shareFile = true;
+        for (const std::size_t other : design.references) {
+            const bool isDrawing = version.extension == "v2d";
+            version.references.push_back({{}, designs[other].lineageId, 0, isDrawing ? "DRAWING" : "XREF",
+                                          ToHString(designs[other].name)});
+        }
+        Version created;
+        need(service.addVersion(version, created));
+    }
+}
+
 }  // namespace
 
 void LocalService::Data::makeFirstContent() {
     LocalService& service = *LocalService::get();
     const User user = personHere();
     const LocalServiceActor actor(user.id);
-    const auto need = [](const Status& status) {
-        if (status.isError())
-            throw Refusal(status);
-    };
     need(service.saveUser(user));
 
     Hub hub;
@@ -47,8 +73,20 @@ void LocalService::Data::makeFirstContent() {
         Store::Folder folder;
         need(service.createFolder(project.rootFolderId, name, folder));
     }
-    need(change(
-        [&](Change& change) { change.db.run("INSERT INTO settings VALUES('localUser', ?)", user.id); }));
+
+    need(service.createProject(hub.id, "Samples", project));
+    const std::filesystem::path designs = folder / "samples";
+    std::filesystem::remove_all(designs);
+    std::filesystem::create_directories(designs);
+    addSamples(service, project.rootFolderId, designs);
+    std::filesystem::remove_all(designs);
+
+    need(change([&](Change& change) {
+        // From now on they can only be read.
+        project.kind = "sample";
+        change.db.save(project);
+        change.db.run("INSERT INTO settings VALUES('localUser', ?)", user.id);
+    }));
 }
 
 }  // namespace Ks

@@ -37,7 +37,7 @@ CREATE UNIQUE INDEX foldersOfFolder ON folders(parent, name) WHERE trashed = 0 A
 CREATE INDEX allFoldersOfFolder ON folders(parent);
 CREATE TABLE folderRoles(folder TEXT, user TEXT, role INTEGER, PRIMARY KEY(folder, user)) WITHOUT ROWID;
 CREATE TABLE items(id TEXT PRIMARY KEY, folder TEXT, project TEXT, name TEXT, extension TEXT, mimeType TEXT,
-    subType TEXT, tipVersion INTEGER, size INTEGER, createdBy TEXT, modifiedBy TEXT, created INTEGER,
+    subType TEXT, tipVersion INTEGER, milestone TEXT, size INTEGER, createdBy TEXT, modifiedBy TEXT, created INTEGER,
     modified INTEGER, trashed INTEGER);
 CREATE UNIQUE INDEX itemsOfFolder ON items(folder, name, extension) WHERE trashed = 0;
 CREATE INDEX allItemsOfFolder ON items(folder);

@@ -106,7 +106,7 @@ public:
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
 
     // What belongs to the user.
-    std::vector<Store::Item> recents(int limit = 1000) const;
+    std::vector<Store::Recent> recents(int limit = 1000) const;
     Status addRecent(const HString& itemId);
     Status removeRecent(const HString& itemId);
 

@@ -29,9 +29,9 @@ VELTRA_TABLE(Folder, "folders", "id, project, parent, name, createdBy, created, 
              r.projectId, r.parentId, r.name, r.createdBy, r.created, r.modified, r.trashed)
 VELTRA_TABLE(
     Item, "items",
-    "id, folder, project, name, extension, mimeType, subType, tipVersion, size, createdBy, modifiedBy, "
-    "created, modified, trashed",
-    r.id, r.folderId, r.projectId, r.name, r.extension, r.mimeType, r.subType, r.tipVersion, r.size,
+    "id, folder, project, name, extension, mimeType, subType, tipVersion, milestone, size, createdBy, "
+    "modifiedBy, created, modified, trashed",
+    r.id, r.folderId, r.projectId, r.name, r.extension, r.mimeType, r.subType, r.tipVersion, r.milestone, r.size,
     r.createdBy, r.modifiedBy, r.created, r.modified, r.trashed)
 VELTRA_TABLE(
     Version, "versions",
@@ -52,6 +52,15 @@ VELTRA_TABLE(Invitation, "invitations", "id, hub, project, email, role, fromUser
              r.hubId, r.projectId, r.email, r.role, r.fromUserId, r.status, r.created)
 
 #undef VELTRA_TABLE
+
+template <>
+struct Table<Recent> {
+    static constexpr const char* name = "recents JOIN items ON id = item";
+    static constexpr const char* columns =
+        "id, folder, project, name, extension, mimeType, subType, tipVersion, milestone, size, createdBy, "
+        "modifiedBy, created, modified, trashed, used";
+    static auto fields(Recent& r) { return std::tuple_cat(Table<Item>::fields(r), std::tie(r.opened)); }
+};
 
 /// Why a call is refused. Thrown inside the service only; callers get its status.
 class Refusal {

@@ -30,9 +30,13 @@ Item usableItem(Change& change, const HString& id) {
 /// Changes one version and announces it with its item, whose row in lists shows it too.
 void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
     Version version = change.need<Version>(versionId);
-    const Item item = usableItem(change, version.itemId);
+    Item item = usableItem(change, version.itemId);
     work(version);
     change.db.save(version);
+    if (version.number == item.tipVersion && item.milestone != version.milestone) {
+        item.milestone = version.milestone;
+        change.db.save(item);
+    }
     change.announce(LocalServiceEvent::version, LocalServiceEvent::changed, versionId, item.id);
     change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, item.id, item.folderId);
 }
@@ -116,6 +120,7 @@ Status LocalService::copyItem(const HString& id, const HString& folderId, const 
         copy.folderId = folderId;
         copy.projectId = target.projectId;
         copy.tipVersion = 1;
+        copy.milestone.clear();
         copy.createdBy = copy.modifiedBy = change.userId;
         copy.created = copy.modified = change.time;
         copy.name = freeItemName(change, name.empty() ? source.name : checkedName(name), copy);
@@ -205,11 +210,14 @@ Status LocalService::addVersion(const NewVersion& request, Version& created) {
             if (!given->empty())
                 *own = *given;
         }
+        if (item.mimeType.empty())
+            item.mimeType = mimeTypeOf(item.extension);
         // A file of this name that came in between costs nobody a design: the new one is numbered.
         item.name = freeItemName(change, checkedName(request.name.empty() ? item.name : request.name), item);
         item.size = version.size =
             std::int64_t(std::filesystem::file_size(data_->contents->path(version.content)));
         item.tipVersion += 1;
+        item.milestone.clear();
         item.modified = change.time;
         item.modifiedBy = change.userId;
         item.trashed = false;
@@ -319,12 +327,10 @@ std::vector<Reference> LocalService::usedBy(const HString& itemId) const {
     });
 }
 
-std::vector<Item> LocalService::recents(int limit) const {
+std::vector<Recent> LocalService::recents(int limit) const {
     return data_->read([&](Database& db) {
         const HString user = data_->actor();
-        auto items = db.all<Item>(
-            "JOIN recents ON item = id WHERE user = ? AND trashed = 0 ORDER BY used DESC LIMIT ?", user,
-            limit);
+        auto items = db.all<Recent>("WHERE user = ? AND trashed = 0 ORDER BY used DESC LIMIT ?", user, limit);
         std::map<HString, bool> readable;
         std::erase_if(items, [&](const Item& item) {
             const auto [known, isNew] = readable.try_emplace(item.projectId);

@@ -1,6 +1,9 @@
 #include "Platform/Data/Service/Records.h"
 
+#include <QtCore/QString>
+
 #include <charconv>
+#include <map>
 
 namespace Ks::Store {
 
@@ -70,6 +73,34 @@ bool isFolderId(std::string_view text) {
 
 HString Item::tipVersionId() const {
     return versionId(id, tipVersion);
+}
+
+HString mimeTypeOf(std::string_view extension) {
+    static const std::map<std::string_view, const char*> types = {
+        {"v3d", "application/vnd.varnholt.veltra"},
+        {"vcam", "application/vnd.varnholt.vcam"},
+        {"vsim", "application/vnd.varnholt.vsim"},
+        {"v2d", "application/vnd.varnholt.veltradoc"},
+        {"v2t", "application/vnd.varnholt.veltradrawingtemplate"},
+        {"vbrd", "application/vnd.varnholt.veltrabrd"},
+        {"vsch", "application/vnd.varnholt.veltrasch"},
+        {"vprj", "application/vnd.varnholt.veltraprj"},
+        {"vlbr", "application/vnd.varnholt.veltralbr"},
+        {"pdf", "application/pdf"},
+        {"xls", "application/xls"},
+        {"xlsx", "application/xls"},
+        {"doc", "application/doc"},
+        {"docx", "application/doc"},
+        {"png", "application/image"},
+        {"jpg", "application/image"},
+        {"jpeg", "application/image"},
+        {"bmp", "application/image"},
+        {"tif", "application/image"},
+        {"tiff", "application/image"},
+    };
+    const HString lower = QString::fromUtf8(extension.data(), qsizetype(extension.size())).toLower().toStdString();
+    const auto found = types.find(lower);
+    return found == types.end() ? "application/octet-stream" : found->second;
 }
 
 }  // namespace Ks::Store

@@ -54,7 +54,7 @@ struct Project {
     HString name;
     HString ownerId;
     HString rootFolderId;
-    HString kind = "controlled";  // or "legacy", "library", "sample"; samples can only be read
+    HString kind = "controlled";  // or "legacy", "demo", "library", "sample"; samples can only be read
     bool archived = false;
     Time created = 0;
     Time modified = 0;
@@ -83,6 +83,8 @@ struct Item {
     HString mimeType;
     HString subType;
     int tipVersion = 0;
+    /// The newest version's milestone.
+    HString milestone;
     std::int64_t size = 0;
     HString createdBy;
     HString modifiedBy;
@@ -92,6 +94,11 @@ struct Item {
 
     /// The URN of the newest version.
     HString tipVersionId() const;
+};
+
+/// An item that the user has worked with.
+struct Recent : Item {
+    Time opened = 0;
 };
 
 struct Version {
@@ -200,6 +207,8 @@ struct Invitation {
 };
 
 HString newId();
+/// How the cloud names the kind of a file, by its ending without a dot.
+HString mimeTypeOf(std::string_view extension);
 
 /// URNs. Version to lineage and back is pure text.
 HString newLineageId();

@@ -8,8 +8,8 @@ namespace Ku {
 
 class AssetSession;
 
-/// What the user should know about a design, until it is cleared or the design is closed. Alerts stand among the
-/// application's notices. A null session stands for the application itself.
+/// What the user should know about a design, until it is cleared or the design is closed. Alerts stand among
+/// the application's notices. A null session stands for the application itself.
 class AlertMessage {
 public:
     static void pushAlert(AssetSession* session, const Ks::Status& status, int sensitivity = 0);

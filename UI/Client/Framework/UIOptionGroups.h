@@ -37,6 +37,7 @@ public:
     Ks::Option<bool> showManyformPreviewMsg{"ShowManyformPreviewMsg", true, this};
     Ks::Option<Ks::IString> lastLayoutFeatures{"LastLayoutFeatures", L"{}", this};
     Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};
+    Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault, this};
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", 0, this};

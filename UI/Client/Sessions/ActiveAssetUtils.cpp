@@ -51,6 +51,11 @@ const Ks::Units::Unit* ActiveAssetUtils::findSimpleAngleUnit() {
     return Ks::Units::Unit::find(L"deg");
 }
 
+const Ks::Units::UnitSystem* ActiveAssetUtils::activeUnitSystem() {
+    const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(asset());
+    return settings ? Ks::Units::UnitSystem::find(settings->activeUnitSystem()) : nullptr;
+}
+
 ViewMgr* ActiveAssetUtilsUI::viewManager(AssetSession* session) {
     return session ? session->viewManager() : nullptr;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/UnitSettings.h"
 #include "Platform/Base/Units.h"
 
 namespace Ks {
@@ -30,6 +31,8 @@ bool isSelectionSetReadonly(const Ks::SelectionSet& selection);
 /// The units in which the user reads and types values; never null.
 const Ks::Units::Unit* findSimpleLengthUnit();
 const Ks::Units::Unit* findSimpleAngleUnit();
+/// The system that the active design is measured in, or null.
+const Ks::Units::UnitSystem* activeUnitSystem();
 inline const Ks::Units::Unit* makeLengthUnit() { return findSimpleLengthUnit(); }
 inline const Ks::Units::Unit* makeAngleUnit() { return findSimpleAngleUnit(); }
 }  // namespace ActiveAssetUtils

@@ -2,12 +2,35 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
+
+#include <set>
 
 namespace Ku {
 
+namespace {
+std::set<const JavaScriptObject*>& objects() {
+    static auto* all = new std::set<const JavaScriptObject*>;
+    return *all;
+}
+}  // namespace
+
 JavaScriptObject::JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent)
-    : QObject(parent), identifier_(identifier), port_(new PagePort(this)) {}
+    : QObject(parent), identifier_(identifier), port_(new PagePort(this)) {
+    objects().insert(this);
+}
+
+JavaScriptObject::~JavaScriptObject() {
+    objects().erase(this);
+    Ks::CloudFileStoreEvent event;
+    event.browserJsObject = this;
+    Ks::CloudFileStoreEventSource::get()->fireBrowserViewerDestroying(event);
+}
+
+bool JavaScriptObject::lives(const JavaScriptObject* object) {
+    return objects().contains(object);
+}
 
 void JavaScriptObject::send(Message message) {
     QMetaObject::invokeMethod(this, [this, message = std::move(message)]() mutable {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Object.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Base/UniqueString.h"
 
 #include <QtCore/QObject>
 
@@ -13,10 +13,15 @@ namespace Ku {
 
 /// The application as a page sees it, and the way to send it something. What is sent before the page has connected,
 /// or while it loads again, waits for it. Sending works from any thread.
-class JavaScriptObject : public QObject {
+class JavaScriptObject : public QObject, public Ks::Object {
     Q_OBJECT
+    KS_INTERFACE("Ku::JavaScriptObject", JavaScriptObject)
 public:
     explicit JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent = nullptr);
+    ~JavaScriptObject() override;
+
+    /// Whether a page's object still exists, for those who kept its address. On the user-interface thread.
+    static bool lives(const JavaScriptObject* object);
 
     const Ks::UniqueString* identifier() const { return identifier_; }
 

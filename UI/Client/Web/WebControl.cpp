@@ -1,6 +1,9 @@
 #include "UI/Client/Web/WebControl.h"
 
 #include "Platform/Base/Application.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QVBoxLayout>
 #include <QtWidgets/QWidget>
@@ -121,8 +124,48 @@ WebControlFactory* WebControlFactory::forArea(Area* area, const Ks::UniqueString
     return found != factories().end() ? *found : nullptr;
 }
 
+namespace {
+
+const AreaContents webContents{"Web", [](Area* area, QWidget* parent) -> QWidget* {
+                                   auto* factory = WebControlFactory::forArea(area, area->name());
+                                   WebControl* control = factory ? factory->createWebControl(area, parent) : nullptr;
+                                   if (!control)
+                                       return nullptr;
+                                   control->arrangementArea(area);
+                                   if (control->getQWidget()->parentWidget() != parent)
+                                       control->reparent(parent);
+                                   return control->getQWidget();
+                               }};
+
+/// Fills the areas that stood empty when a factory comes, or a control has gone.
+class LayoutFiller : public WebControlFactoryEventSite {
+public:
+    void webControlFactoryAdded(WebControlFactoryEvent&) override { fillLater(); }
+    void webControlDestroyed(WebControlFactoryEvent&) override { fillLater(); }
+
+private:
+    void fillLater() {
+        if (std::exchange(waiting_, true))
+            return;
+        Ks::Application::get()->tasks(0)->add(
+            [this] {
+                waiting_ = false;
+                for (const auto& workspace : WorkspaceMgr::get()->workspaces())
+                    workspace->window()->mainWindow1()->refreshAll();
+            },
+            "FillLayouts");
+    }
+    bool waiting_ = false;
+};
+
+}  // namespace
+
 WebControlFactoryEventSource* WebControlFactoryEventSource::get() {
-    static auto* instance = new WebControlFactoryEventSource;
+    static auto* instance = [] {
+        auto* source = new WebControlFactoryEventSource;
+        source->subscribe(new LayoutFiller);
+        return source;
+    }();
     return instance;
 }
 

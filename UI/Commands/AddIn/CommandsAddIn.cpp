@@ -20,6 +20,7 @@ namespace {
 /// The order in which the members are built. Menus list the commands of a group in this order, and members
 /// are taken down the other way round. A new member needs nothing here but its name, once.
 constexpr std::string_view order[] = {
+    "CloudBrowserQuestions",
     "DefaultShellFactory",
     "DebugEnvironmentDef",
     "AssetShellCmdDef",
@@ -239,6 +240,7 @@ constexpr std::string_view order[] = {
     "JoinTeamCmdDef",
     "OldUserToTeamFromInviteCmdDef",
     "PersonalHubRetirementCmdDef",
+    "CloudLogoutCmdDef",
     "LoquoLogoutCmdDef",
     "CloseAllDocumentsAndLogoutCmdDef",
     "AutoLoginCmdDef",

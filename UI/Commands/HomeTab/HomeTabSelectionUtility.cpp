@@ -1,7 +1,9 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
-#include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Shells/ManagementShell.h"
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
+#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+#include "UI/Commands/Shells/WebShell.h"
 
 namespace Ku::Commands {
 
@@ -11,14 +13,19 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
 }
 
 bool HomeTabSelectionUtility::isHomeTabShown() {
-    Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
-    return workspace && Ks::query<ManagementShell>(workspace->shellManager()->activeShell());
+    return WebShell::isWebShellActive();
 }
 
 void HomeTabSelectionUtility::showHomeTab(bool force) {
-    Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
-    if (workspace && (force || isHomeTabEnabled()))
-        workspace->shellManager()->activateDefaultShell();
+    if (!force && !isHomeTabEnabled())
+        return;
+    auto* controller = SingleBrowserHomeTabController::get();
+    controller->isLaunched() ? void(WebShell::ensureWebShell(controller)) : controller->launch();
+}
+
+bool HomeTabUtility::isHomeTabDataPanelEnabled() {
+    return !Ks::ApplicationOptions::isProductionConfig() &&
+           Ks::FlagsManager::get()->isOn("data-hometab-inside-datapanel", false);
 }
 
 }  // namespace Ku::Commands

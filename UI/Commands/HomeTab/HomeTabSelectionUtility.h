@@ -6,9 +6,15 @@ namespace Ku::Commands {
 class HomeTabSelectionUtility {
 public:
     static bool isHomeTabEnabled();
+    /// Whether the window shows it now.
     static bool isHomeTabShown();
     /// Unless forced, only where there is a home tab.
     static void showHomeTab(bool force);
 };
+
+namespace HomeTabUtility {
+/// Whether the data panel shows the home tab's page.
+bool isHomeTabDataPanelEnabled();
+}  // namespace HomeTabUtility
 
 }  // namespace Ku::Commands

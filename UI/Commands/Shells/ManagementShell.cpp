@@ -2,13 +2,16 @@
 
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
 ManagementShell* ManagementShell::make(ShellMgr* manager) {
     SessionMgr::get(-1, true);
-    // TODO(session): the primary window starts the cloud session, and has no such shell without one.
+    // The first window starts the session. When the user leaves meanwhile, there is nothing to show.
+    if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
+        return nullptr;
     return new ManagementShell(manager);
 }
 

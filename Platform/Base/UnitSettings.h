@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Platform/Base/Option.h"
+
+namespace Ks::Units {
+
+/// The units that belong together: those in which a user reads and types lengths, masses and forces.
+class UnitSystem {
+public:
+    explicit UnitSystem(HString id, IString length) : id_(std::move(id)), length_(std::move(length)) {}
+    /// "MmMKS", "InchImperial" …
+    const HString& id() const { return id_; }
+    /// The system of a unit of length, by its abbreviation; null for an unknown one. Lives for ever.
+    static const UnitSystem* find(std::wstring_view length);
+
+private:
+    const HString id_;
+    const IString length_;
+};
+
+/// How values are written for people.
+class UnitDisplaySettings : public OptionGroup {
+public:
+    /// The user's own settings. A change is told through the event source below.
+    static UnitDisplaySettings& userEditableSettings();
+
+    Option<int> generalPrecision{"GeneralPrecision", 3, this};
+    Option<int> angularPrecision{"AngularPrecision", 1, this};
+    Option<int> scientificPrecision{"ScientificPrecision", 3, this};
+    Option<bool> hideTrailingZeroes{"HideTrailingZeroes", false, this};
+    /// The digits that stay although trailing zeroes are hidden.
+    Option<int> minimumPrecision{"MinimumPrecision", 0, this};
+    Option<double> useScientificNotationAboveThreshold{"UseScientificNotationAboveThreshold", 1e6, this};
+    Option<double> useScientificNotationBelowThreshold{"UseScientificNotationBelowThreshold", 1e-3, this};
+    Option<bool> isDecimalPointFullStop{"IsDecimalPointFullStop", true, this};
+
+private:
+    UnitDisplaySettings() : OptionGroup("UnitDisplay") {}
+};
+
+class UnitEvent : public Event {
+public:
+    using Event::Event;
+};
+
+class UnitEventSite : public EventSite {
+public:
+    virtual void onDecimalPointChanged(UnitEvent&) {}
+    virtual void onUnitOptionChanged(UnitEvent&) {}
+};
+
+class UnitEventSource : public EventSource<UnitEventSite> {
+public:
+    static UnitEventSource* get();
+    void fireDecimalPointChanged(UnitEvent& event) { fire(&UnitEventSite::onDecimalPointChanged, event); }
+    void fireUnitOptionChanged(UnitEvent& event) { fire(&UnitEventSite::onUnitOptionChanged, event); }
+};
+
+}  // namespace Ks::Units

@@ -1,0 +1,176 @@
+#include "Platform/Data/Cloud/Aggregator.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks::CloudBrowser {
+
+namespace {
+
+HString reasonOf(const HString& text) {
+    JSONNode data;
+    data["error_reason"] = text;
+    return data.stringify();
+}
+
+/// Tells pages and panels what has changed in the service, whoever changed it.
+class ChangeReporter : private LocalServiceEventSite {
+public:
+    ChangeReporter() { LocalServiceEventSource::get()->subscribe(this); }
+
+private:
+    void serviceChanged(LocalServiceEvent& event) override {
+        Browser& browser = *Browser::get();
+        Aggregator& aggregator = *Aggregator::get();
+        const bool added = event.action == LocalServiceEvent::added;
+        JSONNode data;
+        data["id"] = event.id;
+        data["parentId"] = event.placeId;
+        data["status"] = added ? "added" : event.action == LocalServiceEvent::removed ? "removed" : "changed";
+        const auto tell = [&](const HString& name) { aggregator.sendJSEvent(name, data.stringify()); };
+
+        switch (event.kind) {
+            case LocalServiceEvent::project: {
+                std::shared_ptr<Group> group;
+                browser.getGroupById(event.id, group);
+                if (added)
+                    aggregator.sendEvent(AggregatorGroupEvent("project_created", group));
+                return tell(added ? "project_created" : "project_updated");
+            }
+            case LocalServiceEvent::folder:
+                if (added)
+                    aggregator.sendEvent(
+                        AggregatorFolderEvent("folder_created", browser.getCachedFolderById(event.id)));
+                return tell(added ? "folder_created" : "folder_update");
+            case LocalServiceEvent::item:
+                aggregator.sendEvent(AggregatorFileEvent("tempfile_update", browser.getFileById(event.id)));
+                return tell("file_update");
+            case LocalServiceEvent::version:
+                data["id"] = Store::lineageOfVersion(event.id);
+                data["versionUrn"] = event.id;
+                return tell(added ? "get_versions_for_files" : "new_milestone_created");
+            case LocalServiceEvent::member:
+                return tell("tenant_allowed_actions_updated");
+            case LocalServiceEvent::invitation: {
+                BrowserNotificationEvent news;
+                return BrowserEventSource::get()->fireInvitationsUpdated(news);
+            }
+            case LocalServiceEvent::user: {
+                BrowserNotificationEvent news;
+                return BrowserEventSource::get()->fireUsersUpdated(news);
+            }
+            default:
+                return;
+        }
+    }
+};
+
+}  // namespace
+
+void Workflow::answer(const HString& result, bool complete, bool failed) {
+    // Work may end on any thread; the page hears of it on the user-interface thread.
+    DelayedEventMgr::get()->add(std::make_shared<Event>(),
+                                [callback = callback_, result, complete, failed, self = self_] {
+                                    if (callback)
+                                        callback(result, complete, failed);
+                                });
+    if (complete || failed)
+        self_.reset();
+}
+
+void Workflow::error(const HString& reason) {
+    answer(reasonOf(reason), false, true);
+}
+
+Aggregator* Aggregator::get() {
+    static auto* instance = new Aggregator;
+    return instance;
+}
+
+Aggregator::Aggregator() {
+    registerStoreTickets(*this);
+    static const auto* reporter = new ChangeReporter;
+    (void)reporter;
+}
+
+void Aggregator::setUIHelperInterface(std::unique_ptr<AggregatorUIHelperInterface> helper) {
+    helper_ = helper ? std::move(helper) : std::make_unique<AggregatorUIHelperInterface>();
+}
+
+void Aggregator::registerTicket(const HString& name, Ticket ticket, bool onUIThread) {
+    const std::lock_guard lock(mutex_);
+    tickets_[name] = {std::move(ticket), onUIThread};
+}
+
+void Aggregator::registerWorkflow(const HString& name, std::pair<Factory, Translator> workflow) {
+    const std::lock_guard lock(mutex_);
+    workflows_[name] = std::move(workflow);
+}
+
+bool Aggregator::openTicket(const HString& name, const HString& json, const Callback& callback) {
+    return openTicket(name, std::make_shared<JSONNode>(json.empty() ? "{}" : json), callback);
+}
+
+bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>& args,
+                            const Callback& callback) {
+    std::optional<Registered> ticket;
+    Factory factory;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = tickets_.find(name); found != tickets_.end())
+            ticket = found->second;
+        else if (const auto workflow = workflows_.find(name); workflow != workflows_.end())
+            factory = workflow->second.first;
+    }
+
+    if (factory) {
+        const auto workflow = factory(name, args);
+        if (!workflow)
+            return false;
+        workflow->self_ = workflow;
+        workflow->callback_ = [this, name, callback](const HString& result, bool complete, bool failed) {
+            if (callback)
+                callback(name, result, complete, false, failed);
+            else
+                sendJSEvent(name, result, complete, false, failed);
+        };
+        bool asynchronous = false;
+        if (!workflow->onExecute(asynchronous)) {
+            workflow->self_.reset();
+            return false;
+        }
+        return true;
+    }
+    if (!ticket)
+        return false;
+
+    const auto data = std::make_shared<JSONNode>();
+    const auto run = [ticket = ticket->run, args, data]() -> Status {
+        if (!args->isValid())
+            return StatusCode::makeError(L"The request can't be read.", "INVALID_REQUEST");
+        return ticket(*args, *data);
+    };
+    const auto done = [name, callback, data](const Status& status) {
+        if (!callback)
+            return;
+        if (status.isError())
+            callback(name, reasonOf(ToHString(status.toString())), false, false, true);
+        else
+            callback(name, data->stringify(), true, false, false);
+    };
+    if (ticket->onUIThread)
+        Application::get()->tasks()->add([run, done] { done(run()); }, "Ticket " + name);
+    else
+        Browser::get()->later(name, run, done);
+    return true;
+}
+
+void Aggregator::sendJSEvent(const HString& name, const HString& json, bool complete, bool partial,
+                             bool failed) {
+    AggregatorEvent event("AGG_EVENT",
+                          AggregatorEventPackage(name, json, complete, partial, failed).serialize());
+    AggregatorEventSource::get()->fireAggregatorEvent(event);
+}
+
+}  // namespace Ks::CloudBrowser

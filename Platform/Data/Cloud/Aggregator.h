@@ -1,0 +1,246 @@
+#pragma once
+
+#include "Platform/Data/Cloud/AggregatorEvent.h"
+#include "Platform/Data/Cloud/Browser.h"
+
+#include <set>
+
+namespace Ks {
+class Asset;
+class WIPFileMetaData;
+namespace MissingXRefUtil {
+struct MissingLinkData;
+}
+}  // namespace Ks
+
+namespace Ks::CloudBrowser {
+
+/// A button of the caller's own in the file picker, and the files for which it works.
+class AggregatorSelectDocumentCustomAction {
+public:
+    IString buttonText;
+    std::function<bool(const std::shared_ptr<File>&)> accepts;
+    bool filter(const std::shared_ptr<File>& file) const { return !accepts || accepts(file); }
+};
+
+/// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a
+/// modal dialog, and answer when the user has decided. Here, without a user interface, everything is refused.
+class AggregatorUIHelperInterface {
+public:
+    using Files = std::vector<std::shared_ptr<File>>;
+    using Folders = std::vector<std::shared_ptr<Folder>>;
+    using CustomAction = std::shared_ptr<AggregatorSelectDocumentCustomAction>;
+    /// A folder of this machine that the picker offers beside the projects, and its name.
+    struct QTFolderBrowserInfo {
+        IString localRoot;
+        IString localRootName;
+    };
+    enum class DocumentCategory { any = 0 };
+
+    virtual ~AggregatorUIHelperInterface() = default;
+
+    virtual bool getOptionValue(const HString&, IString&) { return false; }
+    virtual bool setOptionValue(const HString&, const IString&) { return false; }
+    virtual bool getCurrentHubUrl(IString&) { return false; }
+    virtual bool getCurrentHubRegionId(IString&) { return false; }
+    virtual bool getCommandState(const HString&, HString&) { return false; }
+    virtual bool confirmDelete(const HString& itemsJson, bool confirmed) {
+        return confirmed && !itemsJson.empty();
+    }
+    virtual bool refreshRenamedItem(const HString& urn, const HString& name) { return false; }
+    virtual bool refreshCachedItem(const HString& urn) { return false; }
+    virtual void showMessage(const IString& title, const IString& text) {}
+    virtual bool showCopyMoveDialog(const IString& title, bool isMove, const HString& itemsJson,
+                                    const HString& folderUrn) {
+        return false;
+    }
+    virtual Files selectFiles(const IString& title, const HString& filter, const HString& folderUrn,
+                              bool& localChosen, bool allowLocal, bool multiple, int requestKind) {
+        return {};
+    }
+    virtual Files selectFilesForAction(const IString& title, const HString& filter,
+                                       const CustomAction& action, const HString& folderUrn, bool allowLocal,
+                                       bool multiple) {
+        return {};
+    }
+    virtual std::shared_ptr<File> selectFile(const IString& title, const HString& filter,
+                                             const HString& folderUrn, int requestKind) {
+        return {};
+    }
+    virtual std::shared_ptr<File> selectFileInProject(int requestKind, const IString& title,
+                                                      const HString& filter, const HString& folderUrn,
+                                                      bool& localChosen, HString& projectId,
+                                                      const QTFolderBrowserInfo& info,
+                                                      DocumentCategory category) {
+        return {};
+    }
+    virtual std::shared_ptr<File> selectFileWithCopyOption(const IString& title, const HString& filter,
+                                                           const HString& folderUrn, bool& localChosen,
+                                                           bool& createCopy) {
+        return {};
+    }
+    virtual std::shared_ptr<File> selectReplacementFile(const IString& title, const HString& filter,
+                                                        const HString& replacedId, const HString& folderUrn,
+                                                        bool& replaceAll) {
+        return {};
+    }
+    virtual std::shared_ptr<File> chooseFile(const IString& title, const HString& filter,
+                                             const HString& folderUrn, int requestKind) {
+        return {};
+    }
+    virtual void updateBrowserWindow() {}
+    virtual void refreshDatapanel() {}
+    virtual void switchToOnline() {}
+    virtual bool showAccessBlockedDialog(int commandKind, const IString& item, const HString& fileId,
+                                         int referenceCount, const std::vector<HString>& referenceIds,
+                                         const std::vector<HString>& knownIds, const HString& versionType) {
+        return false;
+    }
+    virtual void showBlockDialogWithRequestAccess(int commandKind, int count,
+                                                  const std::vector<IString>& inaccessibleProjects,
+                                                  const std::vector<IString>& archivedProjects,
+                                                  int deletedProjects,
+                                                  const std::vector<IString>& unreachableReferences,
+                                                  bool joinable, bool& openOverview, bool& act) {}
+    virtual void showBlockDialogWithDetails(int commandKind, int count, bool& act) {}
+    virtual void showBlockDialogForDrawing(int commandKind, const IString& sourceDesignName,
+                                           const MissingXRefUtil::MissingLinkData& missingLink,
+                                           const IString& item, const HString& sourceDesignId) {}
+    virtual void showBlockDialogForUnexpectedResponse(int commandKind) {}
+    virtual void showManyformBlockDialog(int commandKind) {}
+    virtual bool confirmManyformRecompute(const std::set<IString>& assemblyNames, bool& learnMore) {
+        return false;
+    }
+    virtual void showManyformPreviewMessage(bool now) {}
+    virtual void showSpinnerOnFileOrFolder(bool show, HString itemId) {}
+    virtual bool confirmDocumentDeactivation() { return false; }
+    virtual void openUploadAbortedNewDocumentDialog(const IString& documentPath) {}
+    virtual bool showUploadPermissionDeniedDialog(const WIPFileMetaData& document) { return false; }
+    virtual void showFileSharingNotAllowedDialog() {}
+    virtual bool showResolveComponentsDialog(int commandKind) { return false; }
+    virtual void trackResolveComponents(int commandKind, const IString& projectType, const IString& reason) {}
+    virtual bool confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {
+        return false;
+    }
+    virtual Status executeBUComputeOnOAL(Asset* asset) { return {}; }
+};
+
+/// A named piece of work that a page starts. It stays alive until it has called `done` or `error`; the page
+/// hears of each call as an event that carries the workflow's name.
+class Workflow : public std::enable_shared_from_this<Workflow> {
+public:
+    using Arguments = std::shared_ptr<JSONNode>;
+    Workflow(HString name, Arguments args) : name_(std::move(name)), args_(std::move(args)) {}
+    virtual ~Workflow() = default;
+
+    const HString& name() const { return name_; }
+    const JSONNode& args() const { return *args_; }
+
+    virtual void continueWorkflow(const IString&) {}
+    virtual bool scriptable() const { return true; }
+    /// Starts the work. False: it can't be done with these arguments. Work that goes on later sets
+    /// `asynchronous`.
+    virtual bool onExecute(bool& asynchronous) = 0;
+    virtual void done(const HString& result, const char* = nullptr) { answer(result, true, false); }
+    virtual void done(const JSONNode& result, const char* text = nullptr) { done(result.stringify(), text); }
+    virtual void progress(const HString& result) { answer(result, false, false); }
+    virtual void progress(const JSONNode& result) { progress(result.stringify()); }
+    virtual void error(const HString& reason);
+    virtual void error(const Status& status) { error(ToHString(status.toString())); }
+
+    /// Transcripts keep the arguments as they are.
+    static HString translateArgs(const HString& args, bool) { return args; }
+
+private:
+    friend class Aggregator;
+    void answer(const HString& result, bool complete, bool failed);
+
+    const HString name_;
+    const Arguments args_;
+    std::function<void(const HString& result, bool complete, bool failed)> callback_;
+    std::shared_ptr<Workflow> self_;
+};
+
+/// Answers the requests of pages and text commands about projects, folders and files, and tells them what
+/// changes.
+///
+/// A ticket is a request by name with JSON arguments. Its callback runs on the user-interface thread, once or
+/// more: ticket name, data, whether the answer is complete, a flag that is passed on, and whether it failed;
+/// then the data is {"error_reason": …}.
+class Aggregator {
+public:
+    static Aggregator* get();
+
+    void setUIHelperInterface(std::unique_ptr<AggregatorUIHelperInterface> helper);
+    /// Never null.
+    AggregatorUIHelperInterface* getUIHelperInterface() const { return helper_.get(); }
+
+    using Callback =
+        std::function<void(const HString& ticket, const HString& data, bool complete, bool, bool failed)>;
+    /// False when there is no such ticket or workflow.
+    bool openTicket(const HString& name, const HString& json, const Callback& callback);
+    bool openTicket(const HString& name, const std::shared_ptr<JSONNode>& args, const Callback& callback);
+
+    /// Fills the answer from the arguments. On the browser's own thread, or on the user-interface thread for
+    /// tickets that may ask the user.
+    using Ticket = std::function<Status(const JSONRef& args, const JSONRef& answer)>;
+    void registerTicket(const HString& name, Ticket ticket, bool onUIThread = false);
+
+    using Factory =
+        std::function<std::shared_ptr<Workflow>(const HString& name, const Workflow::Arguments& args)>;
+    using Translator = std::function<HString(const HString& args, bool)>;
+    void registerWorkflow(const HString& name, std::pair<Factory, Translator> workflow);
+
+    /// Sends an event to all pages.
+    void sendJSEvent(const HString& name, const HString& json, bool complete = true, bool partial = false,
+                     bool failed = false);
+    template <class E>
+    void sendEvent(E event) {
+        AggregatorEventSource::get()->fireEvent(event);
+    }
+
+private:
+    Aggregator();
+    struct Registered {
+        Ticket run;
+        bool onUIThread;
+    };
+    mutable std::mutex mutex_;
+    std::map<HString, Registered> tickets_;
+    std::map<HString, std::pair<Factory, Translator>> workflows_;
+    std::unique_ptr<AggregatorUIHelperInterface> helper_ = std::make_unique<AggregatorUIHelperInterface>();
+};
+
+/// News about one file, folder or project: "tempfile_created", "tempfile_update", "tempfile_done",
+/// "file_open", "folder_created", "project_created".
+class AggregatorFileEvent : public AggregatorBaseEvent {
+public:
+    AggregatorFileEvent(HString id, std::shared_ptr<File> file)
+        : AggregatorBaseEvent(std::move(id)), file_(std::move(file)) {}
+    const std::shared_ptr<File>& file() const { return file_; }
+
+private:
+    std::shared_ptr<File> file_;
+};
+
+class AggregatorFolderEvent : public AggregatorBaseEvent {
+public:
+    AggregatorFolderEvent(HString id, std::shared_ptr<Folder> folder)
+        : AggregatorBaseEvent(std::move(id)), folder_(std::move(folder)) {}
+    const std::shared_ptr<Folder>& folder() const { return folder_; }
+
+private:
+    std::shared_ptr<Folder> folder_;
+};
+
+class AggregatorGroupEvent : public AggregatorBaseEvent {
+public:
+    AggregatorGroupEvent(HString id, std::shared_ptr<Group> group)
+        : AggregatorBaseEvent(std::move(id)), group_(std::move(group)) {}
+    const std::shared_ptr<Group>& group() const { return group_; }
+
+private:
+    std::shared_ptr<Group> group_;
+};
+
+}  // namespace Ks::CloudBrowser

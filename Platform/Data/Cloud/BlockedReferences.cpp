@@ -1,0 +1,111 @@
+#include "Platform/Data/Cloud/BlockedReferences.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <set>
+
+namespace Ks::CloudBrowser {
+
+namespace {
+
+/// The items that a design refers to, directly and through others.
+std::vector<Store::Item> referencedItems(const HString& fileId) {
+    const auto& service = *LocalService::get();
+    std::vector<Store::Item> found;
+    std::set<HString> seen{fileId};
+    std::vector<HString> waiting{fileId};
+    while (!waiting.empty()) {
+        const auto item = service.item(waiting.back());
+        waiting.pop_back();
+        if (!item)
+            continue;
+        if (item->id != fileId)
+            found.push_back(*item);
+        for (const Store::Reference& reference : service.references(item->tipVersionId())) {
+            if (seen.insert(reference.toItemId).second)
+                waiting.push_back(reference.toItemId);
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer& answer) {
+    struct Found {
+        int used = 0, users = 0;
+        HString reply;
+    };
+    const auto found = std::make_shared<Found>();
+    const auto look = [itemsJson, found]() -> Status {
+        for (const JSONRef& entry : JSONNode(itemsJson).children()) {
+            const auto file = Browser::get()->getFileById(entry["id"].asHString());
+            if (!file)
+                continue;
+            found->used += !file->usedBy().empty();
+            found->users += !file->relationships().empty();
+            if (file->status() == File::saving || file->status() == File::deleting)
+                found->reply = "inUse";
+            else if (found->reply.empty())
+                found->reply = file->projectId();
+        }
+        return {};
+    };
+    Browser::get()->later("relationships", look, [found, answer](const Status&) {
+        const bool inUse = found->reply == "inUse";
+        answer(!inUse && found->used + found->users > 0, found->used, found->users, found->reply);
+    });
+}
+
+Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
+    const auto& service = *LocalService::get();
+    if (const Status status = service.answer("references"); status.isError())
+        return status;
+    std::set<HString> projects;
+    bool allOpen = true;
+    for (const Store::Item& item : referencedItems(fileId)) {
+        const auto project = service.project(item.projectId);
+        const bool isNew = projects.insert(item.projectId).second;
+        if (!project) {
+            blocked.deletedProjects += isNew;
+        } else if (project->archived) {
+            if (isNew)
+                blocked.archivedProjects.push_back(ToIString(project->name));
+        } else if (service.role(project->id) == Store::Role::none) {
+            if (isNew)
+                blocked.inaccessibleProjects.push_back(ToIString(project->name));
+            allOpen = allOpen && project->kind == "open";
+        } else if (service.role(item.folderId) == Store::Role::none) {
+            blocked.hasClosedFolder = true;
+        }
+    }
+    blocked.joinable = !blocked.inaccessibleProjects.empty() && allOpen;
+    return {};
+}
+
+IString BlockedReferences::accessRequest(const HString& fileId) {
+    const auto& service = *LocalService::get();
+    std::set<HString> owners;
+    IString names;
+    for (const Store::Item& item : referencedItems(fileId)) {
+        const auto project = service.project(item.projectId);
+        if (!project || service.role(project->id) != Store::Role::none)
+            continue;
+        const auto owner = service.user(project->ownerId);
+        if (owner && !owner->email.empty() && owners.insert(Uri::urlencode(owner->email)).second)
+            names += (names.empty() ? L"" : L", ") + ToIString(project->name);
+    }
+    if (owners.empty())
+        return {};
+    HString address = "mailto:";
+    for (const HString& owner : owners)
+        address += (address.back() == ':' ? "" : ",") + owner;
+    const IString subject =
+        StringTable::getLocalizedString("KsData", "AccessRequest", "Please give me access to") + L" " + names;
+    return ToIString(address + "?subject=" + Uri::urlencode(ToHString(subject)));
+}
+
+}  // namespace Ks::CloudBrowser

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <functional>
+
+namespace Ks::CloudBrowser {
+
+/// Asks whether the items of a JSON list refer to others or are referred to, before they are copied or moved.
+/// The answer comes later, on the user-interface thread: whether there are references, how many items have
+/// users, how many use others, and the project that the items are in, or "inUse" when one of them is just
+/// being changed.
+using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
+void hasRelationships(bool move, const HString& itemsJson, const RelationshipsAnswer& answer);
+
+/// Why the signed-in user can't reach everything that a design refers to.
+struct BlockedReferences {
+    std::vector<IString> inaccessibleProjects;
+    std::vector<IString> archivedProjects;
+    int deletedProjects = 0;
+    /// The project can be reached, but not the folder in it.
+    bool hasClosedFolder = false;
+    /// Everybody may join the inaccessible projects.
+    bool joinable = false;
+
+    static Status find(const HString& fileId, BlockedReferences& blocked);
+    /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
+    /// is nobody to ask.
+    static IString accessRequest(const HString& fileId);
+};
+
+}  // namespace Ks::CloudBrowser

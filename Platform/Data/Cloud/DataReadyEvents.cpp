@@ -1,0 +1,30 @@
+#include "Platform/Data/Cloud/DataReadyEvents.h"
+
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+
+namespace Ks {
+
+namespace {
+
+/// The service has nothing left to do with an upload once it has taken it.
+class UploadWatcher : public CloudFileStoreEventSite {
+public:
+    UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }
+    void fileUploaded(CloudFileStoreEvent& upload) override {
+        DataReadyEvent event(ToHString(upload.getLineageUri()));
+        DataReadyEventSource::get()->fireDataReady(event);
+    }
+};
+
+}  // namespace
+
+DataReadyEventSource* DataReadyEventSource::get() {
+    static auto* instance = [] {
+        static auto* watcher = new UploadWatcher;
+        static_cast<void>(watcher);
+        return new DataReadyEventSource;
+    }();
+    return instance;
+}
+
+}  // namespace Ks

@@ -1,0 +1,40 @@
+#include "Platform/Data/Cloud/MissingXRef.h"
+
+#include "Platform/Base/StringTable.h"
+
+namespace Ks::MissingXRefUtil {
+
+IString missingReasonAndActionUIString(const MissingLinkData& link) {
+    struct Reason {
+        int reason;
+        const char* key;
+        const char* text;
+    };
+    static constexpr Reason reasons[] = {
+        {LinkMgmtType::archivedProject, "MissingArchived",
+         "Its project is archived. Restore the project, then try again."},
+        {LinkMgmtType::projectPermission, "MissingProjectAccess",
+         "You are not a member of its project. Request access to the project."},
+        {LinkMgmtType::softDeleted, "MissingInTrash", "It is in the trash. Restore it, then try again."},
+        {LinkMgmtType::accessRequested, "MissingRequested",
+         "You have requested access to it. Wait until the request is granted."},
+        {LinkMgmtType::deleted, "MissingDeleted", "It was deleted. Choose another source design."},
+        {LinkMgmtType::folderPermission, "MissingFolderAccess",
+         "You have no access to its folder. Ask an administrator of the project for it."},
+        {LinkMgmtType::deletedProject, "MissingDeletedProject",
+         "Its project was deleted. Choose another source design."},
+    };
+    for (const Reason& each : reasons) {
+        if (link.reason == each.reason)
+            return StringTable::getLocalizedString("KsData", each.key, each.text);
+    }
+    return StringTable::getLocalizedString("KsData", "MissingUnknown",
+                                           "It can't be loaded now. Try again later.");
+}
+
+bool buComputeNeeded(const Document*) {
+    // TODO(documents): designs don't keep results of their references yet, so none can be out of date.
+    return false;
+}
+
+}  // namespace Ks::MissingXRefUtil

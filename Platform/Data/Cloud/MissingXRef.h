@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace Ks {
+
+class Document;
+
+namespace LinkMgmtType {
+/// Why a referenced design can't be had. Flags, though mostly one is set.
+enum EMissingLinkReason {
+    unknown = 1,
+    unresolvedReferences = 2,
+    archivedProject = 4,
+    projectPermission = 8,
+    softDeleted = 16,
+    contentNotAvailable = 32,
+    accessRequested = 64,
+    insufficientData = 128,
+    deleted = 256,
+    folderPermission = 512,
+    deletedProject = 1024,
+    inactiveFolder = 2048,
+    configurationNotAvailable = 8192
+};
+}  // namespace LinkMgmtType
+
+namespace MissingXRefUtil {
+
+struct MissingLinkData {
+    LinkMgmtType::EMissingLinkReason getReason() const { return reason; }
+    void setReason(LinkMgmtType::EMissingLinkReason value) { reason = value; }
+    LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
+};
+
+/// What happened, and what to do now.
+IString missingReasonAndActionUIString(const MissingLinkData& link);
+/// Whether references of the design wait for a compute.
+bool buComputeNeeded(const Document* document);
+
+}  // namespace MissingXRefUtil
+}  // namespace Ks

@@ -1,0 +1,190 @@
+#include "Platform/Data/Service/ServiceServer.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Service/HubDocuments.h"
+
+#include <httplib.h>
+
+#include <QtCore/QRandomGenerator>
+
+#include <thread>
+
+namespace Ks {
+
+using namespace Store;
+
+namespace {
+
+HString newKey() {
+    std::array<quint32, 8> words{};
+    QRandomGenerator::system()->fillRange(words.data(), qsizetype(words.size()));
+    return QByteArray(reinterpret_cast<const char*>(words.data()), sizeof(words)).toHex().toStdString();
+}
+
+constexpr const char* cookieName = "veltra-key";
+
+void answerJson(httplib::Response& response, const HString& json, int status = 200) {
+    response.status = status;
+    response.set_content(json, "application/json; charset=utf-8");
+}
+
+}  // namespace
+
+struct ServiceServer::Data {
+    void start();
+    void addHubs();
+    bool admit(const httplib::Request& request, httplib::Response& response);
+    bool hasKey(const httplib::Request& request) const;
+
+    mutable std::mutex mutex;
+    std::unique_ptr<httplib::Server> server;
+    std::thread thread;
+    HString address;
+    const HString key = newKey();
+    /// Keys of signed addresses that nobody has used yet.
+    std::set<HString> oneTimeKeys;
+};
+
+ServiceServer::ServiceServer() : data_(new Data) {
+    HTTPClient::authorizer([this](const HString& url) { return authorization(url); });
+}
+
+ServiceServer* ServiceServer::get() {
+    static auto* instance = new ServiceServer;
+    return instance;
+}
+
+HString ServiceServer::address() {
+    const std::lock_guard lock(data_->mutex);
+    if (!data_->server)
+        data_->start();
+    return data_->address;
+}
+
+HString ServiceServer::authorization(const HString& url) const {
+    const std::lock_guard lock(data_->mutex);
+    return !data_->address.empty() && url.starts_with(data_->address + "/") ? "Bearer " + data_->key : HString();
+}
+
+HString ServiceServer::signedAddress(const HString& address) {
+    if (authorization(address).empty())
+        return address;
+    const std::lock_guard lock(data_->mutex);
+    const HString key = *data_->oneTimeKeys.insert(newKey()).first;
+    return address + (address.find('?') == HString::npos ? "?" : "&") + "key=" + key;
+}
+
+void ServiceServer::stop() {
+    std::unique_ptr<httplib::Server> server;
+    {
+        const std::lock_guard lock(data_->mutex);
+        server = std::move(data_->server);
+        data_->address.clear();
+    }
+    if (!server)
+        return;
+    server->stop();
+    data_->thread.join();
+}
+
+void ServiceServer::Data::start() {
+    server = std::make_unique<httplib::Server>();
+    server->new_task_queue = [] { return new httplib::ThreadPool(4); };
+    const int port = server->bind_to_any_port("127.0.0.1");
+    if (port <= 0) {
+        appLog(LogType::error, L"ServiceServer: no port is free");
+        server.reset();
+        return;
+    }
+    address = "http://127.0.0.1:" + std::to_string(port);
+
+    server->set_default_headers({{"Referrer-Policy", "no-referrer"}, {"X-Content-Type-Options", "nosniff"}});
+    server->set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
+        return admit(request, response) ? httplib::Server::HandlerResponse::Unhandled
+                                        : httplib::Server::HandlerResponse::Handled;
+    });
+    server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
+    server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
+    addHubs();
+    thread = std::thread([running = server.get()] { running->listen_after_bind(); });
+    CloudOptionGroup::get()->homePageURL(ToIString(address));
+}
+
+bool ServiceServer::Data::hasKey(const httplib::Request& request) const {
+    if (request.get_header_value("Authorization") == "Bearer " + key)
+        return true;
+    for (const QByteArray& cookie :
+         QByteArray::fromStdString(request.get_header_value("Cookie")).split(';')) {
+        if (cookie.trimmed().toStdString() == cookieName + HString("=") + key)
+            return true;
+    }
+    return false;
+}
+
+/// Lets a request in, or answers it: with a refusal, or by sending a browser on whose address was signed.
+bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Response& response) {
+    const HString origin = request.get_header_value("Origin");
+    if ("http://" + request.get_header_value("Host") != address || (!origin.empty() && origin != address)) {
+        response.status = 403;
+        return false;
+    }
+    if (hasKey(request))
+        return true;
+    const std::lock_guard lock(mutex);
+    if (oneTimeKeys.erase(request.get_param_value("key")) == 0) {
+        response.status = 401;
+        return false;
+    }
+    // From here on the browser has a cookie, and the key is out of the address.
+    QUrl clean(QString::fromStdString(address + request.target), QUrl::TolerantMode);
+    QUrlQuery query(clean);
+    query.removeQueryItem("key");
+    clean.setQuery(query.isEmpty() ? QString() : query.toString(QUrl::FullyEncoded));
+    response.set_header("Set-Cookie", cookieName + HString("=") + key + "; Path=/; HttpOnly; SameSite=Strict");
+    response.set_redirect(clean.toEncoded().toStdString());
+    return false;
+}
+
+void ServiceServer::Data::addHubs() {
+    const auto answer = [](auto&& work) {
+        return [work](const httplib::Request& request, httplib::Response& response) {
+            // Outages and nonsense reach HTTP as well.
+            const Status status = LocalService::get()->answer("hubs");
+            if (status.matchingError("CB_NONSENSE"))
+                return answerJson(response, "<html>");
+            if (status.isError())
+                return answerJson(response, "{}", 503);
+            work(request, response);
+        };
+    };
+    const LocalService& service = *LocalService::get();
+    // Once by the plain addresses, once by those of the gateway.
+    for (const auto& [prefix, gateway] : {std::pair<HString, bool>{"/api", false}, {"/login/v2", true}}) {
+        const auto hubs = answer([&service, gateway = gateway](const auto&, auto& response) {
+            answerJson(response, hubsDocument(service, gateway));
+        });
+        for (const char* list : {"/hubs", "/sites"}) {
+            server->Get(prefix + list, hubs);
+            server->Post(prefix + list, answer([](const auto& request, auto& response) {
+                             const JSONNode wanted(request.body);
+                             const HString edition = wanted["edition"].asHString("business");
+                             const HString name = edition == "personal" ? "Personal" : "My First Team";
+                             Hub hub;
+                             const Status status = LocalService::get()->createHub(
+                                 wanted["name"].asHString(name), edition, hub);
+                             if (status.isError())
+                                 return answerJson(response, "{}", 400);
+                             answerJson(response, createdHubDocument(hub), 201);
+                         }));
+        }
+        server->Get(prefix + "/hubs/recommendations",
+                    answer([&service, gateway = gateway](const auto&, auto& response) {
+                        answerJson(response, invitationsDocument(service, gateway));
+                    }));
+    }
+}
+
+}  // namespace Ks

@@ -1,0 +1,157 @@
+#include "Platform/Data/Cloud/Aggregator.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+
+using namespace Ks;
+using namespace Ks::CloudBrowser;
+
+namespace {
+
+struct Answer {
+    JSONNode data;
+    bool complete = false;
+    bool failed = false;
+};
+
+class AggregatorTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
+        service.signIn(service.localUserId());
+    }
+
+    Answer ask(const HString& ticket, const HString& json = "{}") {
+        Answer answer;
+        EXPECT_TRUE(aggregator.openTicket(
+            ticket, json, [&](const HString& name, const HString& data, bool complete, bool, bool failed) {
+                EXPECT_TRUE(isUIThread());
+                EXPECT_EQ(name, ticket);
+                answer = {JSONNode(data), complete, failed};
+            }));
+        Tests::waitUntil([&] { return answer.complete || answer.failed; });
+        return answer;
+    }
+
+    HString add(const HString& name, const HString& folderId) {
+        const auto file = Tests::newFolder() / "file";
+        FileUtil::writeFile(file, name);
+        Store::NewVersion version;
+        version.folderId = folderId;
+        version.name = name;
+        version.file = file;
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+
+    LocalService& service = *LocalService::get();
+    Aggregator& aggregator = *Aggregator::get();
+};
+
+TEST_F(AggregatorTest, ListsWhatPagesShow) {
+    const HString project =
+        ask("create_project", R"({"name":"Näive \"quoted\" </script>", "force_secret":"true"})")
+            .data["id"]
+            .asHString();
+    ASSERT_FALSE(project.empty());
+    const HString root = service.project(project)->rootFolderId;
+    const HString folder =
+        ask("create_folder", R"({"parentId": ")" + root + R"(", "name": "inner"})").data["id"].asHString();
+    const HString file = add("Bracket", folder);
+    ASSERT_TRUE(service.addRecent(file).isOk());
+
+    const auto recent = ask("get_recent_items", R"({"pages": 1})").data["files"][0];
+    EXPECT_EQ(recent["id"].asHString(), file);
+    EXPECT_EQ(recent["location"].asHString(), "Näive \"quoted\" </script> > inner");
+    EXPECT_GT(recent["lastOpenedDate"].asInt64(), 0);
+    EXPECT_EQ(ask("get_folder_content", R"({"id": ")" + folder + R"("})").data["files"].size(), 1u);
+
+    EXPECT_FALSE(ask("remove_item_from_recent", R"({"id": ")" + file + R"("})").failed);
+    EXPECT_EQ(ask("get_recent_items").data["files"].size(), 0u);
+    EXPECT_FALSE(ask("deactivate_project", R"({"projectID":")" + project + R"("})").failed);
+    for (const auto& each : ask("get_projects_list").data["projects"].children())
+        EXPECT_NE(each["id"].asHString(), project);
+}
+
+TEST_F(AggregatorTest, FailuresSayWhy) {
+    EXPECT_FALSE(aggregator.openTicket("no such ticket", "{}", {}));
+    EXPECT_TRUE(ask("create_project", "{\"name\":").failed);
+    const Answer nameless = ask("create_project", R"({"name": ""})");
+    EXPECT_TRUE(nameless.failed);
+    EXPECT_FALSE(nameless.complete);
+    EXPECT_EQ(nameless.data["error_reason"].asHString(), "Enter a name.");
+    ASSERT_TRUE(service.answers("failing").isOk());
+    EXPECT_TRUE(ask("get_projects_list").failed);
+    ASSERT_TRUE(service.answers("good").isOk());
+}
+
+TEST_F(AggregatorTest, DeletingAsksFirst) {
+    class Helper : public AggregatorUIHelperInterface {
+    public:
+        bool confirmMoveToTrash(int, const Files& files, const Folders&) override {
+            return files[0]->name() == "old";
+        }
+    };
+    aggregator.setUIHelperInterface(std::make_unique<Helper>());
+    const HString root = service.projects(service.hubs()[0].id)[0].rootFolderId;
+    const HString kept = add("kept", root), old = add("old", root);
+    EXPECT_TRUE(ask("delete_items", R"([{"id": ")" + kept + R"("}])").data["canceled"].asBool());
+    EXPECT_FALSE(ask("delete_items", R"([{"id": ")" + old + R"("}])").failed);
+    ASSERT_EQ(service.items(root).size(), 1u);
+    EXPECT_EQ(service.items(root)[0].id, kept);
+    aggregator.setUIHelperInterface(nullptr);
+}
+
+TEST_F(AggregatorTest, PagesHearOfChanges) {
+    class Site : public AggregatorEventSite {
+    public:
+        void onAggregatorEvent(AggregatorEvent& event) override {
+            EXPECT_EQ(event.commandId(), "AGG_EVENT");
+            events.push_back(JSONNode(event.jsonArgs())["event"].asHString());
+        }
+        void onEvent(AggregatorBaseEvent& event) override {
+            if (const auto* created = dynamic_cast<AggregatorGroupEvent*>(&event))
+                project = created->group()->name();
+        }
+        std::vector<HString> events;
+        HString project;
+    } site;
+    AggregatorEventSource::get()->subscribe(&site);
+    std::thread([&] {
+        Store::Project project;
+        EXPECT_TRUE(service.createProject(service.hubs()[0].id, "From elsewhere", project).isOk());
+    }).join();
+    Tests::waitUntil([&] { return !site.events.empty(); });
+    EXPECT_EQ(site.events, std::vector<HString>{"project_created"});
+    EXPECT_EQ(site.project, "From elsewhere");
+}
+
+TEST_F(AggregatorTest, WorkflowsLiveUntilTheyAreDone) {
+    static bool alive = false;
+    class Slow : public Workflow {
+    public:
+        using Workflow::Workflow;
+        ~Slow() override { alive = false; }
+        bool onExecute(bool& asynchronous) override {
+            if (!args()["url"].isString())
+                return false;
+            asynchronous = alive = true;
+            std::thread([this] {
+                progress("{}");
+                done(args().stringify());
+            }).detach();
+            return true;
+        }
+    };
+    aggregator.registerWorkflow("slow", {[](const HString& name, const Workflow::Arguments& args) {
+                                             return std::make_shared<Slow>(name, args);
+                                         },
+                                         Workflow::translateArgs});
+    EXPECT_FALSE(aggregator.openTicket("slow", "{}", {}));
+    EXPECT_EQ(ask("slow", R"({"url": "x"})").data["url"].asHString(), "x");
+    Tests::waitUntil([] { return !alive; });
+}
+
+}  // namespace

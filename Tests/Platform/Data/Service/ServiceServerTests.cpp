@@ -1,0 +1,66 @@
+#include "Platform/Data/Service/ServiceServer.h"
+
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+
+#include <httplib.h>
+
+using namespace Ks;
+
+namespace {
+
+class ServiceServerTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(LocalService::get()->open(Tests::newFolder()).isOk());
+        LocalService::get()->signIn(LocalService::get()->localUserId());
+    }
+    void TearDown() override { server.stop(); }
+
+    HTTPResponse get(const HString& address, const HTTPHeaders& headers = {}, int authentication = 0) {
+        HTTPRequest request;
+        request.setURL(address);
+        request.setAuthType(authentication);
+        for (const auto& [name, value] : headers)
+            request.setHeader(name, value);
+        return HTTPClient().Execute(request);
+    }
+
+    ServiceServer& server = *ServiceServer::get();
+};
+
+TEST_F(ServiceServerTest, AnswersOnlyWhoHasTheKeyOfThisRun) {
+    const HString hubs = server.address() + "/api/hubs";
+    EXPECT_EQ(get(hubs).getCode(), 401);
+    EXPECT_EQ(get(hubs, {{"Authorization", "Bearer x"}}).getCode(), 401);
+    const HTTPResponse answer = get(hubs, {}, 1);
+    ASSERT_EQ(answer.getCode(), 200);
+    EXPECT_EQ(JSONNode(answer.getData())["success"]["body"]["count"].asInt(), 1);
+    EXPECT_EQ(get(hubs, {{"Origin", "http://elsewhere.example"}}, 1).getCode(), 403);
+    EXPECT_EQ(get(hubs, {{"Host", "elsewhere.example"}}, 1).getCode(), 403);
+    EXPECT_EQ(server.authorization("http://127.0.0.1:1/"), "");
+}
+
+TEST_F(ServiceServerTest, ASignedAddressOpensOnce) {
+    // As a browser does it: it is sent on to the clean address, with a cookie.
+    httplib::Client browser(server.address());
+    const HString address = server.signedAddress(server.address() + "/api/hubs?a=1");
+    const HString path = address.substr(server.address().size());
+    const auto answer = browser.Get(path.c_str());
+    ASSERT_TRUE(answer);
+    ASSERT_EQ(answer->status, 302);
+    EXPECT_EQ(answer->get_header_value("Location"), server.address() + "/api/hubs?a=1");
+    EXPECT_EQ(browser.Get(path.c_str())->status, 401);
+    EXPECT_EQ(browser.Get("/api/hubs", {{"Cookie", answer->get_header_value("Set-Cookie")}})->status, 200);
+}
+
+TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {
+    const HTTPResponse page = get(server.pageAddress("common/bridge.js"), {}, 1);
+    EXPECT_EQ(page.getCode(), 200);
+    EXPECT_FALSE(page.getData().empty());
+    for (const char* path : {"../../CMakeLists.txt", "%2e%2e/CMakeLists.txt", "..%2f..%2fCMakeLists.txt"})
+        EXPECT_EQ(get(server.pageAddress(path), {}, 1).getCode(), 404) << path;
+}
+
+}  // namespace

@@ -1,0 +1,176 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Adaptations/QT/Destinations/QTDestinationsDlg.h"
+#include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
+
+using namespace Ks;
+using namespace Ku;
+using CloudBrowser::File;
+
+namespace {
+
+class Destinations : public ::testing::Test, protected CloudBrowser::AggregatorEventSite {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
+        service.signIn(service.localUserId());
+        CloudBrowser::AggregatorEventSource::get()->subscribe(this);
+        project = create("Gearbox");
+        root = service.project(project)->rootFolderId;
+        Store::Folder created;
+        ASSERT_TRUE(service.createFolder(root, "Housing", created).isOk());
+        inner = created.id;
+    }
+    void TearDown() override { DialogScript::get()->clear(); }
+    void onAggregatorEvent(CloudBrowser::AggregatorEvent& event) override { news += event.jsonArgs() + "\n"; }
+
+    HString create(const HString& name) {
+        Store::Project created;
+        EXPECT_TRUE(service.createProject(service.hubs()[0].id, name, created).isOk());
+        return created.id;
+    }
+    HString add(const HString& name, const HString& extension = "v3d") {
+        const auto file = Tests::newFolder() / "file";
+        FileUtil::writeFile(file, name);
+        Store::NewVersion version;
+        version.folderId = root;
+        version.name = name;
+        version.extension = extension;
+        version.file = file;
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+    static HString itemsJson(const HString& id) {
+        return R"([{"id":")" + id + R"(","type":"File","mimeType":"application/vnd.varnholt.veltra"}])";
+    }
+    static void script(std::initializer_list<std::pair<const wchar_t*, const wchar_t*>> steps) {
+        for (const auto& [widget, value] : steps)
+            DialogScript::get()->add(widget, value);
+    }
+
+    LocalService& service = *LocalService::get();
+    Commands::AggregatorUIHelper helper;
+    HString project, root, inner, news;
+};
+
+}  // namespace
+
+TEST_F(Destinations, CopiesAndMovesToTheChosenFolder) {
+    const HString id = add("Bracket");
+    script({{L"folderTable", L"Housing"}, {L"SaveButton", L"click"}});
+    helper.showCopyMoveDialog(L"Copy To", false, itemsJson(id), root);
+    Tests::waitUntil([&] { return service.items(inner).size() == 1; });
+    EXPECT_EQ(service.items(root).size(), 1u);
+
+    const HString other = create("Motor");
+    script({{L"projectTree", L"Motor"}, {L"SaveButton", L"click"}});
+    helper.showCopyMoveDialog(L"Move To", true, itemsJson(id), root);
+    const HString otherRoot = service.project(other)->rootFolderId;
+    Tests::waitUntil([&] { return service.items(otherRoot).size() == 1; });
+    EXPECT_TRUE(service.items(root).empty());
+}
+
+TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
+    const HString id = add("Bracket");
+    script({{L"CancelButton", L"click"}});
+    helper.showCopyMoveDialog(L"Move To", true, itemsJson(id), root);
+    EXPECT_NE(news.find("kActionCancel"), HString::npos);
+    EXPECT_EQ(service.items(root).size(), 1u);
+
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+    script({{L"CloseButton", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+    EXPECT_EQ(picker->getMergedProjectJson(true), LR"({"move":false,"canceled":true})");
+}
+
+TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {
+    const HString id = add("Bracket");
+    ASSERT_TRUE(CloudBrowser::Browser::get()->getFileById(id));
+    CloudBrowser::Browser::get()->setFileStatus(id, File::saving);
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eMove);
+    picker->setItems(itemsJson(id));
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        const auto* text = picker->findChild<QLabel*>("infoOverlay");
+        if (!text || !text->text().contains("in use"))
+            return false;
+        EXPECT_EQ(text->text(), "This document is in use and cannot be moved.");
+        EXPECT_FALSE(picker->findChild<QPushButton*>("SaveButton")->isVisible());
+        picker->reject();
+        return true;
+    }));
+    script({{L"nothing", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+    CloudBrowser::Browser::get()->setFileStatus(id, File::complete);
+}
+
+TEST_F(Destinations, FilesAreChosenByName) {
+    add("Bracket");
+    const HString id = add("Shaft");
+    add("Photo", "png");
+    script({{L"folderTable", L"Shaft"}, {L"SaveButton", L"click"}});
+    bool localChosen = true;
+    const auto files = helper.selectFiles(L"Insert", "v3d", root, localChosen, false, false, 6);
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0]->id(), id);
+    EXPECT_FALSE(localChosen);
+
+    script({{L"LocalOpenButton", L"click"}});
+    EXPECT_TRUE(helper.selectFiles(L"Open", "v3d", root, localChosen, true, false, 0).empty());
+    EXPECT_TRUE(localChosen);
+}
+
+TEST_F(Destinations, EachUseListsItsOwnFiles) {
+    struct Picker : QTDestinationsDlg {
+        explicit Picker(ActionType action, int category = 0)
+            : QTDestinationsDlg(nullptr, action, {}, DocumentCategory(category)) {}
+        bool lists(const HString& type, const HString& extension, const HString& name = "x") {
+            Store::Item item;
+            item.id = "id";
+            item.name = name;
+            item.extension = extension;
+            item.mimeType = "application/" + type;
+            return canAddDocument(std::make_shared<File>(item));
+        }
+    };
+    const HString design = "vnd.varnholt.veltra", step = "vnd.varnholt.step", board = "vnd.varnholt.vbrd";
+    struct Case {
+        QTDestinationsDlg::ActionType action;
+        int category;
+        const char* filter;
+        HString type, extension, name;
+        bool listed;
+    };
+    const Case cases[] = {
+        {QTDestinationsDlg::eOpen, 0, "x", design, "v3d", "", true},
+        {QTDestinationsDlg::eOpen, 0, "x", step, "step", "", false},
+        {QTDestinationsDlg::eOpen, 0, "x", "pdf", "pdf", "", true},
+        {QTDestinationsDlg::eOpen, 1, "x", design, "v3d", "", false},
+        {QTDestinationsDlg::eOpen, 1, "x", board, "vbrd", "", true},
+        {QTDestinationsDlg::eInsert, 0, "png;jpg", "image", "PNG", "", true},
+        {QTDestinationsDlg::eInsert, 0, "png;jpg", "image", "", "Photo.JPG", true},
+        {QTDestinationsDlg::eInsert, 0, "v3d", design, "v3d", "", false},
+        {QTDestinationsDlg::eSelect, 0, "*", "octet-stream", "abc", "", true},
+        {QTDestinationsDlg::eSelect, 0, "*", board, "vbrd", "", false},
+        {QTDestinationsDlg::eSelect, 0, "abc", "octet-stream", "others", "Notes.abc", true},
+        {QTDestinationsDlg::eSelectDocument, 0, "pdf", design, "v3d", "", true},
+        {QTDestinationsDlg::eSelectDocument, 0, "step", step, "step", "", false},
+        {QTDestinationsDlg::eReplace, 0, "x", design, "v3d", "", true},
+        {QTDestinationsDlg::eInsertItem, 0, "x", step, "step", "", true},
+        {QTDestinationsDlg::eInsertItem, 0, "x", "pdf", "pdf", "", false},
+    };
+    for (const Case& each : cases) {
+        Picker picker(each.action, each.category);
+        picker.setFilter(each.filter);
+        EXPECT_EQ(picker.lists(each.type, each.extension, each.name), each.listed)
+            << each.action << " " << each.type << " " << each.filter;
+    }
+    Picker replacing(QTDestinationsDlg::eReplace);
+    replacing.setFilter("x");
+    replacing.setReplacedId("id");
+    EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design can't replace itself";
+}

@@ -1,0 +1,154 @@
+#include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
+
+using namespace Ks;
+using namespace Ku;
+using CloudBrowser::File;
+using CloudBrowser::Folder;
+
+namespace {
+
+class Questions : public ::testing::Test, protected MessageBoxEventSite {
+protected:
+    Questions() { MessageBoxEventSource::get()->subscribe(this); }
+    void messageBoxShown(MessageBoxEvent& event) override {
+        if (event.timing() == Event::before)
+            shown = ToHString(event.box->title() + L"|" + event.box->text());
+    }
+    void answer(const wchar_t* button) {
+        shown.clear();
+        ScriptedAnswers::get()->clear();
+        ScriptedAnswers::get()->add(button);
+    }
+    static std::shared_ptr<File> file(const HString& name) {
+        Store::Item item;
+        item.name = name;
+        return std::make_shared<File>(item);
+    }
+
+    Commands::AggregatorUIHelper helper;
+    HString shown;
+};
+
+}  // namespace
+
+TEST_F(Questions, DeletingIsConfirmedByItsButtonOnly) {
+    struct Case {
+        const char* items;
+        const char* text;
+    };
+    const Case cases[] = {
+        {R"([{"name":"<i>A</i>"}])",
+         "Delete document ?|Are you sure you want to delete <b> &lt;i&gt;A&lt;/i&gt; </b>?"},
+        {R"([{"name":"A","isFolder":true}])", "Delete folder ?|Are you sure you want to delete <b> A </b>?"},
+        {R"([{"name":"A"},{"name":"B"}])",
+         "Delete documents ?|Are you sure you want to delete <b> selected documents </b>?"},
+        {R"([{"name":"A","isFolder":true},{"name":"B"}])",
+         "Delete documents and folders ?|Are you sure you want to delete <b> selected documents and folders "
+         "</b>?"},
+    };
+    for (const Case& each : cases) {
+        answer(L"Delete");
+        EXPECT_TRUE(helper.confirmDelete(each.items, false));
+        EXPECT_EQ(shown, each.text);
+        answer(L"Cancel");
+        EXPECT_FALSE(helper.confirmDelete(each.items, false));
+        shown.clear();
+        EXPECT_FALSE(helper.confirmDelete(each.items, false)) << "closed without an answer";
+        shown.clear();
+        EXPECT_TRUE(helper.confirmDelete(each.items, true));
+        EXPECT_EQ(shown, "") << "confirmed already";
+    }
+    for (const char* nothing : {"", "[]", "{}", "[{}]"})
+        EXPECT_FALSE(helper.confirmDelete(nothing, true)) << nothing;
+    Settings::get()->removeOverrides();
+    Ks::Utility::RecycleBin::enabled.set(false);
+    answer(L"Delete");
+    helper.confirmDelete(R"([{"name":"A"}])", false);
+    EXPECT_NE(shown.find("delete permanently"), HString::npos);
+    Settings::get()->removeOverrides();
+}
+
+TEST_F(Questions, TheTrashTellsWhatIsAffected) {
+    struct Case {
+        int references;
+        std::size_t files, folders;
+        const char* part;
+    };
+    const Case cases[] = {
+        {-1, 1, 0, "may be referenced"},
+        {0, 1, 0, "move <b>A</b> to Trash"},
+        {1, 1, 0, "is being referenced"},
+        {0, 2, 0, "these <b>2 designs</b>"},
+        {0, 2, 1, "these <b>3 designs and folders</b>"},
+        {0, 0, 2, "these <b>2 folders</b>"},
+    };
+    for (const Case& each : cases) {
+        answer(L"Move to Trash");
+        EXPECT_TRUE(helper.confirmMoveToTrash(each.references, {each.files, file("A")},
+                                              {each.folders, std::make_shared<Folder>(Store::Folder())}));
+        EXPECT_NE(shown.find(each.part), HString::npos) << shown;
+        EXPECT_NE(shown.find("can be restored later"), HString::npos);
+        answer(L"Cancel");
+        EXPECT_FALSE(helper.confirmMoveToTrash(each.references, {each.files, file("A")}, {}));
+    }
+    EXPECT_FALSE(helper.confirmMoveToTrash(0, {}, {}));
+}
+
+TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
+    bool overview = true, act = false;
+    const auto ask = [&](const std::vector<IString>& inaccessible, const std::vector<IString>& archived,
+                         int deleted, bool joinable) {
+        helper.showBlockDialogWithRequestAccess(1, 1, inaccessible, archived, deleted, {}, joinable, overview,
+                                                act);
+    };
+    answer(L"Request Access");
+    ask({L"R&D"}, {L"Old"}, 0, false);
+    EXPECT_TRUE(act);
+    EXPECT_FALSE(overview);
+    EXPECT_NE(shown.find("R&amp;D"), HString::npos);
+    answer(L"Join Project");
+    ask({L"R&D"}, {}, 0, true);
+    EXPECT_TRUE(act);
+    answer(L"OK");
+    ask({}, {L"P1", L"P2"}, 0, false);
+    EXPECT_FALSE(act);
+    EXPECT_NE(shown.find("restore the archived project(s) : P1, P2<"), HString::npos);
+    answer(L"OK");
+    ask({L"R&D"}, {L"Old"}, 1, false);
+    EXPECT_NE(shown.find("from a deleted project"), HString::npos);
+}
+
+TEST_F(Questions, ARefusedUploadLosesNothing) {
+    const WIPFileMetaData design(L"<Bracket>", L"Gears", L"p1", L"/nowhere/Bracket.v3d");
+    answer(L"Save As");
+    EXPECT_FALSE(helper.showUploadPermissionDeniedDialog(design)) << "the design can't be opened";
+    EXPECT_NE(shown.find("\"&lt;Bracket&gt;\" could not be uploaded to project \"Gears\""), HString::npos);
+}
+
+TEST_F(Questions, CommandStatesAndOptionsAreAnswered) {
+    HString json = "before";
+    EXPECT_FALSE(helper.getCommandState("NoSuchCommand", json));
+    EXPECT_EQ(json, "before");
+    IString value;
+    EXPECT_TRUE(helper.getOptionValue("columns", value));
+    EXPECT_EQ(value, L"");
+    helper.setOptionValue("columns", L"name");
+    helper.getOptionValue("columns", value);
+    EXPECT_EQ(value, L"name");
+}
+
+TEST(CloudBrowserUtilities, ReadsTheFiltersOfDialogs) {
+    using Commands::CloudBrowserUtilities;
+    EXPECT_EQ(CloudBrowserUtilities::getExtensions(L"Images (*.png *.jpg)"), "png;jpg");
+    EXPECT_EQ(CloudBrowserUtilities::getExtensions(L"All files (*.*)"), "");
+    EXPECT_EQ(CloudBrowserUtilities::getExtensions(L"*.png"), "");
+    EXPECT_EQ(CloudBrowserUtilities::getValidDrawingsCount(25, 3, 2), 20);
+}

@@ -1,0 +1,129 @@
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include <QtCore/QPointer>
+#include <QtCore/QTimer>
+#include <QtWidgets/QFrame>
+#include <QtWidgets/QGridLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QToolButton>
+
+namespace Ku {
+
+namespace {
+
+/// One notice: its picture, what it says, and its links.
+class Notice : public QFrame {
+public:
+    explicit Notice(const Ks::NotificationInfo& info, QWidget* parent) : QFrame(parent), id(info.id) {
+        setObjectName("notice");
+        setAttribute(Qt::WA_StyledBackground);
+        auto* columns = new QGridLayout(this);
+        columns->setContentsMargins(12, 10, 8, 12);
+        columns->setHorizontalSpacing(10);
+        columns->setColumnStretch(1, 1);
+        static constexpr const char* pictures[] = {"information", "warning", "error", "good"};
+        auto* picture = new QLabel(this);
+        picture->setPixmap(Theme::get()->picture(pictures[std::clamp(info.type, 0, 3)], 20));
+        columns->addWidget(picture, 0, 0, Qt::AlignTop);
+        int row = 0;
+        const auto addText = [&](const Ks::IString& text, const char* look) {
+            if (text.empty())
+                return;
+            auto* label = new QLabel(QString::fromStdWString(text), this);
+            label->setWordWrap(true);
+            label->setTextFormat(Qt::RichText);
+            label->setProperty("look", look);
+            columns->addWidget(label, row++, 1);
+        };
+        addText(info.heading.empty() ? L"" : L"<b>" + info.heading + L"</b>", "");
+        addText(info.message, "");
+        const auto addLink = [&](const Ks::IString& text, bool secondary) {
+            if (text.empty())
+                return;
+            auto* link = new QToolButton(this);
+            link->setText(QString::fromStdWString(text));
+            connect(link, &QToolButton::clicked, this,
+                    [id = info.id, secondary] { Ks::NotificationStore::get()->activate(id, secondary); });
+            columns->addWidget(link, row++, 1, Qt::AlignLeft);
+        };
+        addLink(info.linkText, false);
+        addLink(info.secondaryLinkText, true);
+        if (info.closable) {
+            auto* close = new QToolButton(this);
+            close->setIcon(Theme::get()->picture("close", 16));
+            close->setAccessibleName(
+                QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
+            connect(close, &QToolButton::clicked, this, &QWidget::deleteLater);
+            columns->addWidget(close, 0, 2, Qt::AlignTop);
+        }
+        setFixedWidth(340);
+    }
+
+    const Ks::IString id;
+};
+
+/// The newest notices, at the lower right of the window in use.
+class NoticeStack : public Ks::NotificationsEventSite {
+public:
+    NoticeStack() { Ks::NotificationsEventSource::get()->subscribe(this); }
+
+    void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
+    void onEditNotification(Ks::NotificationEvent& event) override {
+        remove(event.info.id);
+        show(event.info);
+    }
+    void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override { remove(event.info.id); }
+
+private:
+    void show(const Ks::NotificationInfo& info) {
+        const auto* window = WorkspaceWindow::activeWorkspaceWindow();
+        if (!window || !window->mainWindow1()->isVisible())
+            return;
+        constexpr std::size_t most = 4;
+        QTMainWindow* const frame = window->mainWindow1();
+        auto* notice = new Notice(info, frame);
+        notices_.emplace_back(notice);
+        if (notices_.size() > most)
+            notices_.front()->deleteLater();
+        QObject::connect(notice, &QObject::destroyed, frame, [this] { arrange(); });
+        QObject::connect(frame, &QTMainWindow::onResized, notice, [this] { arrange(); });
+        const bool stays = info.presentation == Ks::NotificationInfo::stickyToast ||
+                           info.type == Ks::NotificationInfo::error;
+        if (!stays)
+            QTimer::singleShot(8000, notice, &QWidget::deleteLater);
+        notice->show();
+        arrange();
+    }
+
+    void remove(const Ks::IString& id) {
+        for (const auto& notice : notices_) {
+            if (notice && notice->id == id)
+                notice->deleteLater();
+        }
+    }
+
+    void arrange() {
+        std::erase_if(notices_, [](const auto& notice) { return !notice; });
+        constexpr int gap = 8;
+        int bottom = 0;
+        for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
+            const QSize room = (*notice)->parentWidget()->size();
+            (*notice)->adjustSize();
+            bottom += (*notice)->height() + gap;
+            (*notice)->move(room.width() - (*notice)->width() - 2 * gap, room.height() - bottom - gap);
+            (*notice)->raise();
+        }
+    }
+
+    std::vector<QPointer<Notice>> notices_;
+};
+
+const Ks::Initializer showNotices([] { new NoticeStack; }, "Notices");
+
+}  // namespace
+}  // namespace Ku

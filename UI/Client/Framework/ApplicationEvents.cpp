@@ -1,0 +1,10 @@
+#include "UI/Client/Framework/ApplicationEvents.h"
+
+namespace Ku {
+
+ApplicationEventSource* ApplicationEventSource::get() {
+    static auto* instance = new ApplicationEventSource;
+    return instance;
+}
+
+}  // namespace Ku

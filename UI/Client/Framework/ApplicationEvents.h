@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+
+namespace Ku {
+
+/// A step in the life of the running program.
+class ApplicationEvent : public Ks::Event {
+public:
+    explicit ApplicationEvent(int timing = plain) : Event(timing) {}
+};
+
+class ApplicationEventSite : public Ks::EventSite {
+public:
+    /// All modules are loaded, and the event loop runs.
+    virtual void applicationReady(ApplicationEvent&) {}
+    /// Nothing can stop it any more. Told before the modules are unloaded.
+    virtual void applicationClosing(ApplicationEvent&) {}
+    virtual void applicationDeactivate(ApplicationEvent&) {}
+    virtual void applicationActivate(ApplicationEvent&) {}
+    /// The first window shows what it should.
+    virtual void applicationUIReady(ApplicationEvent&) {}
+    virtual void applicationUserIdle(ApplicationEvent&) {}
+    virtual void applicationUserActive(ApplicationEvent&) {}
+};
+
+class ApplicationEventSource : public Ks::EventSource<ApplicationEventSite> {
+    using Site = ApplicationEventSite;
+
+public:
+    static ApplicationEventSource* get();
+    void fireReady(ApplicationEvent& event) { fire(&Site::applicationReady, event); }
+    void fireClosing(ApplicationEvent& event) { fire(&Site::applicationClosing, event); }
+    void fireDeactivate(ApplicationEvent& event) { fire(&Site::applicationDeactivate, event); }
+    void fireActivate(ApplicationEvent& event) { fire(&Site::applicationActivate, event); }
+    void fireUIReady(ApplicationEvent& event) { fire(&Site::applicationUIReady, event); }
+    void fireUserIdle(ApplicationEvent& event) { fire(&Site::applicationUserIdle, event); }
+    void fireUserActive(ApplicationEvent& event) { fire(&Site::applicationUserActive, event); }
+};
+
+}  // namespace Ku

@@ -1,0 +1,306 @@
+#include "UI/Commands/Adaptations/QT/Destinations/QTDestinationsDlg.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Adaptations/QT/Destinations/ActionTypes.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::localizedString;
+using Commands::Resources;
+
+namespace {
+
+constexpr QSize defaultSize{850, 522}, minimumSize{750, 522};
+
+Ks::Option<int>& openSize(const char* which, int otherwise) {
+    return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
+}
+
+/// The folder that the last design was opened from.
+std::vector<Ks::HString>& lastOpenPath() {
+    static std::vector<Ks::HString> ids;
+    return ids;
+}
+
+QString text(const char* key, const char* english) {
+    return QString::fromStdWString(localizedString(key, english));
+}
+
+}  // namespace
+
+std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
+                                                             const DocumentCategory& category) {
+    // A parent that goes takes the dialog with it.
+    const QPointer<QTDestinationsDlg> dialog =
+        new QTDestinationsDlg(QApplication::activeModalWidget(), action, std::move(info), category);
+    return {dialog.data(), [dialog](QTDestinationsDlg*) { delete dialog.data(); }};
+}
+
+QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderBrowserInfo info,
+                                     DocumentCategory category)
+    : QTFolderBrowser(parent, type == eOpen, type == eOpenLocal, std::move(info)),
+      m_action(type),
+      m_category(category) {
+    setObjectName("dlgSaveFileOptions");
+    setAligment(centered);
+    m_bShowFiles = false;
+}
+
+QTDestinationsDlg::~QTDestinationsDlg() {
+    if (m_action == eCopy && m_includeDrawingsEnabled && m_includeDrawings)
+        changeIncludeDrawingsState(m_includeDrawings->isChecked());
+    if (m_action == eOpen && m_pages) {
+        openSize("Width", defaultSize.width())(width());
+        openSize("Height", defaultSize.height())(height());
+    }
+}
+
+int QTDestinationsDlg::doModal(bool, bool, bool) {
+    build();
+    setupUI();
+    QTimer::singleShot(0, this, [this] { checkItems(); });
+    return QTFolderBrowser::doModal();
+}
+
+// ---- the dialog
+
+void QTDestinationsDlg::build() {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(12);
+    column->addLayout(buildTitle());
+
+    m_pages = new QStackedWidget(this);
+    m_overlayLabel = new QLabel(text("QTDestinationsDlg_ReceivingData", "Receiving data..."), m_pages);
+    m_overlayLabel->setObjectName("infoOverlay");
+    m_overlayLabel->setAlignment(Qt::AlignCenter);
+    m_overlayLabel->setWordWrap(true);
+    m_pages->addWidget(m_overlayLabel);
+    auto* browser = new QWidget(m_pages);
+    browser->setObjectName("projectsAndFolders");
+    m_pages->addWidget(browser);
+    column->addWidget(m_pages, 1);
+
+    auto* options = new QHBoxLayout;
+    buildCopyOptions(options);
+    if (m_allowCreateCopy) {
+        m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
+        m_createCopy->setObjectName("CreateCopyCheckBox");
+        options->addStretch();
+        options->addWidget(m_createCopy);
+    }
+    if (options->count())
+        column->addLayout(options);
+    column->addLayout(buildButtons());
+
+    setupPathSelector(browser, true);
+    m_projectLabel->setText(m_action == eOpen || m_action == eOpenLocal
+                                ? QString()
+                                : text("dlgSaveFileOptions_Projects", "Project"));
+    connectEvents();
+    connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
+    const bool opens = m_action == eOpen;
+    setMinimumSize(opens ? defaultSize : minimumSize);
+    resize(opens ? QSize(openSize("Width", defaultSize.width())(), openSize("Height", defaultSize.height())())
+                 : minimumSize);
+}
+
+QLayout* QTDestinationsDlg::buildTitle() {
+    m_titleLayout = new QHBoxLayout;
+    m_titleLabel = new QLabel(windowTitle(), this);
+    m_titleLabel->setObjectName("titleLabel");
+    m_titleLabel->setTextFormat(Qt::PlainText);
+    m_titleLabel->setProperty("look", "title");
+    m_closeButton = new QPushButton(this);
+    m_closeButton->setObjectName("CloseButton");
+    m_closeButton->setFlat(true);
+    m_closeButton->setAutoDefault(false);
+    m_closeButton->setAccessibleName(text("CDEWebViewerClose", "Close"));
+    setIcon(m_closeButton, Resources::SaveAsClose());
+    m_titleLayout->addWidget(m_titleLabel, 1);
+    m_titleLayout->addWidget(m_closeButton);
+    return m_titleLayout;
+}
+
+QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, const Ks::IString& text) {
+    auto* button = new QPushButton(QString::fromStdWString(text), this);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    row->addWidget(button);
+    return button;
+}
+
+QLayout* QTDestinationsDlg::buildButtons() {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    if (action().localKey && (m_action != eSelect || m_allowLocalSelect)) {
+        auto* local = addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
+        connect(local, &QPushButton::clicked, this, [this] {
+            m_callForLocalOpen = true;
+            accept();
+        });
+    }
+    if (m_action == eReplace) {
+        m_replaceAllInstancesCheck =
+            new QCheckBox(text("dlgSaveFileOptions_ReplaceAll", "Replace All Instances"), this);
+        m_replaceAllInstancesCheck->setObjectName("ReplaceAllCheckBox");
+        m_replaceAllInstancesCheck->setToolTip(
+            text("dlgSaveFileOptions_ReplaceAll_tooltip",
+                 "Replaces all identical instances of the selected component in the assembly."));
+        row->addWidget(m_replaceAllInstancesCheck);
+    }
+    m_newProjectButton =
+        addButton(row, "NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
+    m_newFolderButton =
+        addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
+    m_newProjectButton->setVisible(wantToShowNewProjectBtn());
+    m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
+    row->addStretch();
+    m_cancelButton = addButton(row, "CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
+    m_saveButton =
+        addButton(row, "SaveButton",
+                  m_customAction ? m_customAction->buttonText : localizedString(action().key, action().text));
+    connect(m_saveButton, &QPushButton::clicked, this, &QTDestinationsDlg::choose);
+    m_saveButton->setDefault(true);
+    m_saveButton->setEnabled(false);
+    return row;
+}
+
+void QTDestinationsDlg::hideInfoOverlay() {
+    m_pages->setCurrentIndex(1);
+    m_projectTree->setFocus();
+}
+
+// ---- where it begins
+
+void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
+    if (m_action == eOpen && !lastOpenPath().empty()) {
+        ids = lastOpenPath();
+    } else if (!m_folderUrn.empty()) {
+        ids = getFolderPath(m_folderUrn);
+    } else {
+        QTFolderBrowser::getLastFolderPath(ids);
+        const auto source = ids.empty() && !m_sourcePrjId.empty()
+                                ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
+                                : nullptr;
+        if (const auto folder = source ? source->rootFolder() : nullptr)
+            ids = {folder->id()};
+    }
+}
+
+void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) {
+    if (m_action != eOpen || path.empty())
+        return;
+    lastOpenPath().clear();
+    for (const auto& folder : path)
+        lastOpenPath().push_back(folder->id());
+}
+
+// ---- the choice
+
+void QTDestinationsDlg::accept() {
+    m_bCanceled = false;
+    QTFolderBrowser::accept();
+}
+
+void QTDestinationsDlg::reject() {
+    m_bCanceled = true;
+    tellCancelled();
+    QTFolderBrowser::reject();
+}
+
+Ks::IString QTDestinationsDlg::getMergedProjectJson(bool) {
+    Ks::JSONNode json;
+    json["move"] = m_action == eMove;
+    if (isCanceled()) {
+        json["canceled"] = true;
+        return json.toIString();
+    }
+    const auto folder = getFolder(true);
+    if (!folder || !getProject(true))
+        return L"{}";
+    for (const Ks::JSONRef& member : folder->mergedProjectJson().children())
+        json[member.name()] = member;
+    return json.toIString();
+}
+
+Ks::IString QTDestinationsDlg::getDisplayPath() const {
+    Ks::IString names;
+    for (const auto& folder : getPath())
+        names += (names.empty() ? L"" : L" > ") + Ks::ToIString(folder->name());
+    return names;
+}
+
+// ---- buttons
+
+void QTDestinationsDlg::choose() {
+    const QTableWidgetItem* selected = selectedItem(m_folderTable);
+    if (getProjectId() == localFile) {
+        if (selected)
+            QTFolderBrowser::on_folderTable_cellDoubleClicked(selected->row(), 0);
+        return;
+    }
+    if (ignoreEvents())
+        return;
+    // The chosen folder is the selected one, else the one that is open.
+    if (selected && isFolder(selected->row()))
+        switchToFolder(selected->row());
+    if (!isValidPath())
+        return;
+    setLastFolderPath(getPath());
+    firePreEvent();
+    accept();
+}
+
+void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
+    const bool takesFiles = m_action == eOpen || m_action == eInsert || m_action == eSelect;
+    if (!takesFiles || getProjectId() == localFile || isFolder(row))
+        return QTFolderBrowser::on_folderTable_cellDoubleClicked(row, column);
+    on_folderTable_cellClicked(row, column);
+    if (m_saveButton->isEnabled())
+        choose();
+}
+
+void QTDestinationsDlg::firePreEvent() const {
+    if (m_action != eMove && m_action != eCopy)
+        return;
+    std::vector<Ks::HString> ids;
+    for (const Ks::JSONRef& item : items().children()) {
+        if (item["id"].isString())
+            ids.push_back(item["id"].asHString());
+    }
+    const auto first = ids.empty() ? nullptr : Browser::get()->getFileById(ids.front());
+    Ks::AddInFileEvent event(first ? first->parentFolderUrn() : m_folderUrn, ids);
+    m_action == eMove ? Ks::AddInFileEventSource::get()->fireFilePreMove(event)
+                      : Ks::AddInFileEventSource::get()->fireFilePreCopy(event);
+}
+
+void QTDestinationsDlg::tellCancelled() const {
+    if (m_items.empty())
+        return;
+    Ks::JSONNode news;
+    news["status"] = "kActionCancel";
+    news["files"].makeEmptyArray();
+    for (const Ks::JSONRef& item : items().children()) {
+        const auto file = Browser::get()->getFileById(item["id"].asHString());
+        if (!file)
+            continue;
+        Ks::JSONNode entry;
+        entry["fileId"] = item["id"];
+        entry["folderId"] = file->parentFolderUrn();
+        news["files"].push_back(entry);
+    }
+    Aggregator::get()->sendJSEvent("file_update", news.stringify());
+}
+
+}  // namespace Ku

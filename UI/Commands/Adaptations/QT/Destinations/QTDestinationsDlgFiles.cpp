@@ -1,0 +1,170 @@
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "UI/Commands/Adaptations/QT/Destinations/ActionTypes.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QFileInfo>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::localizedString;
+
+namespace {
+
+QString text(const char* key, const char* english) {
+    return QString::fromStdWString(localizedString(key, english));
+}
+
+Ks::HString endingOf(const File& file) {
+    return QFileInfo(QString::fromStdString(file.name())).suffix().toStdString();
+}
+
+Ks::HString lowered(const Ks::HString& text) {
+    return QString::fromStdString(text).toLower().toStdString();
+}
+
+}  // namespace
+
+const QTDestinationsDlg::Action& QTDestinationsDlg::action() const {
+    static constexpr const char* select = "dlgSaveFileOptions_Select";
+    static constexpr const char* insert = "dlgSaveFileOptions_InsertImage";
+    static constexpr Action actions[] = {
+        {select, "Select", "dlgSaveFileOptions_LocalSelect", "Select from my computer...", ""},
+        {"dlgSaveFileOptions_Move", "Move", nullptr, nullptr, "WRITE"},
+        {"dlgSaveFileOptions_Copy", "Copy", nullptr, nullptr, "WRITE"},
+        {"dlgSaveFileOptions_Open", "Open", "dlgSaveFileOptions_LocalOpen", "Open from my computer...",
+         "READ"},
+        {insert, "Insert", "dlgSaveFileOptions_LocalInsert", "Insert from my computer...", "READ"},
+        {"dlgSaveFileOptions_Local", "Open", "dlgSaveFileOptions_LocalLocalOpen", "Open from my computer...",
+         "READ"},
+        {select, "Select", nullptr, nullptr, "READ"},
+        {"dlgSaveFileOptions_Replace", "Replace", nullptr, nullptr, "READ"},
+        {insert, "Insert", nullptr, nullptr, "READ"},
+        {insert, "Insert", nullptr, nullptr, ""},
+        {select, "Select", nullptr, nullptr, "READ"},
+    };
+    return actions[m_action];
+}
+
+// ---- what is listed
+
+void QTDestinationsDlg::setFilter(const Ks::HString& extensions) {
+    if (extensions.empty() || !isDestination())
+        return;
+    for (const QString& extension : QString::fromStdString(extensions).split(';', Qt::SkipEmptyParts))
+        m_filterExtensions.insert(extension.toStdString());
+    m_items.clear();
+    m_bShowFiles = true;
+}
+
+bool QTDestinationsDlg::canAddGroup(const std::shared_ptr<Group>& project) const {
+    return !project || m_onlyProjectId.empty() || project->id() == m_onlyProjectId;
+}
+
+bool QTDestinationsDlg::canAddDocument(std::shared_ptr<File> file) {
+    return file && file->status() != File::temporary && isListed(*file);
+}
+
+bool QTDestinationsDlg::isListed(const File& file) const {
+    using namespace Ks::CloudFileUtility;
+    const Ks::HString type = file.mimeType();
+    if (m_action == eOpen) {
+        constexpr int electronics = 1, mechanical = 2;
+        if (int(m_category) == electronics)
+            return isECADFile(type);
+        if (int(m_category) == mechanical)
+            return isMechanicalDesignFile(type);
+        return !isFilePlusItem(type) || Browser::get()->supportManyform();
+    }
+    Ks::HString extension = file.extension();
+    if (m_action == eInsert)
+        return isImage(type) &&
+               m_filterExtensions.contains(lowered(extension.empty() ? endingOf(file) : extension));
+
+    if (isECADFile(type) && !isNativeFile(type))
+        return false;
+    if (extension.empty())
+        extension = Ks::LoquoUtilities::mapMimeTypeToExtension(type);
+    if (extension.empty())
+        return false;
+    const bool isDesign = isDesignFile(type), canBeInserted = isDesign || isFilePlusItem(type);
+    switch (m_action) {
+        case eSelectDocument:
+            if (isDesign || isFilePlusItem(type))
+                return isDesign;
+            break;
+        case eReplace:
+            return canBeInserted && file.id() != m_replacedId;
+        case eInsertDocument:
+        case eInsertItem:
+            return canBeInserted;
+        case eCustom:
+            return !m_customAction ||
+                   (isDesign &&
+                    m_customAction->filter(std::const_pointer_cast<File>(file.shared_from_this())));
+        case eSelect:
+            if (m_filterExtensions.contains("*"))
+                return true;
+            break;
+        default:
+            break;
+    }
+    if (extension == "others" && !endingOf(file).empty())
+        extension = endingOf(file);
+    return m_filterExtensions.contains(extension);
+}
+
+void QTDestinationsDlg::initializeAfterContentError() {
+    QTFolderBrowser::initializeAfterContentError();
+    if (!isOffline())
+        return;
+    if (m_action == eOpen)
+        cleanFolderTable(
+            text("dlgSaveFileOptions_OfflineOpen",
+                 "Veltra is currently offline.  Open cached designs from the data panel or open a design "
+                 "from your computer."));
+    else if (m_action == eInsert)
+        cleanFolderTable(
+            text("dlgSaveFileOptions_OfflineInsertImage",
+                 "Veltra is currently offline.  You can still insert an image from your computer."));
+}
+
+void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
+    // Newcomers get a hint in place of an empty table.
+    const bool isNewcomer = files.empty() && folders.empty() && m_projects.count() < 3;
+    if (isNewcomer && m_action == eOpen)
+        return cleanFolderTable(
+            text("dlgSaveFileOptions_ExploreOpen", "Explore sample designs or open one from your computer."));
+    if (isNewcomer && m_action == eInsert)
+        return cleanFolderTable(
+            text("dlgSaveFileOptions_ExploreInsertImage",
+                 "Images uploaded to your project will appear here, or insert one from your "
+                 "computer."));
+    QTFolderBrowser::onFilledFolderContent(files, folders);
+}
+
+// ---- what is chosen
+
+bool QTDestinationsDlg::shouldEnableActionButton() const {
+    const Ks::HString needed = m_action != eSelect ? action().permission : isDestination() ? "WRITE" : "READ";
+    const auto folder = getPath().empty() ? nullptr : getPath().back();
+    const bool allowed = needed.empty() || (folder && folder->permission(needed));
+    return allowed && (isDestination() || !m_files.empty());
+}
+
+void QTDestinationsDlg::onFileSelected(const Files& files) {
+    if (!isDestination())
+        m_files = files;
+    updateSaveButtonState();
+}
+
+void QTDestinationsDlg::onFolderSelected(std::shared_ptr<Folder>) {
+    onFileSelected({});
+}
+
+void QTDestinationsDlg::onFolderChanged() {
+    m_files.clear();
+}
+
+}  // namespace Ku

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QtWidgets/QLabel>
+
+namespace Ku {
+
+/// A label that shortens its text in the middle, so that both ends of a path stay visible, and that can be
+/// clicked. Whoever sets its text emits `textChanged`.
+class ElideLabel : public QLabel {
+    Q_OBJECT
+public:
+    explicit ElideLabel(QWidget* parent = nullptr) : QLabel(parent) {}
+    QSize minimumSizeHint() const override;
+
+Q_SIGNALS:
+    void clicked();
+    void textChanged();
+
+protected:
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+};
+
+}  // namespace Ku

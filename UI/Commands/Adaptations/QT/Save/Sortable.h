@@ -1,0 +1,72 @@
+#pragma once
+
+#include <QtWidgets/QTableWidget>
+
+namespace Ku {
+
+// What the rows of the folder table and the entries of the project tree know about themselves.
+
+/// In the time cell: when the item was changed, in milliseconds since 1970 UTC.
+constexpr int folderItemTimeRole() {
+    return Qt::UserRole + 3;
+}
+/// In both cells: whether the row is a folder.
+constexpr int folderItemIsFolderRole() {
+    return Qt::UserRole + 4;
+}
+/// In the name cell of folders and in tree entries: the folder's or project's id.
+constexpr int folderNodeIdRole() {
+    return Qt::UserRole + 5;
+}
+/// In the name cell: the id of the folder or file.
+constexpr int folderItemIdRole() {
+    return Qt::UserRole + 6;
+}
+
+/// How a folder table is sorted.
+class Sortable {
+public:
+    virtual ~Sortable() = default;
+
+    int getSortColumn() const { return sortColumn; }
+    bool isSortAscending() const { return sortAscending; }
+    void sort() { onSortFolderList(); }
+
+protected:
+    virtual void onSortFolderList() = 0;
+
+    int sortColumn = 0;
+    bool sortAscending = true;
+};
+
+/// A cell of a folder table. Folders stand above files in either direction.
+class QTSortableItem : public QTableWidgetItem {
+public:
+    QTSortableItem(const Sortable* sortable, const QIcon& icon, const QString& text, int type)
+        : QTableWidgetItem(icon, text, type), sortable_(sortable) {}
+    QTSortableItem(const Sortable* sortable, const QString& text, int type)
+        : QTableWidgetItem(text, type), sortable_(sortable) {}
+
+    bool operator<(const QTableWidgetItem& other) const override;
+
+private:
+    const Sortable* sortable_;
+};
+
+/// A table that tells when it was resized and when Return was pressed in it.
+class QTResizeTableWidget : public QTableWidget {
+    Q_OBJECT
+public:
+    using QTableWidget::QTableWidget;
+
+    bool event(QEvent* event) override;
+
+Q_SIGNALS:
+    void signalResizeEvent();
+    void signalEnterPressedEvent();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+};
+
+}  // namespace Ku

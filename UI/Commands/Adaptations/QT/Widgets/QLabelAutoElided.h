@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Platform/Base/Resource.h"
+
+#include <QtWidgets/QLabel>
+
+namespace Ku {
+
+/// A label that shortens its text to its width, and shows the whole text again when there is room.
+class QLabelAutoElided : public QLabel {
+    Q_OBJECT
+public:
+    explicit QLabelAutoElided(QWidget* parent) : QLabel(parent) {}
+    virtual void setFullText(const QString& text);
+    QSize sizeHint() const override;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void elide() { setText(fontMetrics().elidedText(fullText_, Qt::ElideRight, width())); }
+    QString fullText_;
+};
+
+/// The file of a set's ordinary picture, for labels and movies; empty without one.
+QString imageSetResourcePath(const Ks::ImageSetResource* set);
+
+}  // namespace Ku

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QtWidgets/QWidget>
+
+namespace Ku {
+
+/// What a tooltip bubble shows. Derived contents add their widgets.
+class QTCustomToolTipContent : public QWidget {
+    Q_OBJECT
+public:
+    QTCustomToolTipContent(const QColor& background, int width);
+    const QColor& background() const { return background_; }
+    virtual int contentHeight() const { return int(sizeHint().height() * 0.9F); }
+
+private:
+    const QColor background_;
+};
+
+/// A bubble with an arrow that points at a place on the screen. It is made for one showing, and deletes
+/// itself and its content when it is closed.
+class QTCustomToolTip : public QWidget {
+    Q_OBJECT
+public:
+    /// The edge with the arrow.
+    enum Side { bottom = 0, right = 1, left = 2, top = 3 };
+
+    explicit QTCustomToolTip(QTCustomToolTipContent* content);
+    /// `ratio` is the arrow's place along its edge, from 0 to 1.
+    void showAt(const QPoint& anchor, int side, float ratio, int delayMilliseconds);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    const QColor fill_;
+    const QSize size_;
+    QPolygonF arrow_;
+    /// The corner beside which the arrow stands; it is not rounded.
+    QRect corner_;
+};
+
+}  // namespace Ku

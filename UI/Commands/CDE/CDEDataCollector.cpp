@@ -1,0 +1,155 @@
+#include "UI/Commands/CDE/CDEDataCollector.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Utility.h"
+#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+
+#include <QtCore/QRegularExpression>
+
+namespace Ku {
+
+namespace {
+template <class Map>
+typename Map::mapped_type find(const Map& map, const typename Map::key_type& key) {
+    const auto found = map.find(key);
+    return found != map.end() ? found->second : typename Map::mapped_type();
+}
+}  // namespace
+
+CDEDataCollector* CDEDataCollector::get() {
+    static CDEDataCollector collector;
+    return &collector;
+}
+
+bool CDEDataCollector::getCDEDataLoadStatus(const Ks::IString& cdeId) const {
+    return find(loaded_, cdeId);
+}
+
+void CDEDataCollector::resetLoadStatus() {
+    loaded_.clear();
+    html_.clear();
+    testResults_.clear();
+}
+
+void CDEDataCollector::setLoadedHtmlContents(const Ks::IString& cdeId, const Ks::IString& html) {
+    html_[cdeId] = html;
+    loaded_[cdeId] = true;
+}
+
+Ks::IString CDEDataCollector::getLoadedHtmlContents(const Ks::IString& cdeId) const {
+    return find(html_, cdeId);
+}
+
+std::vector<Ks::IString> CDEDataCollector::getParsedLoadedHtmlContents(
+    const Ks::IString& cdeId, const QRegularExpression* pattern) const {
+    static const QRegularExpression plainDiv(R"(<(div)[^>]*>([^<>]+?)<\/(div)>)");
+    std::vector<Ks::IString> texts;
+    auto matches =
+        (pattern ? *pattern : plainDiv).globalMatch(QString::fromStdWString(getLoadedHtmlContents(cdeId)));
+    while (matches.hasNext()) {
+        const auto match = matches.next();
+        if (match.regularExpression().captureCount() == 3)
+            texts.push_back(match.captured(2).toStdWString());
+    }
+    return texts;
+}
+
+void CDEDataCollector::setInterfaceTestResult(const Ks::IString& cdeId, const Ks::HString& result) {
+    testResults_[cdeId] = result;
+    loaded_[cdeId] = true;
+}
+
+Ks::HString CDEDataCollector::getInterfaceTestResult(const Ks::IString& cdeId) const {
+    return find(testResults_, cdeId);
+}
+
+void CDEDataCollector::onGetHtmlContent(const Ks::HString& jsObject, const Ks::IString& html) {
+    const Ks::IString cdeId = find(components_, jsObject);
+    if (cdeId.empty())
+        KS_BUG("Unknown CDE component when collect data for tests.");
+    setLoadedHtmlContents(cdeId.empty() ? L"Unknown cde component" : cdeId, html);
+}
+
+bool CDEDataCollector::waitForCdeData(const std::function<bool()>& done) const {
+    return Ks::waitFor(done, 50'000);
+}
+
+bool CDEDataCollector::waitDataLoadFinish(const Ks::IString& cdeId) const {
+    return !cdeId.empty() && waitForCdeData([&] { return getCDEDataLoadStatus(cdeId); });
+}
+
+void CDEDataCollector::waitForDialogShow() const {
+    Ks::Utility::sleep(30);
+}
+
+Ks::IString CDEDataCollector::waitForLoadedContent(const Ks::IString& cdeId) const {
+    waitDataLoadFinish(cdeId);
+    waitForDialogShow();
+    return getLoadedHtmlContents(cdeId);
+}
+
+// ---- exchanges with the home tab
+
+void CDEDataCollector::setResult(const char* status, const Ks::HString& data) {
+    result_["status"] = status;
+    result_["data"] = data;
+}
+
+bool CDEDataCollector::handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments,
+                                           Ks::HString&, Ks::HString*&) {
+    if (message != "ktestSaveDataFromAppHome")
+        return true;
+    if (Ks::JSONNode(arguments).exists("Pulse"))
+        result_["status"] = "PULSE_RECEIVED";
+    else
+        setResult("DONE", arguments);
+    return true;
+}
+
+bool CDEDataCollector::waitForPulseorData(const std::function<bool()>& done, int) {
+    constexpr int patience = 12'000;
+    bool busy = true;
+    while (busy) {
+        busy = false;
+        const bool finished = Ks::waitFor(
+            [&] {
+                busy = result_["status"].asHString() == "PULSE_RECEIVED";
+                return busy || done();
+            },
+            patience);
+        if (busy)
+            result_["status"] = "INPROGRESS";
+        else if (finished)
+            return true;
+    }
+    return false;
+}
+
+Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& target,
+                                                           const Ks::HString& event,
+                                                           const Ks::HString& json) {
+    const auto done = [this] { return result_["status"].asHString() == "DONE"; };
+    waitForCdeData(done);
+    // TODO(home tab): the side and content panels, where the home tab has browsers of its own for them.
+    if (target != L"veltra-home-tab")
+        return {};
+    auto* page = Commands::SingleBrowserHomeTabController::get()->homeTab();
+    page->setActive(true);
+    if (WebBrowser* browser = page->webBrowser())
+        browser->toHtml(this);
+
+    Ks::HString answer;
+    for (int attempt = 0; attempt < 6; ++attempt) {
+        setResult("INPROGRESS");
+        page->sendEventToCDEApp(event, json);
+        answer = waitForPulseorData(done, 500) ? result_["data"].asHString() : Ks::HString();
+        const Ks::JSONNode parsed(answer);
+        if (parsed.exists("retryStep") && !parsed["retryStep"].asBool())
+            break;
+    }
+    setResult("DONE");
+    return answer;
+}
+
+}  // namespace Ku

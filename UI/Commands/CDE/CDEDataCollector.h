@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "UI/Client/Web/IWebBrowserObserver.h"
+
+#include <functional>
+#include <map>
+#include <vector>
+
+class QRegularExpression;
+
+namespace Ku {
+
+/// What tests want to know of pages: whether one has loaded its data, what it shows, what its own tests
+/// found. Waiting keeps the window alive, so everything may happen meanwhile.
+class CDEDataCollector : public IWebBrowserDataCollector {
+public:
+    static CDEDataCollector* get();
+
+    /// Tells which component answers under the name of a script object.
+    void registerCDEInfo(const Ks::IString& cdeId, const Ks::HString& jsObject) {
+        components_[jsObject] = cdeId;
+    }
+    void setCDEDataLoadStatus(const Ks::IString& cdeId, bool loaded) { loaded_[cdeId] = loaded; }
+    bool getCDEDataLoadStatus(const Ks::IString& cdeId) const;
+    void resetLoadStatus();
+
+    void setLoadedHtmlContents(const Ks::IString& cdeId, const Ks::IString& html);
+    Ks::IString getLoadedHtmlContents(const Ks::IString& cdeId) const;
+    /// The second group of each match that has exactly three; without a pattern, the texts of the plain div
+    /// elements.
+    std::vector<Ks::IString> getParsedLoadedHtmlContents(const Ks::IString& cdeId,
+                                                         const QRegularExpression* pattern = nullptr) const;
+    void setInterfaceTestResult(const Ks::IString& cdeId, const Ks::HString& result);
+    Ks::HString getInterfaceTestResult(const Ks::IString& cdeId) const;
+    void onGetHtmlContent(const Ks::HString& jsObject, const Ks::IString& html) override;
+
+    bool waitForCdeData(const std::function<bool()>& done) const;
+    bool waitDataLoadFinish(const Ks::IString& cdeId) const;
+    void waitForDialogShow() const;
+    Ks::IString waitForLoadedContent(const Ks::IString& cdeId) const;
+
+    // An exchange with a page of the home tab: it answers an event, and says now and then that it is still
+    // busy.
+    /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty: no answer.
+    Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
+                                             const Ks::HString& json);
+    bool handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
+                             Ks::HString*& extra);
+    bool waitForPulseorData(const std::function<bool()>& done, int milliseconds);
+
+private:
+    CDEDataCollector() { setResult("DONE"); }
+    void setResult(const char* status, const Ks::HString& data = "{}");
+
+    Ks::JSONNode result_;
+    std::map<Ks::IString, Ks::IString> html_;
+    std::map<Ks::IString, bool> loaded_;
+    std::map<Ks::HString, Ks::IString> components_;
+    std::map<Ks::IString, Ks::HString> testResults_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Base/Task.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Commands/CDE/CDEWebController.h"
+
+#include <set>
+
+namespace Ku {
+
+/// Base of the singletons that own the controller of a page in a window, as long as the application runs. The
+/// window goes out of the way when the user starts another command.
+class CDEWebControllerBaseMgr : public CommandEventSite, private ApplicationEventSite {
+public:
+    ~CDEWebControllerBaseMgr() override;
+
+    CDEWebController* getCDEWebController() const { return controller_.get(); }
+    /// Opens the page with this input. False when it only comes to the front again.
+    virtual bool showDialog(const Ks::HString& inputJson);
+    /// Makes the window ahead of time, so that it opens quickly.
+    virtual void cacheDialog() {}
+
+    void commandPreBegin(CommandEvent& event) override;
+
+protected:
+    explicit CDEWebControllerBaseMgr(std::unique_ptr<CDEWebController> controller = {});
+    void setController(std::unique_ptr<CDEWebController> controller) { controller_ = std::move(controller); }
+    void addCommandToSkipHiding(const Ks::IString& commandId) { commandsThatSkipHiding_.insert(commandId); }
+
+private:
+    void applicationClosing(ApplicationEvent& event) override;
+
+    std::unique_ptr<CDEWebController> controller_;
+    std::set<Ks::IString> commandsThatSkipHiding_;
+};
+
+/// Has a manager make its window when the application is idle.
+class CDECacheWebViewerTask : public Ks::Task {
+    KS_INTERFACE("Ku::CDECacheWebViewerTask", CDECacheWebViewerTask, Ks::Task)
+public:
+    explicit CDECacheWebViewerTask(CDEWebControllerBaseMgr* manager) : manager_(manager) {}
+
+protected:
+    bool onExecute() override;
+
+private:
+    CDEWebControllerBaseMgr* const manager_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,239 @@
+#include "UI/Commands/CDE/QTCDEWebViewer.h"
+
+#include "Platform/Base/Log.h"
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/CDE/CDEMgr.h"
+#include "UI/Commands/CDE/CDEWebController.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+namespace Ku {
+
+using Commands::localizedString;
+using Commands::Resources;
+using ToolbarFramework::Utility::UIRefreshNotifier;
+
+QTCDEWebViewer* QTCDEWebViewer::createViewer(CDEWebController* controller, const Ks::IString& title) {
+    auto* window = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
+    if (!window)
+        KS_BUG("A page's window needs a main window");
+    return new QTCDEWebViewer(controller, title, window);
+}
+
+QTCDEWebViewer::QTCDEWebViewer(CDEWebController* controller, const Ks::IString& title, QWidget* parent,
+                               bool transparent)
+    : QTFrameWindow(parent), controller_(controller), transparent_(transparent) {
+    setObjectName("CDEViewer");
+    setWindowTitle(QString::fromStdWString(title));
+    connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, this, &QTCDEWebViewer::updateStyle);
+    if (const auto* window = qobject_cast<QTMainWindow*>(parent)) {
+        connect(window, &QTMainWindow::onMoved, this, &QTCDEWebViewer::updatePosAndSize);
+        connect(window, &QTMainWindow::onResized, this, &QTCDEWebViewer::updatePosAndSize);
+    }
+    qApp->installEventFilter(this);
+}
+
+QTCDEWebViewer::~QTCDEWebViewer() = default;
+
+void QTCDEWebViewer::createDialog() {
+    setWindowFlag(Qt::NoDropShadowWindowHint, !hasShadow_);
+    setAttribute(Qt::WA_TranslucentBackground, transparent_);
+    auto* column = new QVBoxLayout(this);
+    // The frame's edges are where the mouse resizes it.
+    const int edge = resizable_ ? 4 : 1;
+    column->setContentsMargins(edge, edge, edge, edge);
+    column->setSpacing(0);
+    if (style_ == QTCDEWebViewerStyle::dialog && hasHeader_)
+        column->addWidget(makeHeader());
+
+    const CDEComponentDef* definition = controller_->cdeDef();
+    WebBrowserSettings settings(controller_->jsObjectIdentifier());
+    settings.showScrollBars = hasScrollBar_;
+    settings.webLogConsole = int(definition->webLogConsole());
+    settings.enableRemoteURLFromLocalHtml(definition->isEnableRemoteURLFromLocalHtml());
+    settings.transparent = transparent_;
+    auto* frame = new QWidget(this);
+    frame->setObjectName("browserFrame");
+    auto* inside = new QVBoxLayout(frame);
+    inside->setContentsMargins(margins_);
+    browser_ = std::make_unique<SingleTabBrowser>(&settings, frame);
+    browser_->subscribe(controller_);
+    inside->addWidget(browser_->getQWidget());
+    column->addWidget(frame, 1);
+
+    if (hasFooter_)
+        column->addWidget(makeFooter());
+    if (!resizable_)
+        setFixedSize(size_);
+    else if (minimumSize_.width() > 0 && minimumSize_.height() > 0)
+        setMinimumSize(minimumSize_);
+    setupUI();
+    updateStyle();
+    updatePosAndSize();
+}
+
+QWidget* QTCDEWebViewer::makeHeader() {
+    auto* header = new QFrame(this);
+    header->setObjectName("HeaderFrame");
+    header->setFixedHeight(47);
+    auto* row = new QHBoxLayout(header);
+    row->setContentsMargins(15, 0, 10, 0);
+    title_ = new QLabel(windowTitle(), header);
+    title_->setObjectName("titleLabel");
+    title_->setTextFormat(Qt::PlainText);
+    title_->setProperty("look", "title");
+    row->addWidget(title_, 1);
+    const auto addButton = [&](const char* name, const Ks::ImageSetResource* icon, const Ks::IString& text) {
+        auto* button = new QPushButton(Icons::of(icon), {}, header);
+        button->setObjectName(name);
+        button->setFlat(true);
+        button->setAutoDefault(false);
+        button->setToolTip(QString::fromStdWString(text));
+        button->setAccessibleName(button->toolTip());
+        row->addWidget(button);
+        return button;
+    };
+    if (hasEnlargeButton_) {
+        enlargeButton_ =
+            addButton("enlargeButton", Resources::EnlargeBtn(), localizedString("Enlarge", "Enlarge"));
+        connect(enlargeButton_, &QPushButton::clicked, this, &QTCDEWebViewer::toggleEnlarged);
+    }
+    if (hasHeaderCloseButton_) {
+        auto* close =
+            addButton("closeButton", Resources::SaveAsClose(), localizedString("CDEWebViewerClose", "Close"));
+        connect(close, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
+    }
+    return header;
+}
+
+QWidget* QTCDEWebViewer::makeFooter() {
+    auto* footer = new QFrame(this);
+    footer->setObjectName("FooterFrame");
+    auto* row = new QHBoxLayout(footer);
+    row->setContentsMargins(16, 12, 16, 12);
+    row->addStretch();
+    footerCloseButton_ =
+        new QPushButton(QString::fromStdWString(localizedString("CDEWebViewerClose", "Close")), footer);
+    footerCloseButton_->setObjectName("footerCloseButton");
+    footerCloseButton_->setAutoDefault(false);
+    connect(footerCloseButton_, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
+    row->addWidget(footerCloseButton_);
+    return footer;
+}
+
+void QTCDEWebViewer::setDisableFooterCloseBtn(bool value) {
+    if (footerCloseButton_)
+        footerCloseButton_->setDisabled(value);
+}
+
+void QTCDEWebViewer::updateTitle(const Ks::IString& title) {
+    setWindowTitle(QString::fromStdWString(title));
+    if (title_)
+        title_->setText(windowTitle());
+}
+
+void QTCDEWebViewer::updateStyle() {
+    if (!transparent_)
+        setStyleSheet(QTStyleSheetMgr::compile(Resources::CDEStyle()->asHString(), "QTCDEWebViewer"));
+}
+
+// ---- place and size
+
+void QTCDEWebViewer::updatePosAndSize() {
+    const QWidget* window = parentWidget();
+    if (enlarged_ && window) {
+        constexpr int tabs = 54;
+        const QPoint corner = window->mapToGlobal(QPoint(offsets_.x, offsets_.y + tabs));
+        return setGeometry(QRect(corner, window->size() - QSize(0, tabs)));
+    }
+    if (!isVisible())
+        resize(size_);
+    QPoint place;
+    if (position_)
+        place = {position_->x, position_->y};
+    else if (window && style_ == QTCDEWebViewerStyle::dropDown)
+        place = window->mapToGlobal(QPoint(offsets_.x, offsets_.y));
+    else if (window)
+        place =
+            window->mapToGlobal(window->rect().center()) - rect().center() + QPoint(offsets_.x, offsets_.y);
+    setPosition({place.x(), place.y()});
+}
+
+void QTCDEWebViewer::toggleEnlarged() {
+    enlarged_ = !enlarged_;
+    if (!enlarged_)
+        resize(defaultSize_);
+    enlargeButton_->setIcon(Icons::of(enlarged_ ? Resources::ShrinkBtn() : Resources::EnlargeBtn()));
+    updatePosAndSize();
+}
+
+// ---- showing and closing
+
+void QTCDEWebViewer::showViewer(bool modeless) {
+    if (modeless) {
+        show();
+        raise();
+        return activateWindow();
+    }
+    WorkspaceMgr::get()->showOverlay(true, false, this);
+    doModal();
+    WorkspaceMgr::get()->showOverlay(false);
+}
+
+void QTCDEWebViewer::closeUI() {
+    done(0);
+}
+
+void QTCDEWebViewer::reject() {
+    if (escapeCloses_)
+        closeUI();
+}
+
+void QTCDEWebViewer::retire() {
+    if (qApp)
+        qApp->removeEventFilter(this);
+    closeUI();
+    browser_.reset();
+    controller_ = nullptr;
+    deleteLater();
+}
+
+void QTCDEWebViewer::closeEvent(QCloseEvent* event) {
+    event->ignore();
+    closeUI();
+}
+
+void QTCDEWebViewer::paintEvent(QPaintEvent* event) {
+    if (!transparent_)
+        QTFrameWindow::paintEvent(event);
+}
+
+QWidget* QTCDEWebViewer::getQWidget() {
+    return browser_ ? browser_->getQWidget() : nullptr;
+}
+
+bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
+        !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
+        return false;
+    // The button that opened it stands just above, and closes it by itself.
+    const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+    const QRect opener = position_ ? QRect(position_->x, position_->y - 60, 300, 60) : QRect();
+    if (!frameGeometry().contains(press) && !opener.contains(press))
+        closeUI();
+    return false;
+}
+
+}  // namespace Ku

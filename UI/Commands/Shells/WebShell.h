@@ -1,0 +1,83 @@
+#pragma once
+
+#include "UI/Client/Web/WebControl.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/Shell.h"
+
+namespace Ku {
+class MultiTabBrowser;
+}
+
+namespace Ku::Commands {
+
+class HomeTabBaseController;
+class SingleBrowserHomeTabController;
+
+/// A window that shows pages in place of a design. Its layout asks it for the browsers in its areas.
+class WebShell : public Shell, public WebControlFactory {
+    KS_INTERFACE("Ku::Commands::WebShell", WebShell, Shell)
+public:
+    static WebShell* make(ShellMgr* manager, HomeTabBaseController* controller);
+    /// That of the window in use, active or not; null without one.
+    static WebShell* activeWebShell();
+    static bool isWebShellActive();
+    /// Makes the window in use show its pages. True: the shell is new, and shows this controller's pages.
+    static bool ensureWebShell(HomeTabBaseController* controller);
+    static WebShell* findWebShell(const ShellMgr* manager);
+    static bool isZeroDocSupported();
+
+    ~WebShell() override;
+
+    HomeTabBaseController* baseController() const { return controller_; }
+    SingleBrowserHomeTabController* mainDashboardController() const { return dashboardController_; }
+    /// The browser that the commands for pages work with.
+    WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
+    WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
+    WebBrowser* contentPanelBrowser() const { return browser("ContentPanel"); }
+    WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }
+    WebBrowser* mainDashboardBrowser() const { return browser("MainDashboard"); }
+
+    bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
+    WebControl* createWebControl(Area* area, QWidget* parent) override;
+    void destroyWebControl(WebControl* control) override;
+
+    const Ks::Resource* defaultLayout() const override;
+    void onPreDelete() override;
+    void onPreActivate(Shell* previous) override;
+    void onPostActivate() override;
+    void onPreDeactivate(Shell* next) override;
+    void onPostDeactivate() override;
+    void onKeyPressed(KeyEvent& event) override;
+
+private:
+    WebShell(ShellMgr* manager, HomeTabBaseController* controller)
+        : Shell(manager), controller_(controller) {}
+    WebBrowser* browser(const char* area) const;
+    WebControl* createDashboard(Area* area, QWidget* parent);
+
+    std::map<const Ks::UniqueString*, WebControl*> controls_;
+    HomeTabBaseController* const controller_;
+    SingleBrowserHomeTabController* dashboardController_ = nullptr;
+};
+
+/// The tab of a page.
+class WebTabEventHandler : public ApplicationBar::TabEventHandlerBase {
+public:
+    WebTabEventHandler(MultiTabBrowser* browser, std::uint64_t id, Ks::IString title)
+        : browser_(browser), id_(id), title_(std::move(title)) {}
+    void setId(std::uint64_t id) { id_ = id; }
+
+    bool isEqual(const TabEventHandlerBase* other) const override;
+    TabEventHandlerBase* clone() const override { return new WebTabEventHandler(*this); }
+    void onActivate() override;
+    void onDeactivate();
+    bool onCloseRequested() override { return false; }
+    void onToolTipRequested(const QRect& tab, bool show) override;
+
+private:
+    MultiTabBrowser* browser_;
+    std::uint64_t id_;
+    Ks::IString title_;
+};
+
+}  // namespace Ku::Commands

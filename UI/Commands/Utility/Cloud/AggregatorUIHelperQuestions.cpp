@@ -1,0 +1,282 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Adaptations/QT/Dialogs/QTBlockingDialog.h"
+#include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
+#include "UI/Commands/Utility/Cloud/CloudTasks.h"
+
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+using Ks::Strings::sanitizeName;
+
+namespace {
+
+/// What every question about the trash ends with.
+constexpr const char* restore =
+    "<br/><br/>(If necessary, %1 can be restored later by someone with Editor privileges or greater.)";
+
+Ks::HString trashText(const char* warning, const char* question, const char* what) {
+    const QString note = QString(restore).arg(what);
+    return std::string(warning) + (*warning ? "<br/><br/>" : "") + question + note.toStdString();
+}
+
+bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IString& button) {
+    MessageBox box;
+    box.title(title);
+    box.text(question);
+    box.icon(MessageBox::warningIcon);
+    box.forceCloseButton(true);
+    const int agreed = box.addButton(button, true);
+    box.addButton(MessageBox::cancel);
+    return box.show() == agreed;
+}
+
+/// Opens a design from its file on this computer.
+Ks::Status openLocally(const Ks::IString& path) {
+    auto context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::pathArgumentName(), path);
+    context.addArgument(Ks::UniqueString::find("loadOffline"), 1);
+    return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+}
+
+}  // namespace
+
+// ---- deleting
+
+bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confirmed) {
+    const Ks::JSONNode items(itemsJson);
+    if (!items.isArray() || items.size() == 0)
+        return false;
+    std::size_t folders = 0;
+    for (const Ks::JSONRef& item : items.children())
+        folders += item["isFolder"].asBool();
+
+    Ks::IString title, subject;
+    if (items.size() == 1) {
+        title = folders ? localizedString("MDDeleteFolderQ", "Delete folder ?")
+                        : localizedString("MDDeleteDocumentQ", "Delete document ?");
+        subject = sanitizeName(items[0]["name"].asIString());
+    } else if (folders == 0) {
+        title = localizedString("MDDeleteDocumentsQ", "Delete documents ?");
+        subject = localizedString("MDSelectedDocuments", "selected documents");
+    } else if (folders == items.size()) {
+        title = localizedString("MDDeleteFoldersQ", "Delete folders ?");
+        subject = localizedString("MDSelectedFolders", "selected folders");
+    } else {
+        title = localizedString("MDDeleteDocumentsFoldersQ", "Delete documents and folders ?");
+        subject = localizedString("MDSelectedDocumentsAndFolders", "selected documents and folders");
+    }
+    if (subject.empty() || confirmed)
+        return !subject.empty();
+    const Ks::IString question =
+        Ks::Utility::RecycleBin::enabled()
+            ? localizedString("MDAreYouSureYouWantDeleteRB", "Are you sure you want to delete <b> %s </b>?",
+                              subject)
+            : localizedString("MDAreYouSureYouWantDelete",
+                              "Are you sure you want to delete permanently <b> %s </b> ?", subject);
+    return confirm(title, question, L"Delete");
+}
+
+bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {
+    const std::size_t count = files.size() + folders.size();
+    if (count == 0)
+        return false;
+    Ks::IString question;
+    if (!files.empty() && !folders.empty()) {
+        question = localizedString(
+            "multipleFilesAndFolderDeletionMessage",
+            trashText("This selection may include designs that are referenced by drawings, other designs, or "
+                      "manufacturing-related files.",
+                      "Are you sure you want to move these <b>%1% designs and folders</b> to Trash?",
+                      "these"),
+            count);
+    } else if (folders.size() > 1) {
+        question = localizedString(
+            "multipleFolderDeletionMessage",
+            trashText("These folders may contain designs that are referenced by drawings, other designs, or "
+                      "manufacturing-related files.",
+                      "Are you sure you want to move these <b>%1% folders</b> to Trash?", "these"),
+            count);
+    } else if (folders.size() == 1) {
+        question = localizedString(
+            "singleFolderDeletionMessage",
+            trashText("This folder may contain designs that are referenced by drawings, other designs, or "
+                      "manufacturing-related files.",
+                      "Are you sure you want to move <b>%1%</b> to Trash?", "this"),
+            sanitizeName(Ks::ToIString(folders[0]->name())));
+    } else if (files.size() > 1) {
+        question = localizedString(
+            "multipleFilesDeletionMessage",
+            trashText("Some of these designs may be referenced by drawings, other designs, or "
+                      "manufacturing-related "
+                      "files.",
+                      "Are you sure you want to move these <b>%1% designs</b> to Trash?", "these"),
+            count);
+    } else {
+        const Ks::IString name = sanitizeName(Ks::ToIString(files[0]->name()));
+        const Ks::IString link = sanitizeName(Ks::ToIString(files[0]->webUrl()));
+        constexpr const char* details =
+            " referenced by drawings, other designs, or manufacturing-related files. For "
+            "details, go to the <a href='%1%'>USED IN</a> tab for this design in the web "
+            "client.";
+        constexpr const char* asked = "Are you sure you want to move <b>%2%</b> to Trash?";
+        if (referenceState == 0)
+            question = localizedString(
+                "singleFileWithoutReferencesDeletionMessage",
+                trashText("", "Are you sure you want to move <b>%1%</b> to Trash?", "this"), name);
+        else if (referenceState < 0)
+            question = localizedString(
+                "singleFileMayHaveReferencesDeletionMessage",
+                trashText((std::string("A version of this design may be") + details).c_str(), asked, "this"),
+                link, name);
+        else
+            question = localizedString(
+                "singleFileWithReferencesDeletionMessage",
+                trashText((std::string("A version of this design is being") + details).c_str(), asked,
+                          "this"),
+                link, name);
+    }
+    return confirm(localizedString("MoveDocumentToTrashTitle", "Move to Trash"), question,
+                   localizedString("MoveDocumentToTrashButton", "Move to Trash"));
+}
+
+// ---- designs of other CAD systems
+
+bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames,
+                                                  bool& learnMore) {
+    if (Ks::TranscriptMgr::get()->replaying())
+        return true;
+    MainDashboardController::get()->showWaitCursor(false, {});
+    Ks::IString text =
+        localizedString("UpdateAnywayIntro",
+                        "To avoid inaccurate data, open and update the files in the original software. "
+                        "Update anyway may result in updating with errors.") +
+        L"<ul>";
+    for (const Ks::IString& name : assemblyNames)
+        text += L"<li>" + sanitizeName(name) + L"</li>";
+    MessageBox box;
+    box.title(localizedString("UpdateAnywayTitle", "Update file in original software"));
+    box.text(text + L"</ul>");
+    box.icon(MessageBox::warningIcon);
+    const int update = box.addButton(localizedString("UpdateAnywayContinueBtn", "Update anyway"));
+    box.addButton(localizedString("UpdateAnywayGotItBtn", "Got it"), true);
+    box.forceCloseButton(true);
+    learnMore = false;
+    return box.show() == update;
+}
+
+void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
+    if (!UIBaseOptionGroup::get()->showManyformPreviewMsg() ||
+        !Ks::CloudBrowser::Browser::get()->supportManyform())
+        return;
+    if (now)
+        DisplayManyformPreviewMsg().execute();
+    else
+        Ks::Application::get()->tasks(0)->add(new DisplayManyformPreviewMsg);
+}
+
+// ---- documents
+
+bool AggregatorUIHelper::confirmDocumentDeactivation() {
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
+    const auto* running = manager ? manager->activeCommand() : nullptr;
+    if (!running)
+        return true;
+    return confirm(
+        localizedString("DeactivateDocumentTitle", "Leave this design?"),
+        localizedString("DeactivateDocumentMessage",
+                        "<b>%1%</b> is not finished. If you leave the design now, what you have entered for "
+                        "it is lost.",
+                        sanitizeName(running->commandDefinition()->info()->name())),
+        localizedString("DeactivateDocumentButton", "Leave"));
+}
+
+void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString& text) {
+    MessageBox box;
+    box.title(title);
+    box.text(text);
+    box.icon(MessageBox::warningIcon);
+    box.addButton(MessageBox::ok, true);
+    box.show();
+}
+
+void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& documentPath) {
+    if (Ks::Test::TestMgr::testing())
+        return;
+    // One notice stands for all documents of one spell without a connection.
+    if (!std::exchange(uploadAbortedDialogShown_, true))
+        QTBlockingDialog(
+            nullptr,
+            localizedString("openUploadAbortedNewDocumentDialogTitle",
+                            "One or more documents have failed to upload."),
+            localizedString(
+                "openUploadAbortedNewDocumentDialogMessage",
+                "One or more documents created in <b>Offline Mode</b> have failed to be uploaded because of "
+                "insufficient permissions. Please contact the project moderator for assistance.<br/><br/>"
+                "These documents have been removed from the <b>Data Panel</b> but will be re-opened. It is "
+                "recommended that these documents are saved to prevent any loss of data."),
+            QTBlockingDialog::ok)
+            .exec();
+    openLocally(documentPath);
+}
+
+bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& design) {
+    if (Ks::Test::TestMgr::testing())
+        return false;
+    MessageBox box;
+    box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
+    box.text(localizedString(
+        "UploadPermissionDeniedMsg",
+        "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient permissions. "
+        "Please contact the project administrator for assistance.",
+        sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.icon(MessageBox::errorIcon);
+    const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
+    box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
+    // The file stays where it is until the design is saved elsewhere: it may be the only copy.
+    if (box.show() == saveAs) {
+        Ks::Status status;
+        auto* documents = Ks::DocumentMgr::get();
+        Ks::Document* document = documents->document(design.designFilePath());
+        if (!document)
+            document = documents->open(design.designFilePath(), true, true, status, nullptr);
+        if (!document || status.isError())
+            return false;
+        CommandContext context(CommandContext::programCode);
+        context.addArgument(Ks::UniqueString::find("isSaveAs"), 1);
+        context.addArgument(Ks::UniqueString::find("projectId"), design.projectId());
+        context.addArgument(Ks::UniqueString::find("CyclonItemName"), design.name());
+        context.addArgument(Ks::UniqueString::find("isForceSave"), 1);
+        context.addArgument(Ks::UniqueString::find("DocumentId"), Ks::ToIString(boost::uuids::to_string(document->identifier())));
+        if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
+            return true;
+    }
+    openLocally(design.designFilePath());
+    return false;
+}
+
+void AggregatorUIHelper::showFileSharingNotAllowedDialog() {
+    MessageBox box;
+    box.title(localizedString("fileSharingNotAllowedDueToForlderPermission", "File sharing not allowed"));
+    box.text(localizedString(
+        "fileSharingNotAllowedDueToForlderPermissionMessage",
+        "File cannot be shared because of insufficient permissions. Please contact the project "
+        "administrator for assistance."));
+    box.icon(MessageBox::errorIcon);
+    box.show();
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Base/Task.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "UI/Client/Web/JavaScriptObject.h"
+
+namespace Ku::Commands {
+
+/// Sends an event to a page later, from the task queue. It is dropped when the page goes, the hub changes or
+/// the user signs out before that.
+class SendJavascriptEventTask : public Ks::Task, public Ks::CloudFileStoreEventSite {
+    KS_INTERFACE("Ku::Commands::SendJavascriptEventTask", SendJavascriptEventTask, Ks::Task)
+public:
+    /// Finds the page when its time has come; null when there is none any more.
+    using Target = std::function<JavaScriptObject*()>;
+
+    SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments,
+                            bool flag = true);
+    SendJavascriptEventTask(JavaScriptObject* target, const Ks::HString& name, const Ks::HString& arguments,
+                            bool flag = true);
+    SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments,
+                            bool flag = true)
+        : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments), flag) {}
+
+    /// Queues news in the envelope that all pages know. From any thread; a null target is ignored.
+    static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
+                               const Ks::HString& payload);
+    static void sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload);
+    static void replaceAll(Ks::IString& text, const Ks::IString& search, const Ks::IString& replacement);
+
+    void hubSwitched(Ks::CloudFileStoreEvent&) override { cancelled_ = true; }
+    void onPreSignOut(Ks::CloudFileStoreEvent&) override { cancelled_ = true; }
+    void browserViewerDestroying(Ks::CloudFileStoreEvent& event) override;
+
+protected:
+    bool onExecute() override;
+
+private:
+    const Target target_;
+    const Ks::Object* page_ = nullptr;
+    const Ks::HString name_;
+    const Ks::HString arguments_;
+    const bool flag_;
+    std::atomic<bool> cancelled_{false};
+};
+
+}  // namespace Ku::Commands

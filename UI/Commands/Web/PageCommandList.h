@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+
+#include <initializer_list>
+
+namespace Ku::Commands {
+
+/// The commands that a page may offer and run.
+class PageCommandList {
+public:
+    PageCommandList(std::initializer_list<Ks::IString> ids) : ids_(ids) {}
+
+    /// [{"id": …, "text": …, "enabled": true}, …], without commands that don't exist or can't be seen now.
+    Ks::JSONNode toJson() const;
+    /// Runs {"id": …, "arguments": {…}}. False: it is not on the list.
+    bool run(const Ks::HString& json, Ks::HString& answer) const;
+
+private:
+    const std::vector<Ks::IString> ids_;
+};
+
+}  // namespace Ku::Commands
