@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
@@ -108,4 +109,34 @@ TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
     std::filesystem::rename(moved, folder);
     run("KuCommands.SaveDocumentCmd");
     EXPECT_FALSE(document->isDirty());
+}
+
+TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
+    namespace fs = std::filesystem;
+    const auto path = savedDesign("part");
+    auto* const autoSave = Ks::AutoSaveController::get();
+    change(documents->currentDocument());
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(documents->currentDocument()));
+    // Closing the design removes its recovery copy, a crash doesn't.
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+
+    struct Case {
+        const wchar_t* answer;
+        std::size_t components, copiesLeft;
+    };
+    for (const auto& [answer, expected, left] : {Case{L"No", 1, 0}, {L"", 1, 1}, {L"Yes", 2, 1}}) {
+        fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+        if (*answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("KuCommands.OpenDocCmd " + quoted(path));
+        Ks::Document* const document = documents->currentDocument();
+        ASSERT_TRUE(document);
+        EXPECT_EQ(components(document), expected) << Ks::ToHString(answer);
+        EXPECT_EQ(document->path(), path.wstring());
+        EXPECT_EQ(document->isDirty(), expected == 2);
+        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
+        document->close();
+    }
 }
