@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Document.h"
 
 namespace Ks {
+struct AutoSavedFileInfo;
 class Translator;
 }
 
@@ -58,6 +59,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
 /// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without one, or
 /// when the user wants the file itself.
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
+/// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
+Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
 
 /// Whether the command makes a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);

@@ -8,6 +8,7 @@
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Utility/DocumentUtilities.h"
 
 #include <boost/format.hpp>
 
@@ -117,7 +118,34 @@ Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentPara
     return nullptr;
 }
 
+/// The recovered design needs the place of one that is open. False: the user keeps that one.
+bool makeWay(Ks::Document* open) {
+    Ku::MessageBox box;
+    box.title(localizedString("RecoveryConflictTitle", "Recovery conflicts with open document"));
+    box.text(localizedString("RecoveryConflict",
+                             "This recovered save conflicts with an open document. Do you wish to close the open "
+                             "document to continue recovery?"));
+    box.icon(Ku::MessageBox::warningIcon);
+    box.addButton(Ku::MessageBox::cancel, true);
+    const int recover = box.addButton(localizedString("Recover", "Recover"));
+    return box.show() == recover &&
+           Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
+}
+
 }  // namespace
+
+Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status) {
+    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(copy.oriSourceFile); open && !makeWay(open))
+        return nullptr;
+    std::error_code ignored;
+    const bool hasFile = std::filesystem::exists(copy.oriSourceFile, ignored);
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    OpenDocumentParams params(hasFile ? copy.oriSourceFile : Ks::IString(), copy.fileName,
+                              hasFile && store && store->isCloudFile(copy.oriSourceFile));
+    params.document = openCopy(copy, params);
+    params.openedFromRecovery = true;
+    return params.document ? completeOpen(params, status) : nullptr;
+}
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
     const bool asks = !params.asTemplate && !isNewFromLocal(params.commandContext) &&

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
@@ -139,4 +140,26 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
         document->close();
     }
+}
+
+TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {
+    namespace fs = std::filesystem;
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    run("KuCommands.NewDocumentCmd");
+    change(documents->currentDocument());
+    ASSERT_TRUE(Ks::AutoSaveController::get()->forceCrashRecoveryBackup(documents->currentDocument()));
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+    EXPECT_FALSE(isOffered(L"NotifyAutoSaveFilesCommand"));
+
+    fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+    EXPECT_TRUE(isOffered(L"NotifyAutoSaveFilesCommand"));
+    run("Test.Dialog OpenButton click");
+    run("AutoSave.ShowCrashRecoveryDialog");
+    ASSERT_TRUE(documents->currentDocument());
+    EXPECT_EQ(components(documents->currentDocument()), 1u);
+    EXPECT_TRUE(documents->currentDocument()->path().empty());
+    EXPECT_TRUE(documents->currentDocument()->isDirty());
 }
