@@ -10,6 +10,7 @@
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/QTFileRecovery.h"

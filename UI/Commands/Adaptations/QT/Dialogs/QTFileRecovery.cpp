@@ -9,8 +9,10 @@
 
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHeaderView>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QTableWidget>
+#include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
 
