@@ -172,6 +172,8 @@ KS_SWITCH(selworthCopyAndSaveOutdatedDrawingEnabled);
 KS_SWITCH(selworthCopyDrawingsEnabled);
 KS_SWITCH(selworthCopyMultiSelectEnabled);
 KS_SWITCH(selworthSaveAsConfigDesignDrawingEnabled);
+KS_SWITCH(selworthSaveAsSingleConfigDrawingEnabled);
+KS_SWITCH(selworthSaveasIncludeOutdatedDrawingEnabled);
 KS_SWITCH(shouldUseLiveDataFromBusinessHub);
 KS_SWITCH(showCeMigrationExperience);
 KS_SWITCH(useGraphQLForPropertyReadWritesAndEventing);

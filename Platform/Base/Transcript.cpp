@@ -131,7 +131,8 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         }
         const auto result = TextCommandMgr::get()->executeCommand(line.toStdWString());
         if (result.code != 0) {
-            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " + result.message);
+            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
+                            result.message);
             break;
         }
     }

@@ -118,7 +118,6 @@ void SceneAssetAdapter::build() {
     shown_ = {asset_};
     incomplete_ = false;
     auto* adapter = query<Comp::ComponentAssetAdapter>(asset_->adapter());
-    design_->source(adapter->rootComponentInstance());
     if (auto* root = adapter->rootComponent())
         add(*design_, *root);
     applyEmphases();
@@ -238,7 +237,9 @@ void SceneAssetAdapter::applyEmphases() {
     const auto find = [this](const ObjectPath& path) {
         ARenderNode* node = design_.get();
         for (const auto& entity : path.entities()) {
-            if (entity.get() == design_->source())
+            // The design itself, which stands alone in its path, is the whole scene.
+            const auto* instance = query<Comp::ComponentInstance>(entity.get());
+            if (instance && instance->isRootComponentInstance())
                 continue;
             const auto* group = dynamic_cast<GroupNode*>(node);
             node = nullptr;

@@ -14,7 +14,8 @@ void describeReferences(const Document& document, const JSONRef& references) {
     const bool drawing = document.findAsset(drawingAssetType) != nullptr;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const Document* target = link->toDocument();
-        const IString lineage = link->lineageUrn().empty() && target ? target->lineageId() : link->lineageUrn();
+        const IString lineage =
+            link->lineageUrn().empty() && target ? target->lineageId() : link->lineageUrn();
         if (lineage.empty())
             continue;
         JSONNode reference;
@@ -26,7 +27,8 @@ void describeReferences(const Document& document, const JSONRef& references) {
     }
 }
 
-/// Sends each saved design of a project on its way, and tells open designs their version when they have arrived.
+/// Sends each saved design of a project on its way, and tells open designs their version when they have
+/// arrived.
 class SavedDesigns : public DocumentEventSite, public CloudFileStoreEventSite {
 public:
     SavedDesigns() {
@@ -44,7 +46,8 @@ private:
         describeReferences(*document, more["references"]);
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
-        const Status queued = store->queueUpload(document->path(), document->description(), event.requestInfo, more);
+        const Status queued =
+            store->queueUpload(document->path(), document->description(), event.requestInfo, more);
         if (queued.isError()) {
             // Nobody but this computer has the changes: they still have to be saved.
             document->markDirty(false);

@@ -53,6 +53,7 @@ public:
     void clearPath();
     /// The path, else the name.
     const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
+    /// Where the save before the last one wrote it.
     Attribute<IString> previousSavePath;
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
@@ -171,6 +172,7 @@ private:
     const DocumentType* const type_;
     const std::uint32_t sessionWideId_;
     IString path_;
+    IString savedPath_;
     IString documentName_;
     bool onDisk_ = false;
     bool dirty_ = false;

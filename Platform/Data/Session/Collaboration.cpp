@@ -68,7 +68,8 @@ bool ICollaborationService::canBeReserved(const Document* document, bool) const 
 CollaborationState ICollaborationService::person(const HString& userId) const {
     IString own;
     BaseAuth::globalInstance()->getUserId(own);
-    CollaborationState person{.userId = userId.empty() ? ToHString(own) : userId};
+    CollaborationState person;
+    person.userId = userId.empty() ? ToHString(own) : userId;
     const auto user = getUser(person.userId);
     person.userName = user ? user->displayName() : ToIString(person.userId);
     person.time = std::time(nullptr);

@@ -14,11 +14,10 @@ public:
 };
 
 TEST(DamagedFiles, AreNamedWithTheirLine) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"{\n\"a\": 1,\n\"b\" 2\n}", ":3: not valid JSON"},
-        {"{\"a\": 1", ":1: not valid JSON"},
-        {"", ":1: not valid JSON"},
-        {"[1, 2]", ":1: an object is expected"}};
+    const std::pair<const char*, const char*> cases[] = {{"{\n\"a\": 1,\n\"b\" 2\n}", ":3: not valid JSON"},
+                                                         {"{\"a\": 1", ":1: not valid JSON"},
+                                                         {"", ":1: not valid JSON"},
+                                                         {"[1, 2]", ":1: an object is expected"}};
     for (const auto& [content, message] : cases) {
         const auto file = Tests::newFolder() / "settings.json";
         ASSERT_TRUE(Ks::FileUtil::writeFile(file, content).isOk());

@@ -28,7 +28,8 @@ TEST(TextCommandLine, SplitsIntoWords) {
 }
 
 TEST(TextCommandLine, TellsFlagsFromPaths) {
-    const Ks::TextCommandParameters parameters(Ks::parseLine(L"/Force /home/me/part.v3d /etc.d / \"/quoted\""));
+    const Ks::TextCommandParameters parameters(
+        Ks::parseLine(L"/Force /home/me/part.v3d /etc.d / \"/quoted\""));
     EXPECT_TRUE(parameters.hasFlag("force"));
     ASSERT_EQ(parameters.parameters(), 4);
     EXPECT_EQ(parameters[0], L"/home/me/part.v3d");
@@ -36,7 +37,8 @@ TEST(TextCommandLine, TellsFlagsFromPaths) {
     EXPECT_EQ(parameters[9], L"");
 }
 
-/// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times longer.
+/// Random lines never break the parser, and quoting brings any word through it. VELTRA_FUZZ=N looks N times
+/// longer.
 TEST(TextCommandLine, SurvivesAnyText) {
     const int rounds = 20000 * std::max(1, qEnvironmentVariableIntValue("VELTRA_FUZZ"));
     const unsigned seed = rounds > 20000 ? std::random_device{}() : 1u;

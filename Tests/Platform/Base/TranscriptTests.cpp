@@ -6,10 +6,11 @@
 namespace {
 
 std::vector<std::wstring> heard;
-const Ks::TextCommandFunction say("TranscriptTest", "Say", "Notes what it is told", "", [](const auto& parameters) {
-    heard.push_back(parameters[0]);
-    return Ks::TextCommandResult(parameters[0] == L"fail" ? 1 : 0, L"no");
-});
+const Ks::TextCommandFunction say("TranscriptTest", "Say", "Notes what it is told", "",
+                                  [](const auto& parameters) {
+                                      heard.push_back(parameters[0]);
+                                      return Ks::TextCommandResult(parameters[0] == L"fail" ? 1 : 0, L"no");
+                                  });
 
 class TranscriptFiles : public testing::TestWithParam<const char*> {};
 
@@ -34,7 +35,8 @@ INSTANTIATE_TEST_SUITE_P(, TranscriptFiles, testing::Values(".txt", ".py"));
 
 TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     const auto file = Tests::newFolder() / "steps.txt";
-    Ks::FileUtil::writeFile(file, "# begin\nTranscriptTest.Say one\nTranscriptTest.Say fail\nTranscriptTest.Say two\n");
+    Ks::FileUtil::writeFile(
+        file, "# begin\nTranscriptTest.Say one\nTranscriptTest.Say fail\nTranscriptTest.Say two\n");
     heard.clear();
     Ks::Status status;
     Ks::TranscriptMgr::get()->replay(file, status);

@@ -25,10 +25,6 @@ struct DesignScene : testing::Test, Tests::Design {
         std::vector<Entity*> found;
         for (const auto& entity : SceneAssetAdapter::objectPath(hit->scenePath).entities())
             found.push_back(entity.get());
-        if (!found.empty()) {
-            EXPECT_EQ(query<Comp::ComponentInstance>(found.front())->targetComponent(), root);
-            found.erase(found.begin());
-        }
         return found;
     }
 

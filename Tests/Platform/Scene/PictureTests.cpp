@@ -52,8 +52,9 @@ TEST_P(Pictures, AreAsTheyWere) {
 
     const QImage picture = Renderer::picture(*view, shot.size);
     const QString file = QString(VELTRA_SOURCE "/Tests/Platform/Scene/Pictures/%1.png").arg(shot.name);
-    if (qEnvironmentVariableIsSet("VELTRA_WRITE_PICTURES"))
+    if (qEnvironmentVariableIsSet("VELTRA_WRITE_PICTURES")) {
         ASSERT_TRUE(picture.save(file));
+    }
     const double off = difference(picture, QImage(file).convertToFormat(picture.format()));
     EXPECT_LE(off, 0.001);
 }

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Support/Icons.h"
 
+#include <QtCore/QAbstractItemModel>
 #include <QtGui/QIcon>
 
 namespace Ku {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Documents/Selection.h"
 #include "Platform/Scene/Picking.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/UniqueString.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/UniqueString.h"
 
 namespace Ku::Commands {
 

@@ -92,10 +92,9 @@ Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
         return {};
     // From the object itself up to the components that hold it: the first that the user wants to select.
     auto entities = scene->objectPath().entities();
-    // The design itself, which comes first, is not meant.
-    while (entities.size() > 1 && !SelectionFilterCmdDef::allows(*entities.back()))
+    while (!entities.empty() && !SelectionFilterCmdDef::allows(*entities.back()))
         entities.pop_back();
-    if (entities.size() < 2)
+    if (entities.empty())
         return {};
     return Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities)));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/Companion.h"
 
 namespace Ks {

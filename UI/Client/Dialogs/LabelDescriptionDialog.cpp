@@ -117,9 +117,11 @@ QWidget* LabelDescriptionDialog::getQWidget() {
     return description_;
 }
 
-bool LabelDescriptionDialog::getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
+bool LabelDescriptionDialog::getDescriptionForLabel(Ks::IString& description,
+                                                    const Ks::IString& defaultDescription,
                                                     const Ks::IString& message) {
-    LabelDescriptionDialog dialog(text("SaveTitle", "Save").toStdWString(), description, defaultDescription, message);
+    LabelDescriptionDialog dialog(text("SaveTitle", "Save").toStdWString(), description, defaultDescription,
+                                  message);
     if (dialog.doModal() == Rejected)
         return false;
     description = dialog.description();
@@ -128,8 +130,8 @@ bool LabelDescriptionDialog::getDescriptionForLabel(Ks::IString& description, co
 
 bool LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
     Ks::Document* document, Ks::IString& description, Ks::IString& milestoneName, bool& isMilestone,
-    bool& isDefaultNameUsed, std::map<Ks::IString, bool>& milestoneDocuments, const Ks::IString& defaultDescription,
-    const Ks::IString& message, bool asLatest) {
+    bool& isDefaultNameUsed, std::map<Ks::IString, bool>& milestoneDocuments,
+    const Ks::IString& defaultDescription, const Ks::IString& message, bool asLatest) {
     LabelDescriptionDialog dialog(saveTitle(document, asLatest), description, defaultDescription, message);
     dialog.addMilestone(document, asLatest);
     const QString defaultName = dialog.milestoneName_->text();
@@ -149,12 +151,13 @@ bool LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
     return true;
 }
 
-bool LabelDescriptionDialog::showSaveDialogCCY(Ks::Document* document, const Ks::IString& message, bool asLatest) {
+bool LabelDescriptionDialog::showSaveDialogCCY(Ks::Document* document, const Ks::IString& message,
+                                               bool asLatest) {
     Ks::IString description, milestone;
     bool isMilestone = false, isDefaultName = false;
     std::map<Ks::IString, bool> marked;
-    if (!getDescriptionAndMilestoneForLabel(document, description, milestone, isMilestone, isDefaultName, marked,
-                                            Ks::Document::defaultDescription(), message, asLatest))
+    if (!getDescriptionAndMilestoneForLabel(document, description, milestone, isMilestone, isDefaultName,
+                                            marked, Ks::Document::defaultDescription(), message, asLatest))
         return false;
     for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document, asLatest)) {
         saved->description(description);

@@ -11,7 +11,8 @@ class AssetSession;
 /// Something that the user should know and needn't answer.
 class Message {
 public:
-    /// `severity` is an icon of MessageBox. Text and title are rich text: names go through Strings::sanitizeName first.
+    /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
+    /// Strings::sanitizeName first.
     static Message make(Ks::IString text, Ks::IString key, int severity, Ks::IString title = {}, int = 4,
                         int sensitivity = 2, const std::vector<Ks::IString>& = {}, AssetSession* = nullptr) {
         return {std::move(text), std::move(key), std::move(title), severity};

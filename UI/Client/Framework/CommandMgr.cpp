@@ -145,8 +145,14 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     CommandEventSource::get()->fireEnd(event);
     // A handler of the command may be running: the object goes when the event loop has come round.
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
-    if (CommandBase* next = activeCommand())
+    if (CommandBase* next = activeCommand(); next && !resting_)
         activate(*next, true);
+}
+
+void CommandMgr::rest(bool value) {
+    resting_ = value;
+    if (CommandBase* command = activeCommand())
+        activate(*command, !value);
 }
 
 void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {

@@ -31,6 +31,8 @@ public:
     bool idle() const { return running_ == 0 && stack_.empty(); }
     /// The last command that can be repeated.
     CommandDefinition* lastCommandDef() const;
+    /// While another design is shown, the running command of this one hears nothing.
+    void rest(bool value);
     /// Ends all interactive commands, dropping their work.
     void cancelAll();
 
@@ -47,6 +49,7 @@ private:
     std::vector<Ks::StrongRef<CommandBase>> stack_;
     Ks::IString lastCommand_;
     int running_ = 0;
+    bool resting_ = false;
 };
 
 }  // namespace Ku

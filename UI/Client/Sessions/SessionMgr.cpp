@@ -56,6 +56,7 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
         return;
     if (AssetSession* old = active_.get()) {
         old->active_ = false;
+        old->commandManager()->rest(true);
         if (DocumentSession* document = old->documentSession())
             document->active_ = false;
         SessionEvent left(old, old->documentSession());
@@ -66,6 +67,7 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
     if (!session)
         return;
     session->active_ = true;
+    session->commandManager()->rest(false);
     if (DocumentSession* document = session->documentSession()) {
         document->active_ = true;
         Ks::DocumentMgr::get()->currentDocument(document->document());

@@ -1,10 +1,13 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Commands/Camera/PassiveCameraCmdAgent.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku {
@@ -291,6 +294,7 @@ public:
 
     void onPostLoad() override;
     void onUnload(bool final) override;
+    void commandManagerActivated(CommandManagerEvent& event) override;
 
 private:
     std::vector<std::shared_ptr<void>> members_;
@@ -320,6 +324,13 @@ void CommandsAddIn::onPostLoad() {
 void CommandsAddIn::onUnload(bool final) {
     if (!final)
         CommandEventSource::get()->unsubscribe(this);
+}
+
+void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
+    // From the first design on that can be seen, the mouse looks around.
+    const AssetSession* const session = event.commandManager()->assetSession();
+    if (session && Ks::Scene::SceneAssetAdapter::of(session->asset()))
+        PassiveCameraCmdAgent::get();
 }
 
 }  // namespace

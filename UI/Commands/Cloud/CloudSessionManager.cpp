@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
@@ -154,6 +155,12 @@ bool CloudSessionManager::startSession() {
     if (isLeaving())
         return false;
     eventHandler->sessionStarting = false;
+    // What was begun for a user who was signed out again ends here, since that news was not heard.
+    if (!BaseAuth::isGlobalInstanceAuthenticated()) {
+        stop();
+        if (auto* store = Ks::CloudService::CloudFileStore::get())
+            store->logOut();
+    }
     return started;
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -104,7 +105,7 @@ Ks::HString CloudSessionManager::toString(HubStatus status) {
 struct CloudSessionManager::HubCheck {
     HubStatus& status;
     int httpCode = 200;
-    Ks::HString json;
+    Ks::HString json = {};
     bool hasPersonalSite = false;
     bool hasTeamHub = false;
     /// The service has listed the user's hubs, so that what is missing really is.

@@ -13,8 +13,6 @@
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Windows/ApplicationBar.h"
-#include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
@@ -197,8 +195,6 @@ protected:
             OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User stays logged in");
             return;
         }
-        if (auto* bar = ApplicationBar::get())
-            bar->widget()->hide();
         Ks::OptionMgr::get()->save(false, true, false);
         CloudSessionManager::get()->addLogoutTask({}, true, false);
     }

@@ -19,7 +19,7 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-bool exists(const fs::path& path) {
+bool isThere(const fs::path& path) {
     std::error_code ignored;
     return fs::exists(path, ignored);
 }
@@ -34,7 +34,7 @@ CommandContext withPath(const fs::path& path) {
 /// A bare name may also mean a file of the folder that was used last.
 fs::path findFile(const Ks::IString& name) {
     const fs::path inLast = fs::path(UIBaseOptionGroup::get()->lastDirectory()) / name;
-    return !exists(name) && exists(inLast) ? inLast : fs::path(name);
+    return !isThere(name) && isThere(inLast) ? inLast : fs::path(name);
 }
 
 Result openFromProject(const Ks::HString& urn) {
@@ -63,7 +63,7 @@ Result openDocument(const Parameters& parameters) {
     if (Ks::LinkUtility::isLineageURIOrVersionURI(parameters[0]))
         return openFromProject(Ks::ToHString(parameters[0]));
     const fs::path file = findFile(parameters[0]);
-    if (!exists(file)) {
+    if (!isThere(file)) {
         appLog(Ks::LogType::error, L"rootPath: " + file.generic_wstring() + L" path: " + parameters[0] +
                                        L" lastDir: " + UIBaseOptionGroup::get()->lastDirectory());
         return {1, L"Filename not found: " + file.generic_wstring()};
@@ -102,7 +102,7 @@ Result createDocument(const Parameters& parameters) {
 Result newDesignFromLocal(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no input path"};
-    if (!exists(parameters[0]))
+    if (!isThere(parameters[0]))
         return {1, L"Filename not found"};
     CommandContext context = withPath(parameters[0]);
     context.addArgument(Ks::UniqueString::find("DisplayName", true),

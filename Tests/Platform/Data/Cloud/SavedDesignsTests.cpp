@@ -1,6 +1,8 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/Support/TestSupport.h"
@@ -16,29 +18,43 @@ protected:
         Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
         Ks::BaseAuth::globalInstance()->login(false);
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
-        const auto hubs = service->hubs();
-        const auto projects = service->projects(hubs.front().id);
-        const auto project = std::find_if(projects.begin(), projects.end(), [](const auto& p) { return !p.isSample(); });
-        const auto path = CloudFileStore::get()->createItem("VeltraDocType", L"Bracket", project->rootFolderId, "",
-                                                            Ks::JSONNode(), {}, status);
-        document = Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType), status, L"Bracket");
-        document->path(path.wstring());
-        document->isCloud(true);
-        lineage = CloudFileStore::get()->fileByPath(path)->lineageUrn;
+        const auto projects = service->projects(service->hubs().front().id);
+        folder = std::find_if(projects.begin(), projects.end(), [](const auto& p) {
+                     return !p.isSample();
+                 })->rootFolderId;
+        document = make(L"Bracket");
+        lineage = Ks::ToHString(document->lineageId());
     }
-    ~SavedDesigns() override { document->close(); }
+    ~SavedDesigns() override {
+        while (Ks::DocumentMgr::get()->documents() > 0)
+            Ks::DocumentMgr::get()->document(0)->close();
+    }
+    Ks::Document* make(const Ks::IString& name, const char* assetType = Ks::veltraAssetType) {
+        auto* const type = Ks::AssetSDK::assetType(assetType);
+        auto* const store = CloudFileStore::get();
+        const auto path =
+            store->createItem(type->defaultDocType(), name, folder, "", Ks::JSONNode(), {}, status);
+        Ks::Document* made = Ks::DocumentMgr::get()->create(type, status, name);
+        made->path(path.wstring());
+        made->lineageId(Ks::ToIString(store->fileByPath(path)->lineageUrn));
+        made->isCloud(true);
+        return made;
+    }
+    void save(Ks::Document* saved) {
+        ASSERT_TRUE(saved->save(status)) << Ks::ToHString(status.toString());
+        Tests::waitUntil([&] { return !saved->url().empty(); });
+    }
 
     Ks::LocalService* const service = Ks::LocalService::get();
     Ks::Status status;
+    Ks::HString folder, lineage;
     Ks::Document* document;
-    Ks::HString lineage;
 };
 
 TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
     document->description(L"Longer arm");
     document->milestone(L"For review");
-    ASSERT_TRUE(document->save(status)) << Ks::ToHString(status.toString());
-    Tests::waitUntil([&] { return !document->url().empty(); });
+    save(document);
     EXPECT_EQ(Ks::ToHString(document->lineageUrl()), lineage);
     document->description(L"Shorter arm");
     document->markDirty(true);
@@ -57,6 +73,24 @@ TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
     document->save(status);
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());
+}
+
+TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
+    save(document);
+    Ks::Document* const drawing = make(L"Bracket sheet", Ks::drawingAssetType);
+    drawing->linkMgr()->addLink(document);
+    save(drawing);
+    Ks::Document* const holder = make(L"Holder");
+    auto* const copies = Ks::DocumentSaveAsMgr::get();
+    copies->addDocument(holder->path(), document->url());
+    save(holder);
+    Tests::waitUntil([&] { return !copies->isDocCopyDrawingActive(holder->path()); });
+    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+
+    const auto users = service->usedBy(Ks::ToHString(holder->lineageUrl()));
+    ASSERT_EQ(users.size(), 1u);
+    EXPECT_EQ(service->item(Ks::Store::lineageOfVersion(users[0].fromVersionId))->name, "Holder sheet");
+    EXPECT_EQ(service->usedBy(lineage).size(), 1u) << "the original keeps its drawing";
 }
 
 }  // namespace

@@ -9,10 +9,11 @@ class LabelDescription : public testing::Test {
 protected:
     bool ask() {
         Ks::Status status;
-        Ks::Document* document =
-            Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType), status, L"Bracket <1>");
+        Ks::Document* document = Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType),
+                                                                status, L"Bracket <1>");
         const bool save = Ku::LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-            document, description, milestone, isMilestone, isDefaultName, documents, L"User Saved", L"", false);
+            document, description, milestone, isMilestone, isDefaultName, documents, L"User Saved", L"",
+            false);
         lineage = document->lineageId();
         document->close();
         return save;

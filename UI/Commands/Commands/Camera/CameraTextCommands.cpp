@@ -6,6 +6,7 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include <numbers>
+#include <sstream>
 
 namespace Ku::Commands {
 

@@ -11,8 +11,8 @@ public:
     explicit CyclonNewItemCmdDef(Info* info = nullptr);
     static Info* info();
 
-    // What saves, new items and uploads tell each other. Flags are the numbers 0 and 1, those about milestones the
-    // texts "true" and "false".
+    // What saves, new items and uploads tell each other. Flags are the numbers 0 and 1, those about
+    // milestones the texts "true" and "false".
     static const Ks::UniqueString* assetType();
     static const Ks::UniqueString* closingNewDocument();
     static const Ks::UniqueString* copyDrawings();
@@ -55,17 +55,20 @@ Ks::IString documentIdText(const Ks::Document* document);
 
 class CyclonNewItemCmd : public CyclonCmd {
 public:
-    CyclonNewItemCmd(CommandDefinition* definition, const CommandContext& context) : CyclonCmd(definition, context) {}
+    CyclonNewItemCmd(CommandDefinition* definition, const CommandContext& context)
+        : CyclonCmd(definition, context) {}
 
     /// Reserves an item and saves the design into it. False when the design is not in its project afterwards.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
-    /// Reserves an item and binds a design to its file: `document`, else the one that the arguments name, else a new
-    /// one. On failure the design stays what it was.
-    static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath, Ks::Document*& document,
-                                  std::shared_ptr<Ks::NWReqInfo> requestInfo, Ks::Status& status);
-    static bool savePLMItem(const std::filesystem::path& localPath, Ks::Document* document, Ks::Status& status,
-                            bool closing, bool immediately, std::shared_ptr<Ks::NWReqInfo> requestInfo,
-                            const Ks::IString* parentFolder, CommandContext& context);
+    /// Reserves an item and binds a design to its file: `document`, else the one that the arguments name,
+    /// else a new one. On failure the design stays what it was.
+    static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
+                                  Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                                  Ks::Status& status);
+    static bool savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
+                            Ks::Status& status, bool closing, bool immediately,
+                            std::shared_ptr<Ks::NWReqInfo> requestInfo, const Ks::IString* parentFolder,
+                            CommandContext& context);
 
 protected:
     void onExecute(Ks::Status& status) override;

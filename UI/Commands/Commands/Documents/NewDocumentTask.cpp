@@ -14,6 +14,8 @@
 #include "UI/Commands/Commands/Documents/NewDocumentHandler.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
+#include <QtCore/QScopedValueRollback>
+
 namespace Ku::Commands {
 
 using Ks::OperationContext;

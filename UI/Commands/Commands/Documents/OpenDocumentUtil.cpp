@@ -6,10 +6,12 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -245,11 +247,13 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     if (params.alreadyOpen)
         return completeOpen(params, status);
 
-    // TODO(recovery): a recovery copy of this file is offered first.
-    const Ks::ClockPerfLog clock("Opening " + std::filesystem::path(params.filePath).filename().string());
-    Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     if (params.activate && !SessionMgr::primarySessionMgrActive())
         SessionMgr::activate(0);
+    if (Ks::Document* const recovered =
+            params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
+        return recovered;
+    const Ks::ClockPerfLog clock("Opening " + std::filesystem::path(params.filePath).filename().string());
+    Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;
         if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
@@ -267,7 +271,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         return fail(params, status);
     activateContextAsset(params.commandContext, params.document);
     if (!params.alreadyOpen) {
-        if (!checkReferences(params, status)) {
+        // A recovered design is shown as it is: closing it again would give up the work that it holds.
+        if (!params.openedFromRecovery && !checkReferences(params, status)) {
             std::exchange(params.document, nullptr)->close();
             return fail(params, status);
         }
@@ -275,7 +280,10 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     }
     if (!show(params, status))
         return nullptr;
-    // TODO(collaboration): others see that the user has the design open.
+    if (!params.declinedRecoveryFile.empty())
+        Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
+    if (params.alreadyOpen)
+        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     announce(params);
     makeThumbnail(params.filePath);
     if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())

@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Document.h"
 
 namespace Ks {
+struct AutoSavedFileInfo;
 class Translator;
 }
 
@@ -38,6 +39,8 @@ struct OpenDocumentParams {
 
     // What came of it.
     bool openedFromRecovery = false;
+    /// The recovery copy that the user doesn't want. It goes when the design itself has been opened.
+    Ks::IString declinedRecoveryFile;
     bool alreadyOpen = false;
     Ks::Document* document = nullptr;
 };
@@ -52,6 +55,12 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 /// Has a translator make a new design of a file. Null when that failed.
 Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status, bool isCloud,
                              Ku::CommandContext* context, Ku::CommandDefinition* definition, bool markDirty);
+
+/// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without one, or
+/// when the user wants the file itself.
+Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
+/// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
+Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
 
 /// Whether the command makes a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);

@@ -18,7 +18,6 @@
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Documents/CommandDocument.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -287,26 +286,19 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
 KU_ADDIN_MEMBER(SaveDocumentCmdDef);
 KU_ADDIN_MEMBER(SaveDocumentAsCmdDef);
 
-namespace {
-
-/// `[session] path`.
-class SaveText : public KuCommandsTextCommand {
-public:
-    using KuCommandsTextCommand::KuCommandsTextCommand;
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
-        if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
-            return {};
-        const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
-        if (parameters.parameters() == 2 && sessions) {
-            if (Ks::Object* const session = sessions->deserialize(parameters[0]))
-                context.addArgument(CommandContext::documentSessionArgumentName(), session);
-        }
-        context.addArgument(CommandContext::pathArgumentName(), parameters[parameters.parameters() - 1]);
+Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const {
+    if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
         return {};
+    const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
+    if (parameters.parameters() == 2 && sessions) {
+        if (Ks::Object* const session = sessions->deserialize(parameters[0]))
+            context.addArgument(CommandContext::documentSessionArgumentName(), session);
     }
-};
+    context.addArgument(CommandContext::pathArgumentName(), parameters[parameters.parameters() - 1]);
+    return {};
+}
+
+namespace {
 
 const SaveText saveText{"SaveDocumentCmd", "Save the active document.", SaveDocumentCmdDef::info()};
 const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.", SaveDocumentAsCmdDef::info()};

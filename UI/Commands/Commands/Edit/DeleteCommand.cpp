@@ -90,9 +90,8 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override {
-        const SelectionMgr* selected = selection(context ? context->assetSession() : nullptr);
-        const auto paths = selected ? const_cast<SelectionMgr*>(selected)->selectionSet()->paths()
-                                    : std::vector<ObjectPath>();
+        SelectionMgr* const selected = selection(context ? context->assetSession() : nullptr);
+        const auto paths = selected ? selected->selectionSet()->paths() : std::vector<ObjectPath>();
         return std::any_of(paths.begin(), paths.end(), [](const ObjectPath& path) { return deletable(path); });
     }
     bool onIsEIPSupported() const override { return false; }

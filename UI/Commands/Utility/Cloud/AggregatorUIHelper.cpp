@@ -1,6 +1,7 @@
 #include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"

@@ -260,7 +260,8 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         context.addArgument(Ks::UniqueString::find("projectId"), design.projectId());
         context.addArgument(Ks::UniqueString::find("CyclonItemName"), design.name());
         context.addArgument(Ks::UniqueString::find("isForceSave"), 1);
-        context.addArgument(Ks::UniqueString::find("DocumentId"), Ks::ToIString(boost::uuids::to_string(document->identifier())));
+        context.addArgument(Ks::UniqueString::find("DocumentId"),
+                            Ks::ToIString(boost::uuids::to_string(document->identifier())));
         if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
             return true;
     }

@@ -1,6 +1,7 @@
 #include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"

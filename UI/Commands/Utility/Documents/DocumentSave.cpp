@@ -1,3 +1,4 @@
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
@@ -213,7 +214,7 @@ OpCode saveInPlace(const Save& save) {
     const bool inPlace = save.target == fs::path(formerPath);
     bool saved = false;
     if (!inPlace) {
-        Ks::IConfigMemberUtil::get()->saveState(document, int(configuration.state));
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
         saved = document->saveAs(save.target.wstring(), save.status);
     } else if (configuration.state == ConfigurationState::convert && document->isOnDisk()) {
         return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
@@ -229,7 +230,7 @@ OpCode saveInPlace(const Save& save) {
         }
         saved = document->saveAsLatest(save.status, save.info);
     } else {
-        Ks::IConfigMemberUtil::get()->saveState(document, int(configuration.state));
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
         saved = document->save(save.status, save.info);
     }
     const Ks::IString& previous = document->previousSavePath();

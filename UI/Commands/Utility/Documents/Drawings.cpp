@@ -1,3 +1,4 @@
+#include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"

@@ -1,4 +1,5 @@
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
@@ -8,12 +9,14 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtils.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Adaptations/QT/Save/SaveFileDialog.h"
-#include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
+
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands::Utils {
 
@@ -27,8 +30,7 @@ void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
         isOffline() ? localizedString("NotAllowSaveInOffline",
                                       "In order to work offline we need an up to date list of your projects. Please "
                                       "return online to automatically refresh the list.")
-                    : localizedString("SynchronizingWithCloud",
-                                      "Your projects are still being loaded. Try again in a moment.");
+                    : Ks::DocumentUtils::infoSynchronizingWithCloud();
     MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
 }
 
@@ -168,8 +170,9 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
         return false;
     }
     const Ks::DocumentType* type = item.document->documentType();
+    const auto address = reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
     return DocumentUtils::createPLMNewItem(
-        documentIdText(item.document), documentPtrText(item.document), item.name, item.description,
+        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name, item.description,
         Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()), Ks::ToIString(item.folder->id()),
         Ks::ToIString(item.folder->projectId()), item.closing, item.options, status, item.immediately, item.info,
         item.saveAs, item.apiMode, item.context);

@@ -85,7 +85,7 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
     context.executionBehavior(4);
 
     const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {
-        {New::labelArgument(), description.empty() ? L"item saved on close" : description},
+        {New::labelArgument(), L"item saved on close"},
         {New::itemid(), L"0"},
         {New::documentId(), documentId},
         {New::documentPtr(), documentPointer},

@@ -1,4 +1,5 @@
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
@@ -89,7 +90,7 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     if (result != OpCode::saveFailed)
         return result;
     before.restore();
-    return queryCloseWithoutSave(document) ? OpCode::dontSave : OpCode::saveFailed;
+    return queryCloseWithoutSave(document) ? OpCode::done : OpCode::saveFailed;
 }
 
 /// For designs that can't be saved where they are.
@@ -114,7 +115,7 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     box.addButton(MessageBox::cancel);
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
     if (answer == dontSave)
-        return OpCode::dontSave;
+        return OpCode::done;
     if (answer != saveAs)
         return OpCode::keepOpen;
     CommandContext context(CommandContext::programCode);
@@ -190,7 +191,6 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     const int saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);
     const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel);
-    box.forceCloseButton(true);
     box.checkBox(localizedString("AutomaticSaveOnClose", "Automatic save on close"), automatic());
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
     automatic(box.isChecked());
@@ -211,7 +211,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         event.followUpWorkflow(L"CloseWOSave");
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
-    return OpCode::dontSave;
+    return OpCode::done;
 }
 
 OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, bool, DocumentName name) {

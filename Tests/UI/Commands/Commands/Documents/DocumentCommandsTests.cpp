@@ -1,33 +1,12 @@
 #include "Platform/Base/Files.h"
-#include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/AddIn/CommandsAddIn.h"
-#include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
-
-using testing::HasSubstr;
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
 
-class DocumentCommands : public testing::Test {
+class DocumentCommands : public Tests::OpenWindow {
 protected:
-    DocumentCommands() {
-        addIn->onPostLoad();
-        Ku::WorkspaceMgr::get()->create();
-    }
-    ~DocumentCommands() override {
-        while (documents->documents() > 0)
-            documents->document(0)->close();
-        Ku::WorkspaceMgr::get()->closeAll();
-        addIn->onUnload(false);
-        addIn->onUnload(true);
-        Ku::ScriptedAnswers::get()->clear();
-    }
-
     static std::string quoted(const std::filesystem::path& path) {
         return Ks::ToHString(Ks::Strings::quote(path.wstring()));
     }
@@ -39,22 +18,16 @@ protected:
     /// A design with one component more than an empty one.
     std::filesystem::path savedDesign(const std::string& name) {
         run("KuCommands.NewDocumentCmd");
-        addComponent(documents->currentDocument(), L"Bracket");
+        change(documents->currentDocument());
         const auto path = folder / (name + ".v3d");
         run("KuCommands.SaveDocumentAsCmd " + quoted(path));
         return path;
-    }
-    static void addComponent(Ks::Document* document, const Ks::IString& name) {
-        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
-        adapter->insert(adapter->newComponent(name), adapter->rootComponent(), {});
     }
     static std::size_t components(Ks::Document* document) {
         auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
         return adapter->rootComponent()->instances().size();
     }
 
-    std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
-    Ks::DocumentMgr* documents = Ks::DocumentMgr::get();
     const std::filesystem::path folder = Tests::newFolder();
 };
 
@@ -66,7 +39,7 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
     ASSERT_TRUE(document);
     EXPECT_FALSE(document->isDirty());
     EXPECT_TRUE(Ku::SessionMgr::documentSession(document)->documentActivated());
-    addComponent(document, L"Bolt");
+    change(document);
     run("KuCommands.SaveDocumentCmd");
     document->close();
 
@@ -111,7 +84,7 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
 TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
     const auto path = savedDesign("part");
     Ks::FileUtil::writeFile(folder / "part.png", "a photo");
-    addComponent(documents->currentDocument(), L"Bolt");
+    change(documents->currentDocument());
     run("KuCommands.SaveDocumentCmd");
     EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "part.png"), "a photo");
 
@@ -127,7 +100,7 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
 TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
     const auto path = savedDesign("part");
     Ks::Document* const document = documents->currentDocument();
-    addComponent(document, L"Bolt");
+    change(document);
     const auto moved = folder.parent_path() / "moved";
     std::filesystem::rename(folder, moved);
     Ks::FileUtil::writeFile(folder, "in the way");
@@ -137,4 +110,56 @@ TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
     std::filesystem::rename(moved, folder);
     run("KuCommands.SaveDocumentCmd");
     EXPECT_FALSE(document->isDirty());
+}
+
+TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
+    namespace fs = std::filesystem;
+    const auto path = savedDesign("part");
+    auto* const autoSave = Ks::AutoSaveController::get();
+    change(documents->currentDocument());
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(documents->currentDocument()));
+    // Closing the design removes its recovery copy, a crash doesn't.
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+
+    struct Case {
+        const wchar_t* answer;
+        std::size_t components, copiesLeft;
+    };
+    for (const auto& [answer, expected, left] : {Case{L"No", 1, 0}, {L"", 1, 1}, {L"Yes", 2, 1}}) {
+        fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+        if (*answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("KuCommands.OpenDocCmd " + quoted(path));
+        Ks::Document* const document = documents->currentDocument();
+        ASSERT_TRUE(document);
+        EXPECT_EQ(components(document), expected) << Ks::ToHString(answer);
+        EXPECT_EQ(document->path(), path.wstring());
+        EXPECT_EQ(document->isDirty(), expected == 2);
+        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
+        document->close();
+    }
+}
+
+TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {
+    namespace fs = std::filesystem;
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    run("KuCommands.NewDocumentCmd");
+    change(documents->currentDocument());
+    ASSERT_TRUE(Ks::AutoSaveController::get()->forceCrashRecoveryBackup(documents->currentDocument()));
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+    EXPECT_FALSE(isOffered(L"NotifyAutoSaveFilesCommand"));
+
+    fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+    EXPECT_TRUE(isOffered(L"NotifyAutoSaveFilesCommand"));
+    run("Test.Dialog OpenButton click");
+    run("AutoSave.ShowCrashRecoveryDialog");
+    ASSERT_TRUE(documents->currentDocument());
+    EXPECT_EQ(components(documents->currentDocument()), 1u);
+    EXPECT_TRUE(documents->currentDocument()->path().empty());
+    EXPECT_TRUE(documents->currentDocument()->isDirty());
 }

@@ -19,7 +19,7 @@ using Commands::Resources;
 
 namespace {
 
-constexpr QSize defaultSize{850, 522}, minimumSize{750, 522};
+constexpr QSize openDefault{850, 522}, smallest{750, 522};
 
 Ks::Option<int>& openSize(const char* which, int otherwise) {
     return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
@@ -59,8 +59,8 @@ QTDestinationsDlg::~QTDestinationsDlg() {
     if (m_action == eCopy && m_includeDrawingsEnabled && m_includeDrawings)
         changeIncludeDrawingsState(m_includeDrawings->isChecked());
     if (m_action == eOpen && m_pages) {
-        openSize("Width", defaultSize.width())(width());
-        openSize("Height", defaultSize.height())(height());
+        openSize("Width", openDefault.width())(width());
+        openSize("Height", openDefault.height())(height());
     }
 }
 
@@ -110,9 +110,9 @@ void QTDestinationsDlg::build() {
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
     const bool opens = m_action == eOpen;
-    setMinimumSize(opens ? defaultSize : minimumSize);
-    resize(opens ? QSize(openSize("Width", defaultSize.width())(), openSize("Height", defaultSize.height())())
-                 : minimumSize);
+    setMinimumSize(opens ? openDefault : smallest);
+    resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())
+                 : smallest);
 }
 
 QLayout* QTDestinationsDlg::buildTitle() {
@@ -144,7 +144,8 @@ QLayout* QTDestinationsDlg::buildButtons() {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
     if (action().localKey && (m_action != eSelect || m_allowLocalSelect)) {
-        auto* local = addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
+        auto* local =
+            addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
         connect(local, &QPushButton::clicked, this, [this] {
             m_callForLocalOpen = true;
             accept();
