@@ -8,10 +8,15 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
+
+#include <iostream>
 
 namespace Veltra {
 
@@ -58,8 +63,11 @@ int Program::run() {
     std::setlocale(LC_NUMERIC, "C");
 
     Ku::ScriptedAnswers::get()->automated(automated_);
+    if (!openData())
+        return 1;
     Ks::Application::get()->start();
     loadModules();
+    Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
         [] {
             Ku::ApplicationEvent ready;
@@ -70,9 +78,24 @@ int Program::run() {
     Script script(linesToExecute());
     if (automated_)
         script.start();
-    QApplication::exec();
+    // A user who doesn't sign in may have left already.
+    if (!Ks::Application::get()->isExiting())
+        QApplication::exec();
     shutDown();
     return script.failed() ? 1 : 0;
+}
+
+/// Takes the data folder, which one program at a time can work with, and opens the service's door for pages.
+bool Program::openData() {
+    constexpr int patience = 2000;  // for a program that is just closing
+    const Ks::Status status = Ks::LocalService::get()->open({}, patience);
+    if (status.isError()) {
+        std::cerr << Ks::ToHString(status.toString()) << std::endl;
+        Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+        return false;
+    }
+    Ks::ServiceServer::get()->address();
+    return true;
 }
 
 void Program::loadModules() {
@@ -84,9 +107,12 @@ void Program::loadModules() {
 void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
+    Ku::WorkspaceMgr::get()->closeAll();
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
+    Ks::ServiceServer::get()->stop();
+    Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);
 }

@@ -11,6 +11,7 @@ public:
     int run();
 
 private:
+    bool openData();
     void loadModules();
     void shutDown();
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <iostream>
@@ -36,6 +37,9 @@ void Script::run(Ks::IString line) {
 }
 
 void Script::leave() {
+    // What was saved last is still on its way to its project. It would go on at the next start, but scripts look at once.
+    if (const auto* store = Ks::CloudService::CloudFileStore::get())
+        Ks::waitFor([store] { return !store->isUploading(); }, 60000);
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument(Ks::UniqueString::find("SkipExitChecks"), 1);
     if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))

@@ -1,3 +1,4 @@
+#include "Benchmarks/BareProgram.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
@@ -16,6 +17,8 @@ int main(int count, char** arguments) {
     Ks::PathInfo::dataDirectory(folder.path().toStdString());
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(count, arguments);
+    if (count > 1 && std::string_view(arguments[1]) == barePageArgument)
+        return showBarePage();
     Ks::Application::get()->start();
     benchmark::Initialize(&count, arguments);
     benchmark::RunSpecifiedBenchmarks();

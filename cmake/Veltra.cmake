@@ -2,8 +2,15 @@
 # target consists of all sources below its folder.
 
 add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -fno-gnu-unique -fvisibility=default)
+# GCC 12 suspects its own std::string once it optimizes.
+add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
 include_directories(${CMAKE_SOURCE_DIR})
+
+# The cache tells precompiled headers by what they are made of: so checkouts share what they compiled.
+if(CMAKE_CXX_COMPILER_LAUNCHER STREQUAL "ccache")
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true ccache)
+endif()
 
 find_program(MOLD mold)
 if(MOLD)
@@ -13,13 +20,20 @@ endif()
 if(VELTRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
     # What the compiler only suspects once it has added the checks is no fault of the code.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-null-dereference)
+    add_compile_options(-Wno-maybe-uninitialized -Wno-null-dereference)
     add_link_options(-fsanitize=address,undefined)
+elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
+    # Nor what it suspects once it has optimised.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-null-dereference
+        -Wno-restrict -Wno-array-bounds)
 endif()
 
 # One set of precompiled headers serves all targets.
 function(veltra_precompiled)
     file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
+    file(SHA1 ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/Precompiled.h headers)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch.sum
+        CONTENT "${headers} ${CMAKE_CXX_COMPILER_VERSION}")
     add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
     target_link_libraries(Precompiled PRIVATE Qt6::Core)
     target_precompile_headers(Precompiled PRIVATE <cmake/Precompiled.h>)

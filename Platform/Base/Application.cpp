@@ -51,6 +51,7 @@ Tasks* Application::tasks(int index) {
 }
 
 void Application::exit(bool) {
+    exiting_ = true;
     QMetaObject::invokeMethod(qApp, [] { QCoreApplication::quit(); }, Qt::QueuedConnection);
 }
 

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Task.h"
 
+#include <atomic>
+
 namespace Ks {
 
 namespace Services {
@@ -27,6 +29,8 @@ public:
 
     /// Leaves the main loop as soon as the calls that run now have returned.
     void exit(bool = true);
+    /// Whether that was asked for, maybe before the main loop ran.
+    bool isExiting() const { return exiting_; }
     /// Exits, and has the program start again with these words once it has ended.
     void restart(std::vector<std::string> arguments);
     /// The words for the new start; nothing when the program just ends.
@@ -49,6 +53,7 @@ private:
     Tasks quick_;
     Tasks idle_;
     std::optional<std::vector<std::string>> restartArguments_;
+    std::atomic<bool> exiting_{false};
     class Pump;
     std::mutex pumpMutex_;
     Pump* pump_ = nullptr;

@@ -172,6 +172,8 @@ KS_SWITCH(selworthCopyAndSaveOutdatedDrawingEnabled);
 KS_SWITCH(selworthCopyDrawingsEnabled);
 KS_SWITCH(selworthCopyMultiSelectEnabled);
 KS_SWITCH(selworthSaveAsConfigDesignDrawingEnabled);
+KS_SWITCH(selworthSaveAsSingleConfigDrawingEnabled);
+KS_SWITCH(selworthSaveasIncludeOutdatedDrawingEnabled);
 KS_SWITCH(shouldUseLiveDataFromBusinessHub);
 KS_SWITCH(showCeMigrationExperience);
 KS_SWITCH(useGraphQLForPropertyReadWritesAndEventing);
@@ -198,6 +200,11 @@ HString concurrentPropertyValueString();
 int isPreferencesUploadDialogKillControlFlagInt();
 
 }  // namespace Utility
+
+namespace AssemblyUtility {
+/// Whether the user chooses between parts and assemblies when he makes a design.
+inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
+}
 
 namespace VASUtil {
 /// Whether the program works without a person and without pages, as part of a service.

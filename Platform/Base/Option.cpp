@@ -105,7 +105,10 @@ void OptionBase::load(Status& status) {
     std::lock_guard lock(manager->data().mutex);
     const auto file = manager->file();
     const JSONRef stored = manager->data().values(file)[group_->id()][id_];
-    if (stored.isValid() && !read(stored)) {
+    if (!stored.isValid())
+        return takeDefault();
+    if (!read(stored)) {
+        takeDefault();
         const HString message =
             file.string() + ": \"" + group_->id() + "." + id_ + "\" has a value of another type, it is ignored";
         appLog(LogType::warning, message);

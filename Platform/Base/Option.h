@@ -26,11 +26,12 @@ public:
     virtual bool read(const JSONRef& place) = 0;
     virtual void reset() = 0;
     virtual bool isDefault() const = 0;
-    /// Takes the stored value, where there is one.
+    /// Takes the stored value, else the default.
     void load(Status& status);
     void load();
 
 protected:
+    virtual void takeDefault() = 0;
     /// Announces a change, before and after it.
     void change(const std::function<void()>& set);
 
@@ -89,6 +90,7 @@ public:
     }
 
 private:
+    void takeDefault() override { set(default_); }
     void set(const T& value) {
         std::lock_guard lock(mutex_);
         value_ = value;

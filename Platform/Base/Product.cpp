@@ -4,6 +4,8 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Base/Utility.h"
 
+#include <QtCore/QVersionNumber>
+
 namespace Ks {
 
 HString SoftwareVersion::currentSoftwareVersion() {

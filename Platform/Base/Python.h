@@ -33,14 +33,14 @@ class PythonTextCommandInfo {
 public:
     struct Form {
         /// A letter for each argument: s text, i whole number, d number, O anything; optional ones after "|".
-        HString arguments;
-        std::vector<HString> keywords;
+        HString arguments{};
+        std::vector<HString> keywords{};
         /// Names that the argument `flags` may hold, one or a list.
-        std::vector<HString> flags;
+        std::vector<HString> flags{};
         /// What the call answers: the message as text (s), number (d) or JSON (j); 0 for nothing.
         char result = 0;
         /// Where the command stands as a function; all commands can be called as `kvn.Area.Name(...)`.
-        HString module, function;
+        HString module{}, function{};
     };
 
     PythonTextCommandInfo(const TextCommand& command, Form form);

@@ -1,8 +1,10 @@
 #include "Platform/Base/Transcript.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 
@@ -11,6 +13,33 @@
 namespace fs = std::filesystem;
 
 namespace Ks {
+
+namespace {
+
+bool isPython(const fs::path& file) {
+    return file.extension() == ".py";
+}
+
+/// Whether a quoted text goes on in the next line.
+bool isOpen(const QString& line) {
+    bool quoted = false;
+    for (qsizetype i = 0; i < line.size(); ++i) {
+        if (quoted && line[i] == u'\\')
+            ++i;
+        else if (line[i] == u'"')
+            quoted = !quoted;
+    }
+    return quoted;
+}
+
+/// A text-command line as a call in Python, whose texts are written as those of JSON.
+HString pythonCall(const IString& line) {
+    JSONNode text;
+    text["line"] = line;
+    return "kvn.run(" + text["line"].stringify() + ")";
+}
+
+}  // namespace
 
 TranscriptMgr* TranscriptMgr::get() {
     static auto* instance = new TranscriptMgr;
@@ -32,6 +61,8 @@ Status TranscriptMgr::startRecording(const fs::path& file, bool) {
         return status;
     }
     file_ = file;
+    if (isPython(file))
+        std::fputs("import kvn\n\n", stream_);
     recording_ = true;
     return status;
 }
@@ -54,20 +85,27 @@ void TranscriptMgr::write(const IString& line) {
     std::lock_guard lock(mutex_);
     if (!stream_)
         return;
-    const HString text = ToHString(line) + "\n";
+    const bool comment = line.starts_with(L"//");
+    const HString text = !isPython(file_) ? ToHString(line)
+                         : comment        ? "#" + ToHString(line.substr(2))
+                                          : pythonCall(line);
     // At once, so that the script is there after a crash.
-    std::fwrite(text.data(), 1, text.size(), stream_);
+    std::fputs((text + "\n").c_str(), stream_);
     std::fflush(stream_);
 }
 
-Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType) {
+Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() { --count; }
         std::atomic<int>& count;
     } running(replaying_);
     stopped_ = false;
-    const Status result = replayText(file);
+    Status result;
+    if (type == ePython || isPython(file))
+        PythonManager::get()->runScriptFile(file, result);
+    else
+        result = replayText(file);
     status += result;
     return result;
 }
@@ -80,18 +118,21 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         return status;
     }
     int number = 0;
-    for (const QString& entry : QString::fromStdString(*text).split(u'\n')) {
-        ++number;
-        const QString line = entry.trimmed();
+    const QStringList lines = QString::fromStdString(*text).split(u'\n');
+    while (number < lines.size()) {
+        QString line = lines[number++].trimmed();
         if (line.isEmpty() || line.startsWith(u'#') || line.startsWith(u"//"))
             continue;
+        while (isOpen(line) && number < lines.size())
+            line += u'\n' + lines[number++];
         if (stopped_) {
             status.addWarning(L"The replay was stopped.");
             break;
         }
         const auto result = TextCommandMgr::get()->executeCommand(line.toStdWString());
         if (result.code != 0) {
-            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " + result.message);
+            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
+                            result.message);
             break;
         }
     }

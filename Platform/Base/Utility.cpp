@@ -8,6 +8,8 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Uri.h"
 
+#include <QtCore/QThreadPool>
+
 namespace Ks::Utility {
 
 void sleep(double seconds) {

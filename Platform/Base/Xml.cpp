@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 
 #include <QtCore/QXmlStreamReader>
+#include <QtCore/QXmlStreamWriter>
 
 namespace Ks {
 

@@ -80,6 +80,11 @@ CameraParameters CameraParameters::between(const CameraParameters& from, const C
     return result;
 }
 
+int Camera::nextId() {
+    static std::atomic<int> last{0};
+    return ++last;
+}
+
 StrongRef<Camera> Camera::make(Segment*) {
     auto camera = makeRef<Camera>();
     camera->now_.extentsWidth = camera->now_.extentsHeight = defaultExtentsWidthAtUnitDistance();

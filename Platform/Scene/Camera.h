@@ -41,6 +41,8 @@ public:
     using EProjection = Scene::EProjection;
 
     static StrongRef<Camera> make(Segment* segment = nullptr);
+    /// A number by which scripts find it, never used again.
+    int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);
     static double defaultExtentsWidthAtUnitDistance();
@@ -125,6 +127,8 @@ private:
     void set(const CameraParameters& next, Change change);
     void orbit(double dx, double dy, const DrGePoint3d& centre);
 
+    static int nextId();
+    const int id_ = nextId();
     CameraParameters now_;
     std::optional<CameraParameters> shown_;
     DrGePoint3d pivot_;

@@ -5,6 +5,10 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Scene/Mesh.h"
 
+namespace Ks::Scene {
+class TracedScene;
+}
+
 namespace Lumo::Graphics {
 
 class GroupNode;
@@ -59,6 +63,8 @@ public:
 
     /// Grows with every change at or below this node.
     std::uint64_t revision() const { return revision_; }
+    /// What was last built of this scene to look at it.
+    std::shared_ptr<const Ks::Scene::TracedScene> traced;
 
 private:
     friend class ARenderNode;

@@ -52,7 +52,4 @@ struct SceneSelection {
 /// `tolerance` pixels. None only outside the view, or without any fragment that takes clicks.
 std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5);
 
-/// Everything that shows inside a rectangle, or lies wholly in it.
-std::vector<SceneSelection> pickWindow(ViewNode& view, Size2 size, const Rect2& window, bool wholly);
-
 }  // namespace Ks::Scene

@@ -75,6 +75,7 @@ public:
     virtual void fileUploadedInAnyThread(CloudFileStoreEvent&) {}
     virtual void uploadCanceled(CloudFileStoreEvent&) {}
     virtual void recoveryFileDeleted(CloudFileStoreEvent&) {}
+    virtual void documentDeleted(CloudFileStoreEvent&) {}
     virtual void errorMessage(CloudFileStoreErrorEvent&) {}
 };
 

@@ -81,9 +81,10 @@ public:
     void getAllSavedFiles(std::set<IString>& files) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
-    void readAutoSavedFile(bool = false);
+    /// The copies are always read as they are.
+    void readAutoSavedFile(bool = false) {}
 
-    /// The user wants this copy: no other part of the program deletes it.
+    /// The user wants this copy: until its document is saved or closed, no other part of the program deletes it.
     void claimAutoSave(const IString& file);
     /// The copy was opened as `document`. It is kept until the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
@@ -98,22 +99,26 @@ public:
     /// While on, documents are closed from outside and their recovery copies stay.
     Attribute<bool> remoteTermination;
     Attribute<bool> inFileRecoveryProcess;
-    void switchUserRecoveryFolder();
+    /// Each user has a folder of his own, which is looked up whenever it is needed.
+    void switchUserRecoveryFolder() {}
     void setRecoverySaveScanTime(int) {}
     void resetRecoverySaveScanTime() {}
     void clearRecoverySaveAvailableNotifications() {}
 
 private:
     friend class AutoSaveDisabler;
-    AutoSaveController() = default;
+    AutoSaveController();
     void saveChanged();
+    void forget(const Document* document);
+    bool isOwn(const IString& file) const;
 
     std::set<Document*> failing_;
     std::set<IString> claimed_;
     std::map<const Document*, IString> own_;
     int disabled_ = 0;
+    int minutes_ = 0;
     class Watch;
-    Watch* watch_ = nullptr;
+    Watch* const watch_;
 };
 
 /// No recovery copies are written while this lives.

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -23,7 +24,6 @@ namespace {
 using json = nlohmann::ordered_json;
 
 constexpr int newestFormat = 1;
-constexpr std::uint64_t softwareVersion = 1;
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("Platform", key, otherwise);
@@ -264,7 +264,11 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
                                         const HString& subType) {
     StrongRef<Document> document = new Document(type);
     Asset* const asset = document->addAsset(assetType, subType);
-    asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
+    auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
+    // By name, since the classes of named views are known only where there are scenes.
+    Entity* const home = asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
+    home->set("fixed", true);
+    home->set("modifiable", false);
     if (assetType->identifier() != nonCadAssetType) {
         const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         auto* component = adapter->newComponent(L"(Unsaved)");
@@ -283,7 +287,7 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
     const auto package = ZipPackage::create(path);
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
-                  {"softwareVersion", softwareVersion},
+                  {"softwareVersion", SoftwareVersion::versionInfo().number()},
                   {"documentType", document.documentType()->identifier()},
                   {"identifier", to_string(document.identifier())},
                   {"lineageId", ToHString(document.lineageId())},
@@ -378,7 +382,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->identifier(boost::uuids::string_generator()(textOf(manifest, "identifier")));
         document->lineageId(ToIString(textOf(manifest, "lineageId")));
         document->documentName_ = ToIString(textOf(manifest, "name"));
-        document->lastSavedSoftwareVersion(manifest.value("softwareVersion", softwareVersion));
+        document->lastSavedSoftwareVersion(manifest.value("softwareVersion", std::uint64_t(0)));
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
@@ -399,7 +403,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         const json properties = parse(root, "properties.json");
         for (const auto& [key, value] : properties.items())
             document->customFlags_[key] = value.is_string() ? value.get<HString>() : value.dump();
-        document->path_ = path;
+        document->path_ = document->savedPath_ = path;
         document->onDisk_ = true;
         document->clearChange();
         return document;
@@ -431,6 +435,22 @@ HString DesignFile::readPreview(const IString& path) {
             return readPart(path, asset["folder"].asHString() + "/Previews/small.png", ignored);
     }
     return {};
+}
+
+HString DesignFile::readPartNumber(const IString& path, std::string_view componentId) {
+    Status ignored;
+    return guarded<HString>(path, ignored, [&](ZipPackage& package) -> HString {
+        const ZipFolder& root = *package.getRoot();
+        for (const json& asset : listOf(parse(root, "manifest.json"), "assets")) {
+            const json design = parse(root, textOf(asset, "folder") + "/Design.json");
+            for (const json& entity : listOf(design, "entities")) {
+                const auto properties = entity.find("properties");
+                if (properties != entity.end() && textOf(*properties, "persistentIdentifier") == componentId)
+                    return textOf(*properties, "partNumber");
+            }
+        }
+        return {};
+    });
 }
 
 std::vector<std::shared_ptr<LinkInfo>> DesignFile::readLinks(const IString& path) {

@@ -23,6 +23,8 @@ public:
     static JSONNode readManifest(const IString& path, Status& status);
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
+    /// Of a component, by its persistent identifier; empty when it has none.
+    static HString readPartNumber(const IString& path, std::string_view componentId);
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
     /// Leaves the designs as they are, and the properties too when none are given.

@@ -17,11 +17,15 @@ IDocMgmtHandler::~IDocMgmtHandler() {
 
 template <class Question>
 static IDocMgmtHandler::EDocMgmtOpCode askAll(const Question& question) {
+    auto result = IDocMgmtHandler::done;
     for (IDocMgmtHandler* handler : std::vector(handlers())) {
-        if (question(*handler) == IDocMgmtHandler::keepOpen)
-            return IDocMgmtHandler::keepOpen;
+        const auto answer = question(*handler);
+        if (answer == IDocMgmtHandler::keepOpen)
+            return answer;
+        if (answer == IDocMgmtHandler::saveFailed)
+            result = answer;
     }
-    return IDocMgmtHandler::done;
+    return result;
 }
 
 IDocMgmtHandler::EDocMgmtOpCode IDocMgmtHandler::notifyPreClosingDocuments(

@@ -267,7 +267,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
 
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
     onDisk_ = true;
-    previousSavePath(path_);
+    previousSavePath(std::exchange(savedPath_, path_));
     clearChange();
     DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);

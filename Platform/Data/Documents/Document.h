@@ -53,6 +53,7 @@ public:
     void clearPath();
     /// The path, else the name.
     const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
+    /// Where the save before the last one wrote it.
     Attribute<IString> previousSavePath;
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
@@ -64,8 +65,9 @@ public:
     /// What titles and lists show; never empty.
     IString displayName() const;
     IString toString(bool = false) const;
-    /// What the user says about the next version.
+    /// What the user says about the next version, and the milestone's name when it is one.
     Attribute<IString> description;
+    Attribute<IString> milestone;
     static IString defaultDescription();
 
     // State.
@@ -170,6 +172,7 @@ private:
     const DocumentType* const type_;
     const std::uint32_t sessionWideId_;
     IString path_;
+    IString savedPath_;
     IString documentName_;
     bool onDisk_ = false;
     bool dirty_ = false;

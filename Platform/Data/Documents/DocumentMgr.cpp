@@ -105,12 +105,18 @@ Document* DocumentMgr::create(AssetType* type, const AssetSubType* subType, Stat
     StrongRef<Document> document =
         DesignFile::makeNew(documentType, type, subType ? subType->identifier() : HString());
     document->setDocumentNameSilently(name.empty() ? IString(L"Untitled") : name);
-    Document* const created = add(document);
-    AssetEvent assetEvent(created->activeAsset(), Event::after);
-    AssetEventSource::get()->fireAssetCreated(assetEvent);
-    DocumentEvent event(created, Event::after);
+    return addNew(document);
+}
+
+Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
+    add(document);
+    for (int i = 0; i < document->assets(); ++i) {
+        AssetEvent event(document->asset(i), Event::after);
+        AssetEventSource::get()->fireAssetCreated(event);
+    }
+    DocumentEvent event(document.get(), Event::after);
     DocumentEventSource::get()->fireDocumentCreated(event);
-    return created;
+    return document.get();
 }
 
 Document* DocumentMgr::create(const IString& templatePath, Status& status) {
@@ -120,11 +126,8 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
     document->renewIdentity();
     document->clearPath();
     document->setDocumentNameSilently(L"Untitled");
-    Document* const created = add(document);
-    created->markDirty(false);
-    DocumentEvent event(created, Event::after);
-    DocumentEventSource::get()->fireDocumentCreated(event);
-    return created;
+    document->markDirty(false);
+    return addNew(document);
 }
 
 Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Status& status,
@@ -145,6 +148,8 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     opened->linkMgr()->resolve(status);
+    if (recovered_.erase(path))
+        opened->markDirty(false);
     return opened;
 }
 
@@ -241,6 +246,11 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
     }
     Status status;
     return DesignFile::writeLinksAndProperties(path, links, properties, status);
+}
+
+IString DocumentMgr::getContextFolderName(const Document* document, bool) const {
+    const IString& lineage = document->lineageId();
+    return lineage.substr(lineage.rfind(L':') + 1);
 }
 
 std::vector<Asset*> DocumentMgr::getAssetsInMemory(bool) const {

@@ -34,6 +34,8 @@ public:
     Document* create(AssetType* type, const AssetSubType* subType, Status& status, const IString& name);
     /// A new design with the content of another file.
     Document* create(const IString& templatePath, Status& status);
+    /// Takes a document that was made elsewhere, as by a translator, among the open ones.
+    Document* addNew(const StrongRef<Document>& document);
     /// Opens a file; one that is open already is answered as it is. Without user interface it is opened in
     /// the background: for reference, or to be read by a script.
     Document* open(const IString& path, bool noUI, bool noGraphics, Status& status,
@@ -59,6 +61,10 @@ public:
     void documentTimestamp(const Document* document, const HString& time);
     /// The file of an open document has moved: references to it follow.
     void remap(const IString& oldPath, const IString& newPath);
+    /// The name of the folder that holds the copies of a design's references.
+    IString getContextFolderName(const Document* document, bool = true) const;
+    /// The copy of a reference with unsaved work in it: once opened, it counts as changed.
+    void addRecoveredXRefPath(const IString& path) { recovered_.insert(path); }
     std::vector<Asset*> getAssetsInMemory(bool = false) const;
     std::vector<Asset*> getLeakedAssetsInMemory() const { return {}; }
 
@@ -83,6 +89,7 @@ private:
     std::vector<StrongRef<Document>> documents_;
     PassiveRef<Document> current_;
     std::map<std::uint32_t, HString> timestamps_;
+    std::set<IString> recovered_;
 };
 
 }  // namespace Ks

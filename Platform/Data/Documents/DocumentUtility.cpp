@@ -40,7 +40,9 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
     for (Document* child : getTopologicallySortedChildren(document)) {
         if (!child->isDirty())
             continue;
-        const UnsavableReason reason = isDocumentSavable(child);
+        UnsavableReason reason = isDocumentSavable(child);
+        if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))
+            reason = UnsavableReason::readOnlyChild;
         if (reason == UnsavableReason::none && !child->path().empty())
             savable.push_back(child);
         else if (reason != UnsavableReason::none)

@@ -112,4 +112,23 @@ protected:
 };
 
 }  // namespace DataModel
+
+namespace CommonData {
+
+/// Offered by objects that may come from another design, whose changes they follow.
+class IDerivedEntity {
+public:
+    static const UniqueString* interfaceId() {
+        static const UniqueString* id = UniqueString::find("Ks::CommonData::IDerivedEntity", true);
+        return id;
+    }
+    void* queryInterface(const UniqueString* id) { return id == interfaceId() ? this : nullptr; }
+
+    virtual bool isDerived() const = 0;
+
+protected:
+    ~IDerivedEntity() = default;
+};
+
+}  // namespace CommonData
 }  // namespace Ks

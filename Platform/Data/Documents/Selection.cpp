@@ -102,6 +102,15 @@ SelectionSetEventSource* SelectionSetEventSource::get() {
     return instance;
 }
 
+std::vector<ObjectPath> SelectionSet::paths() const {
+    std::vector<ObjectPath> paths;
+    for (const auto& selection : selections_) {
+        if (const auto* object = query<LogicalSelection>(selection.get()))
+            paths.push_back(object->logicalPath());
+    }
+    return paths;
+}
+
 bool SelectionSet::has(const Selection* selection) const {
     return std::any_of(selections_.begin(), selections_.end(),
                        [selection](const auto& own) { return own.get() == selection; });

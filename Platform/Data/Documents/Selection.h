@@ -84,6 +84,8 @@ public:
     std::size_t size() const { return selections_.size(); }
     bool isEmpty() const { return selections_.empty(); }
     const std::vector<StrongRef<Selection>>& selections() const { return selections_; }
+    /// Those of the selections that are objects of a design, by their paths.
+    std::vector<ObjectPath> paths() const;
     bool has(const Selection* selection) const;
     void add(const StrongRef<Selection>& selection);
     void remove(const Selection* selection);

@@ -240,6 +240,8 @@ void LocalService::Data::report(const Status& status) {
 
 void LocalService::Data::transact(const std::function<void(Store::Change&)>& body) {
     ensureOpen();
+    if (diskError)
+        throw Store::DatabaseError(diskError, "");
     std::vector<LocalServiceEvent> events;
     {
         const std::lock_guard lock(writing);
@@ -392,6 +394,15 @@ Status LocalService::answers(const HString& how, int milliseconds, const HString
         data_->answers = {mode->second, milliseconds, operation, code ? code : 503};
     }
     data_->answersChanged.notify_all();
+    return {};
+}
+
+Status LocalService::disk(const HString& state) {
+    static const std::map<HString, int> errors = {{"good", 0}, {"full", SQLITE_FULL}, {"read-only", SQLITE_READONLY}};
+    const auto error = errors.find(state);
+    if (error == errors.end())
+        return StatusCode::makeError(L"good, full or read-only");
+    data_->diskError = error->second;
     return {};
 }
 

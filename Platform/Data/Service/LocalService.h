@@ -148,6 +148,8 @@ public:
     /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or for all
     /// when it is empty.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
+    /// "good", "full" or "read-only": from now on changes meet such a disk.
+    Status disk(const HString& state);
 
 private:
     LocalService();

@@ -162,6 +162,8 @@ struct LocalService::Data {
     std::mutex answersMutex;
     std::condition_variable answersChanged;
     Answers answers;
+    /// The error that each change meets, as the database counts them; 0: none.
+    std::atomic<int> diskError{0};
 
     Status guarded(const std::function<void()>& work);
 

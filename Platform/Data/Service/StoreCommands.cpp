@@ -105,6 +105,12 @@ const TextCommandFunction answersCommand(
             LocalService::get()->answers(ToHString(parameters[0]), milliseconds, ToHString(parameters[2])));
     });
 
+const TextCommandFunction diskCommand("Store", "Disk", "What changes of the stored data meet: a good, full or read-only disk.",
+                                      "Store.Disk <state>", [](const TextCommandParameters& parameters) {
+                                          return TextCommandResult(
+                                              LocalService::get()->disk(ToHString(parameters[0])));
+                                      });
+
 const TextCommandFunction checkCommand("Store", "Check",
                                        "Reads everything that is stored and reports damage.", "Store.Check",
                                        [](const TextCommandParameters&) {

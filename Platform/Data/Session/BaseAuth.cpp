@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Accounts.h"
 
 namespace Ks {
@@ -228,8 +229,9 @@ bool BaseAuth::getAccessToken(HString& token) const {
 }
 
 bool BaseAuth::signUrl(const IString& address, IString& signedAddress, bool) const {
-    // TODO(session): a one-time key for pages of the local service, once the web browser may open them.
-    signedAddress = isGlobalInstanceAuthenticated() ? address : IString();
+    signedAddress = isGlobalInstanceAuthenticated()
+                        ? ToIString(ServiceServer::get()->signedAddress(ToHString(address)))
+                        : IString();
     return !signedAddress.empty();
 }
 

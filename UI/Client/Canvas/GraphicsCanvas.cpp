@@ -53,6 +53,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     setFocusPolicy(Qt::StrongFocus);
     setMinimumSize(120, 80);
     canvases().push_back(this);
+    Ks::Scene::SceneEventSource::get()->subscribe(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
@@ -101,6 +102,15 @@ void GraphicsCanvas::view(GraphicsView* view, bool, bool) {
 void GraphicsCanvas::invalidate() {
     if (view_ && view_->viewNode()->pictureRevision() != drawing_->revision)
         update();
+}
+
+void GraphicsCanvas::commandCursor(const std::optional<QCursor>& cursor) {
+    for (GraphicsCanvas* canvas : canvases()) {
+        if (cursor)
+            canvas->setCursor(*cursor);
+        else
+            canvas->unsetCursor();
+    }
 }
 
 void GraphicsCanvas::draw() {
@@ -233,13 +243,8 @@ void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
     // A drag with the right button is no wish for a menu.
     if (dragging_)
         return;
-    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
-    std::vector<CommandDefinition*> commands;
-    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
-        definition->addToContextMenu(context, commands);
     QMenu menu(this);
-    for (CommandDefinition* definition : commands)
-        Menus::add(&menu, definition);
+    Menus::fillContextMenu(&menu);
     if (!menu.isEmpty())
         menu.exec(event->globalPos());
 }

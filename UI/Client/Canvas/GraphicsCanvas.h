@@ -10,7 +10,7 @@ namespace Ku {
 class MouseEvent;
 
 /// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the theme.
-class GraphicsCanvas : public QWidget {
+class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite {
     Q_OBJECT
 public:
     GraphicsCanvas(Area* area, QWidget* parent);
@@ -32,6 +32,9 @@ public:
 
     /// Draws what changed, soon.
     void invalidate();
+    void sceneChanged(Ks::Event&) override { invalidate(); }
+    /// The shape of the mouse over all canvases; none for the usual one.
+    static void commandCursor(const std::optional<QCursor>& cursor);
     /// The picture as it is shown, in the size of the canvas.
     QImage picture();
     bool saveAsImage(const Ks::IString& path);

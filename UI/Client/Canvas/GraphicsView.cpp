@@ -1,6 +1,7 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 
 #include "Platform/Scene/Renderer.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -51,6 +52,8 @@ bool GraphicsView::renderImage(const Ks::IString& path, int width, int height) {
 AssetGraphicsView::AssetGraphicsView(AssetSession* session) : session_(session) {
     const auto model = Ks::Scene::ViewFragment::make();
     addFragment(model.get());
+    if (auto* design = Ks::Scene::SceneAssetAdapter::of(session->asset()))
+        design->show(model.get());
 }
 
 const std::vector<Ks::StrongRef<View>>& ViewMgr::views() {

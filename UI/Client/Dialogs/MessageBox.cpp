@@ -70,14 +70,20 @@ public:
         connect(message, &QLabel::linkActivated, this,
                 [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
         columns->addWidget(message, 1, 1);
+        if (!box.checkBox_.empty()) {
+            choice_ = new QCheckBox(text(box.checkBox_), this);
+            choice_->setObjectName("choice");
+            choice_->setChecked(box.checked_);
+            columns->addWidget(choice_, 2, 1);
+        }
         if (!box.key_.empty()) {
             again_ = new QCheckBox(text(Ks::StringTable::getLocalizedString("KuClient", "DontShowAgain",
                                                                             "Don't show this again")),
                                    this);
-            columns->addWidget(again_, 2, 1);
+            columns->addWidget(again_, 3, 1);
         }
-        columns->setRowMinimumHeight(3, 4);
-        columns->addLayout(makeButtons(), 4, 0, 1, 2);
+        columns->setRowMinimumHeight(4, 4);
+        columns->addLayout(makeButtons(), 5, 0, 1, 2);
         columns->setColumnStretch(1, 1);
         setupUI();
     }
@@ -87,6 +93,7 @@ public:
         return answer_;
     }
     bool dontShowAgain() const { return again_ && again_->isChecked(); }
+    bool isChecked() const { return choice_ && choice_->isChecked(); }
 
     /// Escape and the window's close button press the refusing button, where there is one.
     void reject() override {
@@ -135,6 +142,7 @@ private:
     }
 
     const MessageBox& box_;
+    QCheckBox* choice_ = nullptr;
     QCheckBox* again_ = nullptr;
     int answer_ = dismissed;
     int refusing_ = -1;
@@ -214,6 +222,7 @@ int MessageBox::show(bool) {
     } else {
         BoxDialog dialog(*this);
         result = dialog.ask();
+        checked_ = dialog.isChecked();
         if (hidden && result != dismissed && dialog.dontShowAgain())
             hidden->value(true);
     }

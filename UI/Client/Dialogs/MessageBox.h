@@ -44,6 +44,9 @@ public:
     int addButton(const Ks::IString& text, bool isDefault = false);
     /// Offers to close the box although it has no refusing button.
     void forceCloseButton(bool value) { closeButton_ = value; }
+    /// Offers a further choice, which is asked for after the box was shown.
+    void checkBox(const Ks::IString& text, bool checked) { checkBox_ = text, checked_ = checked; }
+    bool isChecked() const { return checked_; }
     /// A box with a key can be told not to appear again; it then answers the default button's position.
     void doNotShowAgainKey(const Ks::HString& key) { key_ = key; }
 
@@ -75,6 +78,8 @@ private:
     int style_ = 0;
     bool closeButton_ = false;
     Ks::HString key_;
+    Ks::IString checkBox_;
+    bool checked_ = false;
     std::vector<Button> buttons_;
 };
 

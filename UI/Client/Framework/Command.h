@@ -2,6 +2,11 @@
 
 #include "UI/Client/Framework/CommandDefinition.h"
 
+namespace Ks::Analytics {
+class Report;
+class ReportV2;
+}
+
 namespace Ku {
 
 class CommandMgr;
@@ -53,6 +58,9 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
+    /// Adds what is special about this run to the report that is written about it, in its newer or older form.
+    virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
+    virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }
     virtual EStackingBehavior onStackingBehavior() const { return endsOthers; }
 

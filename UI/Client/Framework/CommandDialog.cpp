@@ -8,6 +8,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>

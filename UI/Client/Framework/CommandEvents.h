@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
+#include "UI/Client/Framework/CommandContext.h"
 
 namespace Ku {
 
@@ -36,8 +37,15 @@ private:
     int reason_;
 };
 
-/// A new document was asked for, is about to be made, or was made.
-class NewDocumentCommandEvent;
+/// A new document was asked for, is about to be made, or was made. The context says what for.
+class NewDocumentCommandEvent : public Ks::Event {
+public:
+    explicit NewDocumentCommandEvent(const CommandContext& context) : context_(context) {}
+    const CommandContext& context() const { return context_; }
+
+private:
+    const CommandContext context_;
+};
 
 class CommandEventSite : public Ks::EventSite {
 public:
@@ -67,6 +75,15 @@ public:
     void fireNextCommand(CommandManagerEvent& event) { fire(&CommandEventSite::commandManagerNextCommand, event); }
     void fireCommandCreated(CommandEvent& event) { fire(&CommandEventSite::commandCreated, event); }
     void firePreExecute(CommandEvent& event) { fire(&CommandEventSite::commandDefinitionPreExecute, event); }
+    void fireNewDocumentCommandSelected(NewDocumentCommandEvent& event) {
+        fire(&CommandEventSite::newDocumentCommandSelected, event);
+    }
+    void fireNewDocumentCommandPreCreate(NewDocumentCommandEvent& event) {
+        fire(&CommandEventSite::newDocumentCommandPreCreate, event);
+    }
+    void fireNewDocumentCommandPostCreate(NewDocumentCommandEvent& event) {
+        fire(&CommandEventSite::newDocumentCommandPostCreate, event);
+    }
     void firePreBegin(CommandEvent& event) { fire(&CommandEventSite::commandPreBegin, event); }
     void fireBegin(CommandEvent& event) { fire(&CommandEventSite::commandBegin, event); }
     void firePostEnd(CommandEvent& event) { fire(&CommandEventSite::commandPostEnd, event); }

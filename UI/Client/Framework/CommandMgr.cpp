@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandMgr.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -134,6 +135,8 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     activate(command, false);
     command.onEnd(reason);
     std::erase(stack_, alive);
+    if (command.reportable())
+        report(command, reason);
     if (command.repeatable())
         lastCommand_ = command.commandDefinition()->id();
 
@@ -142,8 +145,30 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     CommandEventSource::get()->fireEnd(event);
     // A handler of the command may be running: the object goes when the event loop has come round.
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
-    if (CommandBase* next = activeCommand())
+    if (CommandBase* next = activeCommand(); next && !resting_)
         activate(*next, true);
+}
+
+void CommandMgr::rest(bool value) {
+    resting_ = value;
+    if (CommandBase* command = activeCommand())
+        activate(*command, !value);
+}
+
+void CommandMgr::report(CommandBase& command, CommandBase::ETerminationReason reason) {
+    if (command.isReportV2()) {
+        Ks::Analytics::ReportV2 report(Ks::ToHString(command.commandDefinition()->id()));
+        report.accessPoint(std::to_string(command.commandContext().commandAccessPoint()));
+        report.domainIntent(Ks::ToHString(command.domainIntent()));
+        report.terminationReason(std::to_string(reason));
+        command.onPrepareAnalyticsReportV2(report, reason);
+        return Ks::Analytics::trackEvent(report);
+    }
+    Ks::Analytics::Report report(command.commandDefinition()->id());
+    report.addAttribute(L"accessPoint", command.commandContext().commandAccessPoint());
+    report.addAttribute(L"termination", reason);
+    command.onPrepareAnalyticsReport(report, reason);
+    Ks::Analytics::trackEvent(report);
 }
 
 CommandBase* CommandMgr::activeCommand() const {

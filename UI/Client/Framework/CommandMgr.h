@@ -31,6 +31,8 @@ public:
     bool idle() const { return running_ == 0 && stack_.empty(); }
     /// The last command that can be repeated.
     CommandDefinition* lastCommandDef() const;
+    /// While another design is shown, the running command of this one hears nothing.
+    void rest(bool value);
     /// Ends all interactive commands, dropping their work.
     void cancelAll();
 
@@ -41,11 +43,13 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
+    static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 
     AssetSession* const session_;
     std::vector<Ks::StrongRef<CommandBase>> stack_;
     Ks::IString lastCommand_;
     int running_ = 0;
+    bool resting_ = false;
 };
 
 }  // namespace Ku

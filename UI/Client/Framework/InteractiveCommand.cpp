@@ -1,5 +1,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 
+#include "Platform/Base/Resource.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
 
@@ -33,9 +35,25 @@ bool InteractiveCommandBase::commit() {
 
 void InteractiveCommandBase::onBegin() {}
 
-void InteractiveCommandBase::onActivate() {}
+void InteractiveCommandBase::onActivate() {
+    showsCursor_ = true;
+    GraphicsCanvas::commandCursor(uiData_.cursor());
+}
 
-void InteractiveCommandBase::onDeactivate() {}
+void InteractiveCommandBase::onDeactivate() {
+    showsCursor_ = false;
+    GraphicsCanvas::commandCursor({});
+}
+
+void InteractiveCommandBase::cursor(const Ks::CursorResource* cursor) {
+    const QPixmap picture = QPixmap::fromImage(cursor->image(32));
+    if (cursor->shape() >= 0 || picture.isNull())
+        uiData_.setCursor(Qt::CursorShape(std::max(0, cursor->shape())));
+    else
+        uiData_.setCursor(QCursor(picture, cursor->x(), cursor->y()));
+    if (showsCursor_)
+        GraphicsCanvas::commandCursor(uiData_.cursor());
+}
 
 void InteractiveCommandBase::onEnd(ETerminationReason) {}
 

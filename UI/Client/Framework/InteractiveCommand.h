@@ -6,6 +6,10 @@
 
 #include <QtGui/QCursor>
 
+namespace Ks {
+class CursorResource;
+}
+
 namespace Ku {
 
 class SelectionMgr;
@@ -57,6 +61,8 @@ public:
     void usesCommandDialog(bool value) { usesDialog_ = value; }
     bool usesCommandDialog() const { return usesDialog_; }
     void clearAlertsWhenCancelCommand(bool) {}
+    /// The shape of the mouse over the canvases while the command is active.
+    void cursor(const Ks::CursorResource* cursor);
     /// The selection of the design that the command works on, or null.
     SelectionMgr* selectionManager() const;
     bool areInputsValidForCommit() const;
@@ -76,6 +82,7 @@ private:
     Ks::StrongRef<CommandInputSet> inputs_;
     CommandUIData uiData_;
     bool usesDialog_ = true;
+    bool showsCursor_ = false;
 };
 
 /// An interactive command that makes its inputs itself and hears of their changes. A derived class calls

@@ -8,6 +8,7 @@ namespace Ku {
         return instance;                    \
     }
 GROUP(UIBaseOptionGroup)
+GROUP(UIBaseOptionGroupDI)
 GROUP(UIInternalOptionGroup)
 GROUP(UIMainDashboardOptionGroup)
 GROUP(UIInputDeviceOptionGroup)

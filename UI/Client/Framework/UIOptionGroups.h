@@ -37,6 +37,7 @@ public:
     Ks::Option<bool> showManyformPreviewMsg{"ShowManyformPreviewMsg", true, this};
     Ks::Option<Ks::IString> lastLayoutFeatures{"LastLayoutFeatures", L"{}", this};
     Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};
+    Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault, this};
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", 0, this};
@@ -86,6 +87,17 @@ private:
     Ks::Option<Ks::HString> environments_{"EnvironmentsVisited", "{}", this};
 };
 
+/// For those who look for faults.
+class UIBaseOptionGroupDI : public Ks::OptionGroup {
+public:
+    static UIBaseOptionGroupDI* get();
+
+    Ks::Option<bool> displayDebugEnvironment{"DisplayDebugEnvironment", false, this};
+
+private:
+    UIBaseOptionGroupDI() : OptionGroup("UIBaseOptionGroupDI") {}
+};
+
 /// Small things that single features remember; they make their options on demand.
 class UIInternalOptionGroup : public Ks::OptionGroup {
 public:
@@ -108,7 +120,7 @@ class UIInputDeviceOptionGroup : public Ks::OptionGroup {
 public:
     static UIInputDeviceOptionGroup* get();
 
-    Ks::Option<bool> useWindowsTouchpadForGestures{"UseWindowsTouchpadForGestures", true, this};
+    Ks::Option<bool> useWindowsTouchpadForGestures{"UseWindowsTouchpadForGestures", false, this};
 
 private:
     UIInputDeviceOptionGroup() : OptionGroup("UIInputDeviceOptionGroup") {}

@@ -112,6 +112,19 @@ Ks::IString Layout::loadVersion(const Ks::IString& path) {
     return document.load(path, status) ? Ks::ToIString(document.root()["version"].value()) : Ks::IString();
 }
 
+Layout* Layout::restore(const Ks::IString& path, const Ks::IString& version) {
+    std::error_code error;
+    if (!std::filesystem::exists(path, error))
+        return nullptr;
+    std::unique_ptr<Layout> layout(load(path));
+    if (layout && layout->version_ == version && layout->centerWidgetsArea())
+        return layout.release();
+    const std::filesystem::path aside = path + L".unusable";
+    std::filesystem::rename(path, aside, error);
+    appLog(Ks::LogType::warning, L"The last layout is of no use now. It was put aside as " + aside.wstring());
+    return nullptr;
+}
+
 bool Layout::persist(const Ks::IString& path, Layout* layout) {
     const Ks::XMLDocument document;
     const Ks::XMLNode root = document.createNode("Layout");

@@ -1,7 +1,8 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
-#include "UI/Client/Styles/Theme.h"
+#include "Platform/Base/StringTable.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/StartPage.h"
 
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
@@ -39,6 +40,12 @@ QToolButton* titleButton(const char* icon, const QString& text, QWidget* parent)
     return button;
 }
 
+/// Titles stand in the layout files in English, which is also their key.
+QString titleOf(const Area* area) {
+    const Ks::HString title = Ks::ToHString(area->parameter(L"Title"));
+    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuCommands", title, title));
+}
+
 }  // namespace
 
 AreaContents::AreaContents(const Ks::HString& contents, Make make) {
@@ -53,32 +60,51 @@ QWidget* AreaContents::make(Area* area, QWidget* parent) {
     return widget;
 }
 
-PanelWindow::PanelWindow(Area* area, QWidget* parent) : QDockWidget(parent), area_(area), title_(new QWidget(this)) {
-    const QString text = QString::fromStdWString(area->parameter(L"Title"));
+PanelWindow::PanelWindow(Area* area, QWidget* parent)
+    : QDockWidget(parent),
+      area_(area),
+      title_(new QWidget(this)),
+      text_(new QLabel(title_)),
+      foldButton_(titleButton("fold", tr("Fold the panel"), title_)) {
     setObjectName(QString::fromStdString(area->name()->name()));
-    setWindowTitle(text);
     setAllowedAreas(Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea | Qt::BottomDockWidgetArea);
     area->widget(this);
-
     title_->setObjectName("panelTitle");
+    text_->setObjectName("panelTitleText");
     auto* row = new QHBoxLayout(title_);
     row->setContentsMargins(12, 4, 4, 4);
     row->setSpacing(0);
-    auto* label = new QLabel(text, title_);
-    label->setObjectName("panelTitleText");
-    row->addWidget(label, 1);
-    auto* foldButton = titleButton("fold", tr("Fold the panel"), title_);
-    row->addWidget(foldButton);
-    connect(foldButton, &QToolButton::clicked, this, [this] { area_->collapsed(!area_->collapsed()); });
+    row->addWidget(text_, 1);
+    row->addWidget(foldButton_);
+    connect(foldButton_, &QToolButton::clicked, this, [this] { area_->collapsed(!area_->collapsed()); });
     if (area->closable()) {
-        auto* closeButton = titleButton("close", tr("Hide the panel"), title_);
+        auto* const closeButton = titleButton("close", tr("Hide the panel"), title_);
         row->addWidget(closeButton);
         connect(closeButton, &QToolButton::clicked, this, [this] {
-            if (auto* window = qobject_cast<LayoutWindow*>(parentWidget()))
+            if (auto* const window = qobject_cast<LayoutWindow*>(parentWidget()))
                 window->closePanel(this);
         });
     }
     setTitleBarWidget(title_);
+}
+
+void PanelWindow::makeContents() {
+    for (Area* child : area_->children()) {
+        if (QWidget* const contents = child->visible() ? AreaContents::make(child, this) : nullptr)
+            return setWidget(contents);
+    }
+}
+
+void PanelWindow::follow() {
+    const QString title = titleOf(area_);
+    setWindowTitle(title);
+    text_->setText(title);
+    // Contents are made when somebody wants to see them.
+    if (area_->visible() && !widget())
+        makeContents();
+    // A panel without contents, as of a feature that is not there, would be an empty box.
+    setVisible(area_->visible() && widget());
+    fold(area_->collapsed());
 }
 
 void PanelWindow::fold(bool folded) {
@@ -101,10 +127,10 @@ LayoutWindow::LayoutWindow(Layout* layout) : QMainWindow(nullptr, Qt::Widget), l
 
 void LayoutWindow::build() {
     building_ = true;
-    auto* middle = new QWidget(this);
-    center_ = new QVBoxLayout(middle);
-    center_->setContentsMargins(0, 0, 0, 0);
-    center_->setSpacing(0);
+    auto* const middle = new QWidget(this);
+    centre_ = new QVBoxLayout(middle);
+    centre_->setContentsMargins(0, 0, 0, 0);
+    centre_->setSpacing(0);
     setCentralWidget(middle);
     for (Area* area : layout_->children())
         place(area);
@@ -112,73 +138,76 @@ void LayoutWindow::build() {
     if (!state.isEmpty())
         restoreState(state);
     building_ = false;
-    for (PanelWindow* panel : findChildren<PanelWindow*>())
-        followPanel(panel);
+    fill();
 }
 
 void LayoutWindow::clear() {
     for (PanelWindow* panel : findChildren<PanelWindow*>())
         delete panel;
+    standIns_.clear();
+    setMenuWidget(nullptr);
     delete takeCentralWidget();
 }
 
 void LayoutWindow::place(Area* area) {
+    if (area->contents() == "Palette")
+        return placePanel(area);
     if (area->contents() == "Frame") {
+        area->widget(centralWidget());
         for (Area* child : area->children())
-            place(child);
-    } else if (area->widget()) {
-        return;
-    } else if (area->contents() == "Palette") {
-        placePanel(area);
-    } else if (QWidget* widget = AreaContents::make(area, centralWidget())) {
-        const bool bar = area->placement() == Area::top || area->placement() == Area::bottom;
-        center_->addWidget(widget, bar ? 0 : 1);
-        widget->setVisible(area->visible());
+            placeInCentre(child);
+    } else if (area->placement() == Area::top) {
+        if (QWidget* const bar = AreaContents::make(area, this))
+            setMenuWidget(bar);
+    } else {
+        placeInCentre(area);
     }
 }
 
 void LayoutWindow::placePanel(Area* area) {
-    auto* panel = new PanelWindow(area, this);
+    auto* const panel = new PanelWindow(area, this);
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
-    if (!area->size().isEmpty()) {
-        const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-        resizeDocks({panel}, {upright ? area->size().width() : area->size().height()},
-                    upright ? Qt::Horizontal : Qt::Vertical);
-    }
+    if (area->size().isEmpty())
+        return;
+    const bool upright = area->placement() == Area::left || area->placement() == Area::right;
+    resizeDocks({panel}, {upright ? area->size().width() : area->size().height()}, upright ? Qt::Horizontal : Qt::Vertical);
 }
 
-void LayoutWindow::followPanel(PanelWindow* panel) {
-    Area* const area = panel->area();
-    // Contents are made when somebody wants to see them.
-    if (area->visible() && !panel->widget()) {
-        for (Area* child : area->children()) {
-            if (QWidget* widget = child->visible() ? AreaContents::make(child, panel) : nullptr)
-                panel->setWidget(widget);
-        }
-    }
-    panel->setVisible(area->visible() && panel->widget());
-    panel->fold(area->collapsed());
+void LayoutWindow::placeInCentre(Area* area) {
+    QWidget* widget = AreaContents::make(area, centralWidget());
+    if (!widget)
+        widget = standIns_[area] = new StartPage(centralWidget());
+    const bool isBar = area->placement() == Area::top || area->placement() == Area::bottom;
+    centre_->addWidget(widget, isBar ? 0 : 1);
+    widget->setVisible(area->visible());
 }
 
 void LayoutWindow::follow(Area* area) {
     if (building_)
         return;
     for (Area* up = area; up; up = up->parent()) {
-        if (auto* panel = qobject_cast<PanelWindow*>(up->widget()))
-            return followPanel(panel);
+        if (auto* const panel = qobject_cast<PanelWindow*>(up->widget()))
+            return panel->follow();
     }
-    if (area->widget())
+    if (area->widget() && area->widget() != centralWidget())
         area->widget()->setVisible(area->visible());
-    if (auto* contents = dynamic_cast<AreaFollower*>(area->widget()))
+    if (auto* const contents = dynamic_cast<AreaFollower*>(area->widget()))
         contents->areaChanged();
 }
 
 void LayoutWindow::fill() {
-    for (Area* area : layout_->children())
-        place(area);
     for (PanelWindow* panel : findChildren<PanelWindow*>())
-        followPanel(panel);
+        panel->follow();
+    for (const auto& [area, standIn] : std::map(standIns_)) {
+        QWidget* const widget = AreaContents::make(area, centralWidget());
+        if (!widget)
+            continue;
+        delete centre_->replaceWidget(standIn, widget);
+        widget->setVisible(area->visible());
+        standIn->deleteLater();
+        standIns_.erase(area);
+    }
 }
 
 void LayoutWindow::closePanel(PanelWindow* panel) {

@@ -5,6 +5,8 @@
 #include <QtWidgets/QDockWidget>
 #include <QtWidgets/QMainWindow>
 
+class QLabel;
+class QToolButton;
 class QVBoxLayout;
 
 namespace Ku {
@@ -31,15 +33,21 @@ class PanelWindow : public QDockWidget {
 public:
     PanelWindow(Area* area, QWidget* parent);
     Area* area() const { return area_; }
+    /// Brings the panel in line with its area.
+    void follow();
+
+private:
+    void makeContents();
     /// Folded panels show their title only.
     void fold(bool folded);
 
-private:
     Area* const area_;
     QWidget* title_;
+    QLabel* text_;
+    QToolButton* foldButton_;
 };
 
-/// The widgets of a layout: panels around the centre, bars above and below it.
+/// The widgets of a layout: a bar above everything, panels around the centre, and the centre's own bars.
 class LayoutWindow : public QMainWindow {
     Q_OBJECT
 public:
@@ -58,10 +66,12 @@ public:
 private:
     void place(Area* area);
     void placePanel(Area* area);
-    void followPanel(PanelWindow* panel);
+    void placeInCentre(Area* area);
 
     Layout* const layout_;
-    QVBoxLayout* center_ = nullptr;
+    QVBoxLayout* centre_ = nullptr;
+    /// What stands for contents that could not be made yet.
+    std::map<Area*, QWidget*> standIns_;
     bool building_ = false;
 };
 

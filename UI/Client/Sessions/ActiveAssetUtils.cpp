@@ -31,6 +31,16 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
     return active ? active->document() : nullptr;
 }
 
+bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
+    const Ks::Entity* object = path.leaf();
+    return !object || object->asset()->document() != getActiveDocument() || getActiveDocument()->isReadOnly();
+}
+
+bool ActiveAssetUtils::isSelectionSetReadonly(const Ks::SelectionSet& selection) {
+    const auto paths = selection.paths();
+    return std::any_of(paths.begin(), paths.end(), isObjectPathReadonly);
+}
+
 const Ks::Units::Unit* ActiveAssetUtils::findSimpleLengthUnit() {
     const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(asset());
     const auto* unit = settings ? Ks::Units::Unit::find(settings->activeUnitSystem()) : nullptr;

@@ -8,6 +8,8 @@ class Asset;
 class AssetAdapter;
 class Document;
 class Entity;
+class ObjectPath;
+class SelectionSet;
 }  // namespace Ks
 
 namespace Ku {
@@ -23,6 +25,9 @@ Ks::Asset* asset();
 Ks::AssetAdapter* assetAdapter();
 Ks::Entity* assetSettings();
 Ks::Document* getActiveDocument();
+/// Whether an object can't be changed here: its design is read-only, or another one that is only shown.
+bool isObjectPathReadonly(const Ks::ObjectPath& path);
+bool isSelectionSetReadonly(const Ks::SelectionSet& selection);
 /// The units in which the user reads and types values; never null.
 const Ks::Units::Unit* findSimpleLengthUnit();
 const Ks::Units::Unit* findSimpleAngleUnit();

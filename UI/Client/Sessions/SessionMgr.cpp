@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -55,6 +56,7 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
         return;
     if (AssetSession* old = active_.get()) {
         old->active_ = false;
+        old->commandManager()->rest(true);
         if (DocumentSession* document = old->documentSession())
             document->active_ = false;
         SessionEvent left(old, old->documentSession());
@@ -65,8 +67,11 @@ void SessionMgr::activeAssetSession(AssetSession* session) {
     if (!session)
         return;
     session->active_ = true;
-    if (DocumentSession* document = session->documentSession())
+    session->commandManager()->rest(false);
+    if (DocumentSession* document = session->documentSession()) {
         document->active_ = true;
+        Ks::DocumentMgr::get()->currentDocument(document->document());
+    }
     SessionEvent entered(session, session->documentSession());
     SessionEventSource::get()->fireActivateForAsset(entered);
     CommandManagerEvent activated(session->commandManager());
@@ -112,7 +117,7 @@ void SessionMgr::activate() {
     activeAssetSession(currentAssetSession());
 }
 
-void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
+void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>& request) {
     preActivate();
     activate();
     AssetSession* session = activeAssetSession();
@@ -120,6 +125,8 @@ void SessionMgr::postActivate(const std::shared_ptr<Ks::NWReqInfo>&) {
         return;
     SessionEvent event(session, session->documentSession(), Ks::Event::after);
     SessionEventSource::get()->firePostActivateForAsset(event);
+    Ks::DocumentEvent shown(session->asset()->document(), Ks::Event::after, request);
+    Ks::DocumentEventSource::get()->fireDocumentPostActivate(shown);
 }
 
 void SessionMgr::deactivate() {
@@ -152,6 +159,11 @@ std::vector<Ks::StrongRef<DocumentSession>> SessionMgr::documentSessions() {
 
 std::vector<Ks::StrongRef<AssetSession>> SessionMgr::assetSessions() {
     return all().assets;
+}
+
+Clipboard* SessionMgr::globalClipboard() {
+    static auto* instance = new Clipboard;
+    return instance;
 }
 
 AssetSession* SessionMgr::open(Ks::Document* document) {

@@ -9,6 +9,8 @@ class NWReqInfo;
 
 namespace Ku {
 
+class Clipboard;
+
 /// The designs open in one window, and which of them is the active one. Documents get their sessions when they are
 /// opened or created, and lose them when they are closed.
 class SessionMgr {
@@ -43,6 +45,8 @@ public:
     static DocumentSession* documentSession(const Ks::IString& path);
     static std::vector<Ks::StrongRef<DocumentSession>> documentSessions();
     static std::vector<Ks::StrongRef<AssetSession>> assetSessions();
+    /// One for all windows.
+    static Clipboard* globalClipboard();
     /// The sessions of a document with a window, made on demand.
     static AssetSession* open(Ks::Document* document);
     static void close(Ks::Document* document);

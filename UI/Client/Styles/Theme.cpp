@@ -131,7 +131,7 @@ void Theme::dress() const {
         palette.setColor(QPalette::Disabled, role, color("disabled"));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
-    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss"))));
+    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss") + content("window.qss"))));
 }
 
 }  // namespace Ku

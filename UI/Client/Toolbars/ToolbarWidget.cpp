@@ -300,6 +300,15 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
+void Menus::fillContextMenu(QMenu* menu) {
+    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
+    std::vector<CommandDefinition*> commands;
+    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
+        definition->addToContextMenu(context, commands);
+    for (CommandDefinition* definition : commands)
+        add(menu, definition);
+}
+
 void Menus::fill(QMenu* menu, InputControl* control) {
     if (auto* list = dynamic_cast<ListControl*>(control)) {
         if (list->handler())

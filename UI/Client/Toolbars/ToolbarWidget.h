@@ -48,6 +48,8 @@ namespace Menus {
 /// Adds a command as it is now. Commands that are not visible are left out.
 void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {});
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
+/// The commands that offer themselves for what is selected.
+void fillContextMenu(QMenu* menu);
 /// What a list or menu control offers.
 void fill(QMenu* menu, InputControl* control);
 }  // namespace Menus

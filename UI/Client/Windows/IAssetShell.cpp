@@ -73,10 +73,13 @@ void IAssetShell::removeTab(const Ks::Document* document) {
 
 namespace {
 
-/// Tabs follow the names of designs, and whether they are saved.
-class TabWatch : public Ks::DocumentEventSite {
+/// Tabs follow the names of designs, whether they are saved, and which one is shown.
+class TabWatch : public Ks::DocumentEventSite, public SessionEventSite {
 public:
-    TabWatch() { Ks::DocumentEventSource::get()->subscribe(this); }
+    TabWatch() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        SessionEventSource::get()->subscribe(this);
+    }
 
 private:
     static void update(const Ks::Document* document) {
@@ -86,6 +89,22 @@ private:
                     designs->updateTab(document);
             }
         }
+    }
+    static void showCurrent(int window, const DocumentSession* session) {
+        const Workspace* const workspace = WorkspaceMgr::get()->findByIndex(window);
+        if (!workspace)
+            return;
+        ApplicationBar* const tabs = workspace->window()->applicationBar();
+        tabs->currentIndex(session ? tabs->indexOf(session) : -1);
+        const Ks::Document* const document = session ? session->document() : nullptr;
+        workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
+    }
+
+    void sessionPostActivateForAsset(SessionEvent& event) override {
+        showCurrent(event.assetSession()->workspaceIndex(), event.documentSession());
+    }
+    void sessionDeactivateForAsset(SessionEvent& event) override {
+        showCurrent(event.assetSession()->workspaceIndex(), nullptr);
     }
     void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }

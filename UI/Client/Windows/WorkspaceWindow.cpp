@@ -141,7 +141,7 @@ void QTMainWindow::changeEvent(QEvent* event) {
 
 void QTMainWindow::closeEvent(QCloseEvent* event) {
     rememberPlace();
-    CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitCommand");
+    CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
     if (!exit || owner_->index() != 0)
         return QMainWindow::closeEvent(event);
     // The exit command asks about unsaved work, and closes the window itself.

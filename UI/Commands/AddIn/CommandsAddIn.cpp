@@ -1,9 +1,14 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Commands/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Support/Resources.h"
 
 namespace Ku {
 
@@ -238,6 +243,7 @@ constexpr std::string_view order[] = {
     "JoinTeamCmdDef",
     "OldUserToTeamFromInviteCmdDef",
     "PersonalHubRetirementCmdDef",
+    "CloudLogoutCmdDef",
     "LoquoLogoutCmdDef",
     "CloseAllDocumentsAndLogoutCmdDef",
     "AutoLoginCmdDef",
@@ -274,7 +280,7 @@ constexpr std::string_view order[] = {
     "PreviewImageCmdDef",
 };
 
-using Makers = std::map<std::string_view, std::function<std::shared_ptr<void>()>>;
+using Makers = std::map<std::string, std::function<std::shared_ptr<void>()>, std::less<>>;
 
 Makers& makers() {
     static Makers makers;
@@ -288,6 +294,7 @@ public:
 
     void onPostLoad() override;
     void onUnload(bool final) override;
+    void commandManagerActivated(CommandManagerEvent& event) override;
 
 private:
     std::vector<std::shared_ptr<void>> members_;
@@ -306,12 +313,24 @@ CommandsAddIn::~CommandsAddIn() {
 }
 
 void CommandsAddIn::onPostLoad() {
+    // Without them the commands still work by shortcut, page and script.
+    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml(true)->localPath().wstring());
+    status += HUDPersister::loadHUDs(Resources::HUDXml()->localPath().wstring());
+    if (status.isError())
+        Ks::appLog(Ks::LogType::error, status.toString());
     CommandEventSource::get()->subscribe(this);
 }
 
 void CommandsAddIn::onUnload(bool final) {
     if (!final)
         CommandEventSource::get()->unsubscribe(this);
+}
+
+void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
+    // From the first design on that can be seen, the mouse looks around.
+    const AssetSession* const session = event.commandManager()->assetSession();
+    if (session && Ks::Scene::SceneAssetAdapter::of(session->asset()))
+        PassiveCameraCmdAgent::get();
 }
 
 }  // namespace

@@ -10,6 +10,9 @@ namespace Ku::Commands {
 ///     MinimizeCmdDef::info()};
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
+    KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
+        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
+                                         false, false, std::move(commandId)) {}
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, const Info* info, Ks::HString format = {})
         : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
                                          false, false, info->key()) {}

@@ -4,6 +4,8 @@
 
 #include <boost/format.hpp>
 
+#include <boost/format.hpp>
+
 namespace Ku::Commands {
 
 /// The string table of this module.
@@ -22,6 +24,14 @@ template <class... Arguments>
 Ks::IString localizedString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
     boost::wformat format(localizedString(key, english));
     // A translation may leave something out.
+    format.exceptions(boost::io::no_error_bits);
+    return (format % ... % arguments).str();
+}
+
+/// The same with the arguments in place of %1%, %2% … A translation may leave some out.
+template <class... Arguments>
+Ks::IString localizedFormat(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
+    boost::wformat format(localizedString(key, english));
     format.exceptions(boost::io::no_error_bits);
     return (format % ... % arguments).str();
 }

@@ -165,6 +165,18 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     EXPECT_TRUE(rename().isOk());
 }
 
+TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
+    const auto item = add("Bracket", "one").itemId;
+    Tests::run(L"Store.Colleague invite");
+    ASSERT_EQ(service.invitations().size(), 1u);
+    ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
+    EXPECT_EQ(service.hubs().size(), 2u);
+    Tests::run(L"Store.Colleague reserve Bracket \"for the fair\"");
+    EXPECT_TRUE(service.reserve(item, "").matchingError("RESERVED"));
+    Tests::run(L"Store.Colleague comment Bracket \"thinner?\"");
+    EXPECT_EQ(service.comments(item).at(0).text, "thinner?");
+}
+
 TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {
     Store::PublicLink link;
     link.versionId = add("Bracket", "one").id;
@@ -179,6 +191,17 @@ TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {
     link.expires = Store::now() - 1;
     ASSERT_TRUE(service.savePublicLink(link).isOk());
     EXPECT_FALSE(service.opensPublicLink(link.id, "secret", version));
+}
+
+TEST_F(LocalServiceTest, ChangesFailWholeOnATroubledDisk) {
+    const auto kept = add("kept", "kept");
+    for (const auto& [state, code] : {std::pair(L"full", "DISK_FULL"), std::pair(L"read-only", "FILE")}) {
+        Tests::run(std::wstring(L"Store.Disk ") + state);
+        EXPECT_TRUE(service.renameItem(kept.itemId, "other").matchingError(code));
+        EXPECT_EQ(service.item(kept.itemId)->name, "kept");
+    }
+    Tests::run(L"Store.Disk good");
+    EXPECT_TRUE(service.renameItem(kept.itemId, "other").isOk());
 }
 
 TEST_F(LocalServiceTest, AFullDiskLosesNothing) {

@@ -95,10 +95,8 @@ private:
     const Action& action() const;
 
     void build();
-    QLayout* buildTitle();
     QLayout* buildButtons();
     void buildCopyOptions(QHBoxLayout* row);
-    QPushButton* addButton(QHBoxLayout* row, const char* name, const Ks::IString& text);
 
     // Whether the items may go, and where to begin.
     void checkItems();

@@ -72,6 +72,7 @@ public:
     void setTitle(QString title);
     /// What the next dialog proposes for drawings.
     static void changeIncludeDrawingsState(bool include) { s_bLastIncludeDrawings = include; }
+    static bool lastIncludeDrawings() { return s_bLastIncludeDrawings; }
 
     /// The project and the folder that are open; null when there is none.
     virtual std::shared_ptr<Group> getProject(bool = false);
@@ -118,6 +119,11 @@ protected:
     void createFolder();
     void createProject();
     static Ks::HString repairString(const Ks::HString& text);
+
+    // Parts of the frame that derived dialogs have in common.
+    /// The title with the button that closes the dialog.
+    QLayout* buildTitle();
+    QPushButton* addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text);
 
     // Getting around.
     /// Builds projects, breadcrumbs and the folder table. Call it once.

@@ -200,11 +200,12 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     }
 
     const auto hub = m_bSamplesSelected ? nullptr : Browser::get()->currentTenant();
-    for (const auto& [userId, rows] : rowsByUser) {
+    for (const auto& changes : rowsByUser) {
         if (!hub)
             break;
-        const auto fill = [this, rows](const QString& name) {
-            for (const auto& [row, time] : rows)
+        const Ks::HString& userId = changes.first;
+        const auto fill = [&](const QString& name) {
+            for (const auto& [row, time] : changes.second)
                 fillUserName(name, row, time);
         };
         if (const QString known = getUserDisplayName(userId); !known.isEmpty()) {

@@ -5,6 +5,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QHeaderView>
@@ -115,16 +116,15 @@ void QTFolderBrowser::setupProjectTree() {
 }
 
 void QTFolderBrowser::setupFolderTable() {
-    using namespace ToolbarFramework;
     m_folderColumnLayout = new QVBoxLayout;
     m_folderColumnLayout->setContentsMargins(0, 15, 0, 0);
     m_folderColumnLayout->setSizeConstraint(QLayout::SetMaximumSize);
 
     m_breadcrumbBar = new QTPathControl(this);
     m_breadcrumbBar->setObjectName("breadcrumbBar");
-    m_breadcrumbBar->setAppearance(Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
-                                   Utility::queryColor(35, 2, textRole, 0, "#666666"),
-                                   Utility::queryColor(35, 2, borderRole, 0, "#D2D2D2"), 0, 33, -1);
+    m_breadcrumbBar->setAppearance(ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
+                                   ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+                                   ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 33, -1);
     connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
             &QTFolderBrowser::on_breadcrumb_pathItemClicked);
 

@@ -6,6 +6,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
 #include <QtWidgets/QHeaderView>
 
@@ -245,6 +246,28 @@ bool QTFolderBrowser::checkisAddInFile(const Ks::IString& extension) const {
 QIcon QTFolderBrowser::folderIcon() {
     const QString path = QString::fromStdString(Resources::FolderImage()->localPath().string());
     return QIcon(ToolbarFramework::Utility::convertIconThemePath(path, false));
+}
+
+QLayout* QTFolderBrowser::buildTitle() {
+    m_titleLayout = new QHBoxLayout;
+    m_titleLabel = new QLabel(windowTitle(), this);
+    m_titleLabel->setObjectName("titleLabel");
+    m_titleLabel->setTextFormat(Qt::PlainText);
+    m_titleLabel->setProperty("look", "title");
+    m_closeButton = addButton(m_titleLayout, "CloseButton", {});
+    m_closeButton->setFlat(true);
+    m_closeButton->setAccessibleName(localized("CDEWebViewerClose", "Close"));
+    setIcon(m_closeButton, Resources::SaveAsClose());
+    m_titleLayout->insertWidget(0, m_titleLabel, 1);
+    return m_titleLayout;
+}
+
+QPushButton* QTFolderBrowser::addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text) {
+    auto* button = new QPushButton(QString::fromStdWString(text), this);
+    button->setObjectName(objectName);
+    button->setAutoDefault(false);
+    row->addWidget(button);
+    return button;
 }
 
 QString QTFolderBrowser::bold(const QString& text) {

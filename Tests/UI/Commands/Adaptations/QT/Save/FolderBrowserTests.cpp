@@ -1,10 +1,7 @@
 #include "UI/Commands/Adaptations/QT/Save/QTFolderBrowser.h"
 
-#include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Service/LocalService.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "Tests/UI/Commands/Adaptations/QT/Save/ProjectTest.h"
 
 #include <QtTest/QTest>
 #include <QtWidgets/QLineEdit>
@@ -60,7 +57,7 @@ public:
         const auto items = m_folderTable->findItems(name, Qt::MatchExactly);
         return items.isEmpty() ? -1 : items.front()->row();
     }
-    void open(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
+    void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
     /// Types a name into the editor that is open.
     void type(const QString& name, const QString& editorName) {
         auto* editor = findChild<QLineEdit*>(editorName);
@@ -87,40 +84,7 @@ public:
     using QTFolderBrowser::m_samplesItem;
 };
 
-class FolderBrowserTest : public ::testing::Test {
-protected:
-    void SetUp() override {
-        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
-        hub = service.hubs().at(0).id;
-        ASSERT_TRUE(service.createProject(hub, "Bridge", project).isOk());
-        ASSERT_TRUE(service.createFolder(project.rootFolderId, "zeta", zeta).isOk());
-        ASSERT_TRUE(service.createFolder(zeta.id, "inner", inner).isOk());
-        add("alpha", project.rootFolderId);
-        add("Beta", project.rootFolderId);
-        add("deep", inner.id);
-    }
-    void TearDown() override { EXPECT_TRUE(service.answers("good").isOk()); }
-
-    HString add(const HString& name, const HString& folderId) {
-        const auto file = Tests::newFolder() / "file";
-        FileUtil::writeFile(file, name);
-        Store::NewVersion version;
-        version.folderId = folderId;
-        version.name = name;
-        version.extension = "v3d";
-        version.file = file;
-        Store::Version created;
-        EXPECT_TRUE(service.addVersion(version, created).isOk());
-        return created.itemId;
-    }
-
-    LocalService& service = *LocalService::get();
-    HString hub;
-    Store::Project project;
-    Store::Folder zeta, inner;
-};
-
+using FolderBrowserTest = Tests::ProjectTest;
 using Names = std::vector<std::string>;
 
 TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
@@ -130,8 +94,8 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     Tests::waitUntil([&] { return !picker.rows().empty(); });
     EXPECT_EQ(picker.rows(), (Names{"zeta", "alpha", "Beta"}));
     EXPECT_EQ(picker.crumbs(), "Bridge");
-    picker.open("zeta");
-    picker.open("inner");
+    picker.openRow("zeta");
+    picker.openRow("inner");
     Tests::waitUntil([&] { return picker.rows() == Names{"deep"}; });
     EXPECT_EQ(picker.crumbs(), "Bridge > zeta > inner");
     Q_EMIT picker.m_breadcrumbBar->pathItemClicked(1);
@@ -180,7 +144,6 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Tests::waitUntil([&] { return picker.rows() == Names{"new one", "zeta", "alpha", "Beta"}; });
 
     // A refusal says why, and nothing stays behind.
-    ScriptedAnswers::get()->add(L"OK");
     Tests::LoggedLines log;
     picker.m_newFolderButton->click();
     picker.type("zeta", "controlLineEditFolder");
@@ -210,7 +173,7 @@ TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     ASSERT_TRUE(service.answers("slow", 50).isOk());
     auto closed = std::make_unique<Picker>();
     closed.reset();
-    picker.open("zeta");
+    picker.openRow("zeta");
     Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
     EXPECT_EQ(picker.crumbs(), "Bridge");
@@ -222,7 +185,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     FileUtil::writeFile(root / "part.stl", "solid");
     Picker picker(false, true, {root.wstring(), L"My designs"});
     Tests::waitUntil([&] { return picker.rows().size() == 2; });
-    picker.open("sub.d");
+    picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     EXPECT_EQ(picker.getLocalPath().size(), 2u);
     Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);

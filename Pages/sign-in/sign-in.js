@@ -1,0 +1,26 @@
+import { call } from "../common/bridge.js";
+
+const form = document.querySelector("form");
+const show = (id, text) => (document.getElementById(id).textContent = text);
+
+const { product, hasAccount, lastUser } = await call("getState");
+const message = hasAccount ? "signIn" : "createAccount";
+show("title", hasAccount ? `Sign in to ${product}` : `Welcome to ${product}`);
+show("hint", hasAccount ? "Your projects and designs are waiting." : "Make your account. It stays on this computer.");
+show("go", hasAccount ? "Sign In" : "Create Account");
+for (const part of form.querySelectorAll("[data-for]")) part.hidden = (part.dataset.for === "known") !== hasAccount;
+form.elements.name.value = lastUser;
+form.hidden = false;
+[...form.querySelectorAll("input")].find((input) => input.offsetParent && !input.value)?.focus();
+
+form.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    const button = document.getElementById("go");
+    button.disabled = true;
+    show("error", "");
+    const { error } = await call(message, Object.fromEntries(new FormData(form)));
+    button.disabled = false;
+    if (!error) return;
+    show("error", error);
+    form.elements.password.select();
+});

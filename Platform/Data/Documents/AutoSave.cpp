@@ -1,0 +1,271 @@
+#include "Platform/Data/Documents/AutoSave.h"
+
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+AutoSaveEventSource* AutoSaveEventSource::get() {
+    static auto* instance = new AutoSaveEventSource;
+    return instance;
+}
+
+namespace {
+
+// Each copy has a record beside it. A copy without one was not finished.
+
+fs::path recordOf(const fs::path& copy) {
+    return fs::path(copy).replace_extension(".json");
+}
+
+IString now() {
+    const std::time_t time = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&time, &local);
+    std::array<wchar_t, 20> text{};
+    return {text.data(), std::wcsftime(text.data(), text.size(), L"%Y%m%dT%H%M%S", &local)};
+}
+
+struct Record {
+    AutoSavedFileInfo info;
+    /// Belongs to a design that refers to it, and is recovered together with that one.
+    bool isReference = false;
+};
+
+void write(const Record& record) {
+    const AutoSavedFileInfo& info = record.info;
+    JSONNode node;
+    node["original"] = info.oriSourceFile;
+    node["name"] = info.fileName;
+    node["nameWithExtension"] = info.fileNameWithExt;
+    node["time"] = info.fileSavedTime;
+    node["contextFolder"] = info.contextFolderName;
+    node["lineage"] = info.lineageID;
+    node["folder"] = info.docFolderUrn;
+    node["hub"] = info.docHubId;
+    node["hubName"] = info.docHubName;
+    node["reference"] = record.isReference;
+    FileUtil::writeFile(recordOf(info.autoSavedFile), node.stringify(true));
+}
+
+Record read(const fs::path& copy) {
+    const JSONNode node = readJSONFile(recordOf(copy));
+    return {{.autoSavedFile = copy.wstring(),
+             .oriSourceFile = node["original"].asIString(),
+             .fileName = node["name"].asIString(),
+             .fileNameWithExt = node["nameWithExtension"].asIString(),
+             .fileSavedTime = node["time"].asIString(),
+             .contextFolderName = node["contextFolder"].asIString(),
+             .lineageID = node["lineage"].asHString(),
+             .docFolderUrn = node["folder"].asHString(),
+             .docHubId = node["hub"].asHString(),
+             .docHubName = node["hubName"].asIString()},
+            node["reference"].asBool()};
+}
+
+std::vector<Record> allRecords() {
+    std::vector<Record> records;
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), ignored)) {
+        const fs::path& path = entry.path();
+        if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
+            records.push_back(read(path));
+    }
+    return records;
+}
+
+/// The design in whose window the document is worked on: itself, or the one that refers to it.
+const Document* topLevelOf(const Document* document) {
+    for (int i = 0; document->openedForReference() && i < DocumentMgr::get()->documents(); ++i) {
+        Document* const open = DocumentMgr::get()->document(i);
+        if (open->openedForReference())
+            continue;
+        const auto children = Utility::getTopologicallySortedChildren(open);
+        if (std::find(children.begin(), children.end(), document) != children.end())
+            return open;
+    }
+    return document;
+}
+
+}  // namespace
+
+/// Keeps the recovery copies in step with the open documents.
+class AutoSaveController::Watch : public DocumentEventSite {
+public:
+    explicit Watch(AutoSaveController* controller) : controller_(controller) {
+        DocumentEventSource::get()->subscribe(this);
+    }
+    void documentSaved(DocumentEvent& event) override { controller_->forget(event.document()); }
+    void documentClosed(DocumentEvent& event) override {
+        if (!controller_->remoteTermination())
+            controller_->forget(event.document());
+    }
+
+private:
+    AutoSaveController* const controller_;
+};
+
+AutoSaveController* AutoSaveController::get() {
+    static auto* instance = new AutoSaveController;
+    return instance;
+}
+
+AutoSaveController::AutoSaveController() : watch_(new Watch(this)) {}
+
+void AutoSaveController::start() {
+    struct Turn : Utility::SchedulerTask {
+        void doExecute() override { AutoSaveController::get()->saveChanged(); }
+    };
+    // The interval is looked up at each turn, as people may change it any time.
+    constexpr int minute = 60'000;
+    Utility::Scheduler::get()->addIntervalSchedule(std::make_unique<Turn>(), "AutoSave", minute);
+}
+
+void AutoSaveController::saveChanged() {
+    if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
+        !isAutoSaveCrashRecoveryEnabled())
+        return;
+    minutes_ = 0;
+    for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
+        if (DocumentMgr::get()->isValid(document) && document->needsAutoSave() &&
+            !document->documentSaving() && !document->transactionMgr()->currentTransaction())
+            forceCrashRecoveryBackup(document);
+    }
+}
+
+bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
+    if (!DocumentMgr::get()->isValid(document))
+        return false;
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    const IString extension = document->documentType()->extension();
+    IString file = getAutoSavedFile(document);
+    if (file.empty())
+        file = (folder / (UuidGenerator::generateRandomUuid() + ToHString(extension))).wstring();
+    AutoSaveEvent before(file, document, Event::before);
+    AutoSaveEventSource::get()->fireAutoSaveStarted(before);
+    Status status;
+    const bool written = DesignFile::write(*document, file, status);
+    if (written) {
+        const IString name = document->displayName();
+        const auto hub =
+            document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
+        write({{.autoSavedFile = file,
+                .oriSourceFile = document->path(),
+                .fileName = name,
+                .fileNameWithExt = name + extension,
+                .fileSavedTime = now(),
+                .contextFolderName = DocumentMgr::get()->getContextFolderName(topLevelOf(document)),
+                .lineageID = ToHString(document->lineageId()),
+                .docFolderUrn = ToHString(document->parentFolderUrn()),
+                .docHubId = hub ? hub->id() : HString(),
+                .docHubName = hub ? ToIString(hub->name()) : IString()},
+               document->openedForReference()});
+        document->autoSaved();
+        own_[document] = file;
+        failing_.erase(document);
+    } else {
+        appLog(LogType::error, L"No recovery copy of " + document->displayName() + L": " + status.toString());
+        failing_.insert(document);
+    }
+    AutoSaveEvent after(file, document, Event::after);
+    AutoSaveEventSource::get()->fireAutoSaveFinished(after);
+    return written;
+}
+
+/// Whether the copy belongs to a document that is open.
+bool AutoSaveController::isOwn(const IString& file) const {
+    return std::any_of(own_.begin(), own_.end(), [&](const auto& entry) { return entry.second == file; });
+}
+
+std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromEarlierRuns, bool all) const {
+    std::vector<AutoSavedFileInfo> files;
+    for (Record& record : allRecords()) {
+        if (all || (!record.isReference && !(fromEarlierRuns && isOwn(record.info.autoSavedFile))))
+            files.push_back(std::move(record.info));
+    }
+    std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {
+        return a.fileSavedTime > b.fileSavedTime;
+    });
+    return files;
+}
+
+std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(const IString& contextFolder) const {
+    std::map<IString, AutoSavedFileInfo> files;
+    for (Record& record : allRecords()) {
+        if (contextFolder.empty() || record.info.contextFolderName == contextFolder)
+            files[record.info.autoSavedFile] = std::move(record.info);
+    }
+    return files;
+}
+
+void AutoSaveController::getAllSavedFiles(std::set<IString>& files) const {
+    for (const auto& [file, info] : getAutoSavedFiles())
+        files.insert(file);
+}
+
+IString AutoSaveController::getAutoSavedFile(const Document* document) const {
+    const auto found = own_.find(document);
+    return found == own_.end() ? IString() : found->second;
+}
+
+void AutoSaveController::claimAutoSave(const IString& file) {
+    claimed_.insert(file);
+}
+
+void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
+    own_[document] = file;
+    document->isRecoveredFile(true);
+}
+
+/// The document's work is kept elsewhere, or no longer wanted.
+void AutoSaveController::forget(const Document* document) {
+    failing_.erase(const_cast<Document*>(document));
+    if (const auto own = own_.extract(document)) {
+        claimed_.erase(own.mapped());
+        deleteARecoveryFile(own.mapped());
+    }
+}
+
+bool AutoSaveController::deleteARecoveryFile(const IString& file) {
+    const fs::path path = file;
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    std::error_code error;
+    if (claimed_.contains(file) || !fs::equivalent(path.parent_path(), folder, error))
+        return false;
+    const Record record = read(path);
+    const bool removed = fs::remove(path, error);
+    fs::remove(recordOf(path), error);
+    if (removed && !record.isReference) {
+        // What was kept for it alone.
+        for (const auto& [other, info] : getAutoSavedFiles(record.info.contextFolderName)) {
+            if (!isOwn(other))
+                deleteARecoveryFile(other);
+        }
+    }
+    if (removed) {
+        AutoSaveEvent event(file, nullptr, Event::after);
+        AutoSaveEventSource::get()->fireRecoverySavesChanged(event);
+    }
+    return removed;
+}
+
+bool AutoSaveController::delARecoveryFileByOriFile(const IString& originalPath) {
+    bool removed = false;
+    for (const auto& info : getAllRecoverFiles()) {
+        if (!originalPath.empty() && info.oriSourceFile == originalPath)
+            removed |= deleteARecoveryFile(info.autoSavedFile);
+    }
+    return removed;
+}
+
+}  // namespace Ks

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Platform/Base/StringTable.h"
+
+namespace Ks::DocumentUtils {
+
+/// Why a design can't be saved yet.
+inline IString infoSynchronizingWithCloud() {
+    return StringTable::getLocalizedString("KsData", "SynchronizingWithCloud",
+                                           "Your projects are still being loaded. Try again in a moment.",
+                                           false);
+}
+
+}  // namespace Ks::DocumentUtils

@@ -1,0 +1,97 @@
+#include "Platform/Data/Documents/Translator.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+static std::vector<Translator*>& registered() {
+    static auto* translators = new std::vector<Translator*>;
+    return *translators;
+}
+
+Translator::Translator(HString identifier, IString name, IString extensions)
+    : identifier_(std::move(identifier)), name_(std::move(name)), extensions_(std::move(extensions)) {
+    registered().push_back(this);
+}
+
+Translator::~Translator() {
+    std::erase(registered(), this);
+}
+
+const std::vector<Translator*>& Translator::translators() {
+    return registered();
+}
+
+bool Translator::reads(const IString& path) const {
+    const IString extension = fs::path(path).extension().wstring();
+    std::wistringstream patterns(extensions_);
+    for (IString pattern; std::getline(patterns, pattern, L';');) {
+        if (!extension.empty() && Strings::equalIgnoringCase(pattern, L"*" + extension))
+            return true;
+    }
+    return false;
+}
+
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext&, Status& status) const {
+    AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
+    const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
+    const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
+    const fs::path file = options.fileName();
+    if (!read(file.wstring(), document->activeAsset(), status)) {
+        if (status.isOk())
+            status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
+                                                            "The file holds nothing that can be read: ") +
+                            file.wstring());
+        return nullptr;
+    }
+    document->setDocumentNameSilently(file.stem().wstring());
+    document->markDirty(false);
+    return DocumentMgr::get()->addNew(document);
+}
+
+bool Translator::save(Asset*, const IString& path, Status& status) const {
+    status.addError(StringTable::getLocalizedString("Platform", "CantExport",
+                                                    "Files of this kind can't be written: ") +
+                    path);
+    return false;
+}
+
+std::vector<Translator*> TranslatorFileRecognizer::chosen() const {
+    std::vector<Translator*> found;
+    for (Translator* translator : Translator::translators()) {
+        if (identifiers_.empty() || identifiers_.contains(translator->identifier()))
+            found.push_back(translator);
+    }
+    return found;
+}
+
+Translator* TranslatorFileRecognizer::translator(const IString& path) const {
+    for (Translator* translator : chosen()) {
+        if (translator->reads(path))
+            return translator;
+    }
+    return nullptr;
+}
+
+IString TranslatorFileRecognizer::fileExtensions() const {
+    IString all;
+    for (const Translator* translator : chosen())
+        all += (all.empty() ? L"" : L";") + translator->fileFilterExtensions();
+    return all;
+}
+
+IString TranslatorFileRecognizer::fileFilter() const {
+    IString all;
+    for (const Translator* translator : chosen()) {
+        IString patterns = translator->fileFilterExtensions();
+        std::replace(patterns.begin(), patterns.end(), L';', L' ');
+        all += (all.empty() ? L"" : L";;") + translator->name() + L" (" + patterns + L")";
+    }
+    return all;
+}
+
+}  // namespace Ks

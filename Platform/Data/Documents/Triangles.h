@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Platform/Data/Documents/Asset.h"
+
+namespace Ks {
+
+/// A solid as other programs write it: loose triangles, three corners each, in centimetres.
+struct Triangles {
+    IString name;
+    std::vector<std::array<float, 3>> corners;
+};
+
+/// Joins triangles to a mesh: faces end where the surface bends sharply, and edges run between them. Triangles
+/// without area are left out. Null when nothing remains.
+std::shared_ptr<const Mesh> joinTriangles(const Triangles& solid);
+
+/// The visible bodies of a design, at their places.
+std::vector<Triangles> visibleTriangles(const Asset* asset);
+
+}  // namespace Ks

@@ -1,0 +1,22 @@
+#include "Platform/Scene/Rays.h"
+
+namespace Ks::Scene {
+
+Rays::Rays(const Projection& projection, const BBox& scene)
+    : perspective_(projection.isPerspective()),
+      middleX_(float(projection.size().width) / 2),
+      middleY_(float(projection.size().height) / 2),
+      scale_(float(projection.pixelSize(1))),
+      begin_(0),
+      eye_(projection.camera().position),
+      right_(projection.right()),
+      up_(projection.up()),
+      forward_(projection.direction()) {
+    if (!perspective_) {
+        const double nearest = (scene.midPt() - projection.camera().position).dotProduct(projection.direction());
+        begin_ = float(std::min(0.0, nearest - scene.diameter()));
+        eye_ = eye_ + forward_ * begin_;
+    }
+}
+
+}  // namespace Ks::Scene

@@ -1,0 +1,274 @@
+#include "Platform/Scene/SceneAssetAdapter.h"
+
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Scene/DesignMesh.h"
+#include "Platform/Scene/NamedViews.h"
+#include "Platform/Scene/Renderer.h"
+
+namespace Ks::Scene {
+
+namespace {
+
+const AssetExtension::Registration registration{
+    SceneAssetAdapter::interfaceId(), [](Asset* asset) -> std::unique_ptr<AssetExtension> {
+        if (!query<Comp::ComponentAssetAdapter>(asset->adapter()))
+            return nullptr;
+        return std::make_unique<SceneAssetAdapter>(asset);
+    }};
+
+const ShapeStyle sketchStyle{{0.10f, 0.36f, 0.70f}, 1.4f, false, ShapeStyle::faint};
+const ShapeStyle planeStyle{{0.86f, 0.55f, 0.16f}, 1, false, ShapeStyle::hide};
+const ShapeStyle originStyle{{0.13f, 0.55f, 0.33f}, 1.6f, false, ShapeStyle::show};
+
+StrongRef<ARenderNode> makeNode(const Geometry::Body& body) {
+    const auto mesh = body.mesh();
+    if (!mesh)
+        return {};
+    const auto color = body.color();
+    auto node = makeRef<MeshNode>(designMesh(mesh));
+    if (color.size() >= 3)
+        node->color({float(color[0]), float(color[1]), float(color[2])});
+    node->category(Category::bodies);
+    return node;
+}
+
+StrongRef<ARenderNode> makeNode(const Geometry::Sketch& sketch) {
+    auto group = makeRef<GroupNode>();
+    group->transform(sketch.transform());
+    for (const auto& curve : sketch.curves()) {
+        ShapeNode::Points points;
+        for (std::size_t i = 0; i + 1 < curve.size(); i += 2)
+            points.push_back({curve[i], curve[i + 1], 0});
+        group->addChild(ShapeNode::polyline(std::move(points), sketchStyle).get());
+    }
+    group->category(Category::sketches);
+    return group;
+}
+
+StrongRef<ARenderNode> makeNode(const Geometry::WorkPlane& plane) {
+    const double half = plane.size() / 2;
+    const DrGeMatrix3d place = plane.transform();
+    ShapeNode::Points corners{{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}};
+    for (auto& corner : corners)
+        corner = place * corner;
+    auto node = ShapeNode::area(std::move(corners), 0.12f, planeStyle);
+    node->category(Category::workPlanes);
+    return node;
+}
+
+/// A ring with its axis, which keeps its size on the screen.
+StrongRef<ARenderNode> makeNode(const Comp::JointOrigin& joint) {
+    auto group = makeRef<GroupNode>();
+    group->transform(joint.transform());
+    const auto add = [&](const ShapeNode::Points& points) {
+        // Sized about its first point, which therefore is the middle.
+        ShapeNode::Points centred{DrGePoint3d::kOrigin};
+        centred.insert(centred.end(), points.begin(), points.end());
+        auto shape = ShapeNode::polyline(std::move(centred), originStyle);
+        shape->pixelScale(1);
+        group->addChild(shape.get());
+    };
+    DrGeCircArc3d ring;
+    ring.radius = 9;
+    ShapeNode::Points circle;
+    for (int i = 0; i <= 24; ++i)
+        circle.push_back(ring.at(i * 6.283185307179586 / 24));
+    add(circle);
+    add({{0, 0, 16}});
+    group->category(Category::jointOrigins);
+    return group;
+}
+
+void mark(ARenderNode& node, Emphasis emphasis) {
+    if (auto* group = dynamic_cast<GroupNode*>(&node)) {
+        for (const auto& child : group->children())
+            mark(*child, emphasis);
+    } else if (auto* solid = dynamic_cast<MeshNode*>(&node)) {
+        solid->emphasize(emphasis);
+    } else if (auto* shape = dynamic_cast<ShapeNode*>(&node)) {
+        shape->emphasize(emphasis);
+    }
+}
+
+}  // namespace
+
+SceneAssetAdapter* SceneAssetAdapter::of(const Asset* asset) {
+    return asset ? query<SceneAssetAdapter>(asset->adapter()) : nullptr;
+}
+
+SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset) {
+    scene_->addChild(design_.get());
+    scene_->addChild(transient_.get());
+    transient_->selectable(false);
+    build();
+    AssetEventSource::get()->subscribe(this);
+    DocumentEventSource::get()->subscribe(this);
+}
+
+SceneAssetAdapter::~SceneAssetAdapter() {
+    for (const auto& fragment : fragments_)
+        if (fragment && fragment->viewFragmentNode()->sceneAssetAdapter == this)
+            fragment->viewFragmentNode()->sceneAssetAdapter = nullptr;
+}
+
+void SceneAssetAdapter::build() {
+    marked_.clear();
+    design_->clear();
+    shown_ = {asset_};
+    incomplete_ = false;
+    auto* adapter = query<Comp::ComponentAssetAdapter>(asset_->adapter());
+    if (auto* root = adapter->rootComponent())
+        add(*design_, *root);
+    applyEmphases();
+}
+
+void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
+    // A design may refer to itself by detours: it is shown once on each way.
+    if (std::find(open_.begin(), open_.end(), &component) != open_.end())
+        return;
+    open_.push_back(&component);
+    shown_.insert(component.asset());
+    for (DesignObject* object : component.children<DesignObject>()) {
+        if (!object->isVisible())
+            continue;
+        StrongRef<ARenderNode> node;
+        if (auto* instance = query<Comp::ComponentInstance>(object)) {
+            auto group = makeRef<GroupNode>();
+            group->transform(instance->transform());
+            if (auto* target = instance->targetComponent())
+                add(*group, *target);
+            else
+                incomplete_ = true;
+            node = group;
+        } else if (const auto* body = query<Geometry::Body>(object)) {
+            node = makeNode(*body);
+        } else if (const auto* sketch = query<Geometry::Sketch>(object)) {
+            node = makeNode(*sketch);
+        } else if (const auto* plane = query<Geometry::WorkPlane>(object)) {
+            node = makeNode(*plane);
+        } else if (const auto* joint = query<Comp::JointOrigin>(object)) {
+            node = makeNode(*joint);
+        }
+        if (!node)
+            continue;
+        node->source(object);
+        into.addChild(node.get());
+    }
+    open_.pop_back();
+}
+
+void SceneAssetAdapter::entitiesChanged(EntitiesChangedEvent& event) {
+    if (!shown_.contains(event.asset()))
+        return;
+    build();
+    if (event.asset() == asset_)
+        applySettings();
+}
+
+void SceneAssetAdapter::assetRefAdded(AssetEvent& event) {
+    if (shown_.contains(event.asset()))
+        build();
+}
+
+void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) { assetRefAdded(event); }
+
+void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
+    // It may be the one that this design has been waiting for.
+    if (incomplete_)
+        build();
+}
+
+void SceneAssetAdapter::show(ViewFragment* fragment) {
+    fragment->scene(scene_.get());
+    fragment->viewFragmentNode()->sceneAssetAdapter = this;
+    std::erase_if(fragments_, [](const auto& known) { return !known; });
+    fragments_.emplace_back(fragment);
+    applySettings();
+    goHome(*fragment->camera());
+}
+
+void SceneAssetAdapter::applySettings() {
+    const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
+    if (!settings)
+        return;
+    std::vector<HString> hidden;
+    for (const IString& kind : settings->globalVisibilityOverride())
+        hidden.push_back(ToHString(kind));
+    for (const auto& fragment : fragments_) {
+        if (!fragment)
+            continue;
+        auto& params = *fragment->renderParams();
+        params.sceneUp(settings->sceneUp());
+        params.groundPlaneOffset(float(settings->groundPlaneOffset()));
+        params.hiddenCategories(hidden);
+    }
+}
+
+void SceneAssetAdapter::goHome(Camera& camera, double aspect) const {
+    const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
+    if (!settings)
+        return;
+    camera.parameters(NameView::homeParameters(*settings));
+    if (settings->currentProjection() == int(EProjection::perspective))
+        camera.toggleProjection(EProjection::perspective);
+    camera.fit(bounds(), aspect);
+}
+
+ObjectPath SceneAssetAdapter::objectPath(const NodePath& path) {
+    std::vector<StrongRef<Entity>> entities;
+    for (std::size_t i = 0; i < path.size(); ++i)
+        if (auto* entity = dynamic_cast<Entity*>(path[i]->source()))
+            entities.emplace_back(entity);
+    return ObjectPath(std::move(entities));
+}
+
+void SceneAssetAdapter::emphasize(Emphasis emphasis, std::vector<ObjectPath> paths) {
+    auto& known = emphasized_[emphasis];
+    if (known == paths)
+        return;
+    known = std::move(paths);
+    applyEmphases();
+}
+
+void SceneAssetAdapter::applyEmphases() {
+    for (const auto& node : std::exchange(marked_, {}))
+        mark(*node, Emphasis::none);
+    const auto find = [this](const ObjectPath& path) {
+        ARenderNode* node = design_.get();
+        for (const auto& entity : path.entities()) {
+            // The design itself, which stands alone in its path, is the whole scene.
+            const auto* instance = query<Comp::ComponentInstance>(entity.get());
+            if (instance && instance->isRootComponentInstance())
+                continue;
+            const auto* group = dynamic_cast<GroupNode*>(node);
+            node = nullptr;
+            for (const auto& child : group ? group->children() : std::vector<StrongRef<ARenderNode>>())
+                if (child->source() == entity.get())
+                    node = child.get();
+        }
+        return node;
+    };
+    // In this order: what is selected looks so under the mouse too.
+    for (const auto& [emphasis, paths] : emphasized_)
+        for (const auto& path : paths)
+            if (auto* node = path.isEmpty() ? nullptr : find(path)) {
+                mark(*node, emphasis);
+                marked_.emplace_back(node);
+            }
+}
+
+bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height) {
+    const auto fragment = ViewFragment::make();
+    show(fragment.get());
+    fragment->renderParams()->layoutGrid(false);
+    fragment->renderParams()->hiddenCategories({Category::workPlanes, Category::jointOrigins});
+    goHome(*fragment->camera(), double(width) / std::max(1, height));
+    const auto view = makeViewNode();
+    view->addFragment(fragment.get());
+    Renderer::Picture options;
+    options.transparentBackground = true;
+    return Renderer::picture(*view, {width, height}, options).save(QString::fromStdWString(path), "PNG");
+}
+
+}  // namespace Ks::Scene

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Platform/Data/Documents/AssetAdapter.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Selection.h"
+#include "Platform/Scene/Picking.h"
+
+#include <set>
+
+namespace Ks::Comp {
+class Component;
+}
+
+namespace Ks::Scene {
+
+/// The kinds of objects in a scene, by which they are hidden.
+namespace Category {
+inline constexpr char bodies[] = "Bodies";
+inline constexpr char sketches[] = "Sketches";
+inline constexpr char workPlanes[] = "WorkPlanes";
+inline constexpr char jointOrigins[] = "JointOrigins";
+}  // namespace Category
+
+/// A design as a scene: nodes for all that is visible, kept up to date through edits, undo and redo.
+/// `Ks::query<SceneAssetAdapter>(asset->adapter())`
+class SceneAssetAdapter : public AssetExtension, public AssetEventSite, public DocumentEventSite {
+    KS_INTERFACE("Ks::Scene::SceneAssetAdapter", SceneAssetAdapter, AssetExtension)
+public:
+    explicit SceneAssetAdapter(Asset* asset);
+    ~SceneAssetAdapter() override;
+    SceneAssetAdapter(const SceneAssetAdapter&) = delete;
+    SceneAssetAdapter& operator=(const SceneAssetAdapter&) = delete;
+
+    /// Of a design that may be null; null for what has no scene.
+    static SceneAssetAdapter* of(const Asset* asset);
+
+    Asset* asset() const { return asset_; }
+    GroupNode* scene() const { return scene_.get(); }
+    /// The part of the scene that is being edited.
+    GroupNode* activeEditScene() const { return design_.get(); }
+    /// For markers and previews, which belong to no object and take no clicks.
+    GroupNode* transientNode() const { return transient_.get(); }
+    /// Around the visible objects.
+    BBox bounds() const { return design_->bounds(); }
+
+    /// Has a view fragment show the design from its home position, and follow the settings saved with it.
+    void show(ViewFragment* fragment);
+    /// Puts a camera where the design is seen whole, from its home direction.
+    void goHome(Camera& camera, double aspect = 1) const;
+
+    /// The object that a node stands for, with the way to it from the design's root.
+    static ObjectPath objectPath(const NodePath& path);
+    /// Marks these objects, with all they hold, in place of those marked in this way before.
+    void emphasize(Emphasis emphasis, std::vector<ObjectPath> paths);
+
+    bool saveThumbnail(const IString& path, int width, int height) override;
+
+    void entitiesChanged(EntitiesChangedEvent& event) override;
+    void assetRefAdded(AssetEvent& event) override;
+    void assetRefDeleted(AssetEvent& event) override;
+    void documentFullyOpened(DocumentEvent& event) override;
+
+private:
+    void build();
+    void add(GroupNode& into, Comp::Component& component);
+    void applySettings();
+    void applyEmphases();
+
+    Asset* const asset_;
+    StrongRef<GroupNode> scene_ = makeRef<GroupNode>();
+    StrongRef<GroupNode> design_ = makeRef<GroupNode>();
+    StrongRef<GroupNode> transient_ = makeRef<GroupNode>();
+    /// The designs whose objects are in the scene: this one, and those it refers to.
+    std::set<const Asset*> shown_;
+    bool incomplete_ = false;
+    /// The components on the way to the one that is being added.
+    std::vector<const Comp::Component*> open_;
+    std::map<Emphasis, std::vector<ObjectPath>> emphasized_;
+    std::vector<StrongRef<ARenderNode>> marked_;
+    std::vector<PassiveRef<ViewFragment>> fragments_;
+};
+
+}  // namespace Ks::Scene

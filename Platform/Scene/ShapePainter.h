@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Platform/Scene/Projection.h"
+#include "Platform/Scene/TracedScene.h"
+#include "Platform/Scene/ViewFragment.h"
+
+#include <QtGui/QImage>
+#include <QtGui/QPolygonF>
+
+namespace Ks::Scene {
+
+/// Paints lines, areas and points into a finished picture, pixel by pixel behind or before what is there.
+class ShapePainter {
+public:
+    ShapePainter(QImage& picture, const Rect2& area, const Projection& projection, const std::vector<float>& depths,
+                 const ViewColors& colors);
+    /// The shapes of a scene, and the edges of its solids that the visual style shows through.
+    void paint(const TracedScene& scene, int visualStyle);
+
+private:
+    enum class Part { visible, hidden, all };
+    struct Pen {
+        Color color;
+        float width = 1;
+        float opacity = 1;
+        bool dashed = false;
+        Part part = Part::visible;
+    };
+    /// In the camera's frame: x to the right, y up, z the depth.
+    using Points = std::vector<DrGePoint3d>;
+
+    DrGePoint3d toCamera(const DrGePoint3d& world) const;
+    QPointF toScreen(const DrGePoint3d& camera) const;
+    void paint(const TracedScene::Shape& shape);
+    void fill(const Points& outline, const Color& color, float opacity);
+    void lines(const Points& points, const Pen& pen);
+    /// Answers where on its dashes the next line begins.
+    double line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double dashAt);
+    void solidEdges(const TracedScene& scene, const Pen& pen);
+    void blend(int x, int y, const Color& color, float part);
+    bool isBehind(int x, int y, double depth) const;
+
+    QImage& picture_;
+    const Rect2 area_;
+    const Projection& projection_;
+    const std::vector<float>& depths_;
+    const ViewColors& colors_;
+    std::uint32_t* bits_;
+    std::size_t stride_;
+};
+
+}  // namespace Ks::Scene

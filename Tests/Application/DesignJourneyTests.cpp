@@ -1,0 +1,74 @@
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Application/Veltra.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+/// A day's work with designs in files, and the next day's.
+class DesignJourney : public testing::Test {
+protected:
+    QString file(const char* name) const { return QString::fromStdString((folder / name).string()); }
+    /// Runs the program. Every line has to succeed, apart from those that begin with "-".
+    std::string run(const QStringList& lines) const {
+        const auto outcome = Tests::execute(lines, data);
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+        return outcome.output;
+    }
+    /// The name of the design's root component, as it stands in the file.
+    std::wstring content(const char* name) const {
+        Ks::Status status;
+        Ks::Document* const document =
+            Ks::DocumentMgr::get()->open(file(name).toStdWString(), true, true, status);
+        EXPECT_TRUE(document) << Ks::ToHString(status.toString());
+        const std::wstring found = document ? document->documentName() : L"";
+        if (document)
+            document->close();
+        return found;
+    }
+
+    const std::filesystem::path data = Tests::newFolder(), folder = Tests::newFolder();
+};
+
+}  // namespace
+
+TEST_F(DesignJourney, a_design_keeps_what_was_saved_and_loses_only_what_the_user_gives_up) {
+    const QString first = "\"" + file("first part.v3d") + "\"";
+    run({"Document.Create VeltraAssetType", "Document.Save " + first, "Document.Rename Bracket",
+         "Test.Answer Save", "Document.Close"});
+    EXPECT_EQ(content("first part.v3d"), L"Bracket");
+
+    const std::string output = run({"Document.Open " + first, "Document.Rename Nothing",
+                                    // Nobody answers, then somebody thinks better of it: the design stays open.
+                                    "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close",
+                                    "Document.Path", "Test.Answer \"Don't Save\"", "Document.Close"});
+    EXPECT_EQ(QString::fromStdString(output).count("first part.v3d"), 2) << output;
+    EXPECT_EQ(content("first part.v3d"), L"Bracket");
+}
+
+TEST_F(DesignJourney, ten_designs_are_closed_one_question_each) {
+    QStringList lines;
+    for (int i = 0; i < 10; ++i) {
+        const QString name = QString("part%1.v3d").arg(i);
+        lines << "Document.Create VeltraAssetType" << "Document.Save " + file(name.toLatin1())
+              << QString("Document.Rename Changed%1").arg(i);
+    }
+    // The last one is asked about first.
+    for (int i = 0; i < 10; ++i)
+        lines << (i % 2 ? "Test.Answer Save" : "Test.Answer \"Don't Save\"");
+    run(lines << "KuCommands.CloseAllDocumentsCmd");
+    int kept = 0;
+    for (int i = 0; i < 10; ++i)
+        kept += content(QString("part%1.v3d").arg(i).toLatin1()) == L"Changed" + std::to_wstring(i);
+    EXPECT_EQ(kept, 5);
+}
+
+TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
+    const auto outcome = Tests::execute({"Document.Create VeltraAssetType", "Document.Save /proc/part.v3d",
+                                         "Document.SaveAs " + file("part.v3d")},
+                                        data);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("/proc/part.v3d"));
+    EXPECT_THAT(outcome.errors, testing::Not(HasSubstr("SaveAs")));
+    EXPECT_TRUE(std::filesystem::exists(folder / "part.v3d"));
+}

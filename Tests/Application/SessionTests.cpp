@@ -1,0 +1,11 @@
+#include "Tests/Application/Veltra.h"
+
+TEST(SessionJourney, StartsByItselfAndWorksOfflineOnRequest) {
+    const auto data = Tests::newFolder();
+    const QStringList lines{"KuCommands.WorkOffline 1", "KuCommands.WorkOffline 0", "Store.Check"};
+    const auto first = Tests::execute(lines, data);
+    EXPECT_EQ(first.status, 0) << first.errors;
+    const auto later = Tests::execute(lines, data);
+    EXPECT_EQ(later.status, 0) << later.errors;
+}
+

@@ -1,0 +1,47 @@
+#include "Platform/Base/Transcript.h"
+
+#include "Platform/Base/Files.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+std::vector<std::wstring> heard;
+const Ks::TextCommandFunction say("TranscriptTest", "Say", "Notes what it is told", "",
+                                  [](const auto& parameters) {
+                                      heard.push_back(parameters[0]);
+                                      return Ks::TextCommandResult(parameters[0] == L"fail" ? 1 : 0, L"no");
+                                  });
+
+class TranscriptFiles : public testing::TestWithParam<const char*> {};
+
+TEST_P(TranscriptFiles, BringBackEveryText) {
+    const auto file = Tests::newFolder() / (std::string("steps") + GetParam());
+    auto* transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording(file).isOk());
+    EXPECT_TRUE(transcripts->startRecording(file).isError());
+    const std::vector<std::wstring> texts = {L"plain", L"two\nlines \"quoted\" \\", L"Tür 'n' # // 100%"};
+    for (const auto& text : texts)
+        transcripts->write(L"TranscriptTest.Say " + Ks::Strings::quote(text));
+    transcripts->write(L"// a \"remark");
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+
+    heard.clear();
+    Ks::Status status;
+    transcripts->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(heard, texts);
+}
+INSTANTIATE_TEST_SUITE_P(, TranscriptFiles, testing::Values(".txt", ".py"));
+
+TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(
+        file, "# begin\nTranscriptTest.Say one\nTranscriptTest.Say fail\nTranscriptTest.Say two\n");
+    heard.clear();
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(file, status);
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("steps.txt:3: no"));
+    EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
+}
+
+}  // namespace

@@ -1,0 +1,96 @@
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+using Ks::CloudService::CloudFileStore;
+
+/// A new design in a project, not saved yet.
+class SavedDesigns : public testing::Test {
+protected:
+    SavedDesigns() {
+        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+        const auto projects = service->projects(service->hubs().front().id);
+        folder = std::find_if(projects.begin(), projects.end(), [](const auto& p) {
+                     return !p.isSample();
+                 })->rootFolderId;
+        document = make(L"Bracket");
+        lineage = Ks::ToHString(document->lineageId());
+    }
+    ~SavedDesigns() override {
+        while (Ks::DocumentMgr::get()->documents() > 0)
+            Ks::DocumentMgr::get()->document(0)->close();
+    }
+    Ks::Document* make(const Ks::IString& name, const char* assetType = Ks::veltraAssetType) {
+        auto* const type = Ks::AssetSDK::assetType(assetType);
+        auto* const store = CloudFileStore::get();
+        const auto path =
+            store->createItem(type->defaultDocType(), name, folder, "", Ks::JSONNode(), {}, status);
+        Ks::Document* made = Ks::DocumentMgr::get()->create(type, status, name);
+        made->path(path.wstring());
+        made->lineageId(Ks::ToIString(store->fileByPath(path)->lineageUrn));
+        made->isCloud(true);
+        return made;
+    }
+    void save(Ks::Document* saved) {
+        ASSERT_TRUE(saved->save(status)) << Ks::ToHString(status.toString());
+        Tests::waitUntil([&] { return !saved->url().empty(); });
+    }
+
+    Ks::LocalService* const service = Ks::LocalService::get();
+    Ks::Status status;
+    Ks::HString folder, lineage;
+    Ks::Document* document;
+};
+
+TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
+    document->description(L"Longer arm");
+    document->milestone(L"For review");
+    save(document);
+    EXPECT_EQ(Ks::ToHString(document->lineageUrl()), lineage);
+    document->description(L"Shorter arm");
+    document->markDirty(true);
+    ASSERT_TRUE(document->save(status));
+    Tests::waitUntil([&] { return service->versions(lineage).size() == 2; });
+
+    const auto versions = service->versions(lineage);
+    EXPECT_EQ(versions[1].description, "Longer arm");
+    EXPECT_EQ(versions[1].milestone, "For review");
+    EXPECT_EQ(versions[0].description, "Shorter arm");
+    EXPECT_EQ(versions[0].milestone, "") << "a milestone is one version";
+}
+
+TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
+    CloudFileStore::get()->removeFromCache(lineage);
+    document->save(status);
+    EXPECT_TRUE(status.isError());
+    EXPECT_TRUE(document->isDirty());
+}
+
+TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
+    save(document);
+    Ks::Document* const drawing = make(L"Bracket sheet", Ks::drawingAssetType);
+    drawing->linkMgr()->addLink(document);
+    save(drawing);
+    Ks::Document* const holder = make(L"Holder");
+    auto* const copies = Ks::DocumentSaveAsMgr::get();
+    copies->addDocument(holder->path(), document->url());
+    save(holder);
+    Tests::waitUntil([&] { return !copies->isDocCopyDrawingActive(holder->path()); });
+    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+
+    const auto users = service->usedBy(Ks::ToHString(holder->lineageUrl()));
+    ASSERT_EQ(users.size(), 1u);
+    EXPECT_EQ(service->item(Ks::Store::lineageOfVersion(users[0].fromVersionId))->name, "Holder sheet");
+    EXPECT_EQ(service->usedBy(lineage).size(), 1u) << "the original keeps its drawing";
+}
+
+}  // namespace

@@ -1,0 +1,65 @@
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Support/TestSupport.h"
+
+using namespace Ks;
+
+namespace {
+
+Document* changedDesign(const std::filesystem::path& file) {
+    Status status;
+    Document* document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    document->saveAs(file.wstring(), status);
+    document->setCustomFlag("note", "unsaved");
+    document->markDirty(false);
+    return document;
+}
+
+TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
+    auto* controller = AutoSaveController::get();
+    const auto file = Tests::newFolder() / "Lamp.v3d";
+    Document* document = changedDesign(file);
+    ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
+    EXPECT_FALSE(document->needsAutoSave());
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty()) << "the copy of an open design is nothing to recover";
+    controller->remoteTermination(true);
+    document->close();
+    controller->remoteTermination(false);
+
+    const auto copies = controller->getAllRecoverFiles(false, true);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0].oriSourceFile, file.wstring());
+    EXPECT_EQ(copies[0].fileNameWithExt, L"Lamp.v3d");
+    EXPECT_EQ(copies[0].fileSavedTime.size(), 15u);
+    Status status;
+    Document* recovered = DocumentMgr::get()->open(copies[0].autoSavedFile, status);
+    ASSERT_TRUE(recovered);
+    EXPECT_EQ(recovered->getCustomFlag("note"), "unsaved");
+    controller->claimAutoSave(copies[0].autoSavedFile);
+    controller->autoSavedFileOpened(recovered, copies[0].autoSavedFile);
+    EXPECT_FALSE(controller->delARecoveryFileByOriFile(file.wstring()));
+    recovered->path(file.wstring());
+    EXPECT_TRUE(recovered->save(status));
+    EXPECT_TRUE(controller->getAllRecoverFiles(false, true).empty());
+}
+
+TEST(RecoveryCopies, GoWhenTheDesignIsSavedOrClosed) {
+    auto* controller = AutoSaveController::get();
+    for (const bool saved : {true, false}) {
+        Document* document = changedDesign(Tests::newFolder() / "Lamp.v3d");
+        controller->forceCrashRecoveryBackup(document);
+        EXPECT_EQ(controller->getAutoSavedFiles().size(), 1u);
+        Status status;
+        saved ? document->save(status) : document->close();
+        EXPECT_TRUE(controller->getAutoSavedFiles().empty());
+    }
+}
+
+TEST(RecoveryCopies, OnlyFilesOfTheRecoveryFolderAreDeleted) {
+    const auto file = Tests::newFolder() / "mine.v3d";
+    changedDesign(file);
+    EXPECT_FALSE(AutoSaveController::get()->deleteARecoveryFile(file.wstring()));
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
+
+}  // namespace

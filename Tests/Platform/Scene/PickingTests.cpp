@@ -1,0 +1,88 @@
+#include "Platform/Scene/Picking.h"
+#include "Tests/Support/Solids.h"
+#include "Tests/Support/TestSupport.h"
+
+using namespace Ks;
+using namespace Ks::Scene;
+
+namespace {
+
+/// A block of 20 with its middle at (5, 0, 0), seen from the front: 100 pixels show 40 of the world.
+struct Picking : testing::TestWithParam<EProjection> {
+    Picking() {
+        block = makeRef<MeshNode>(Tests::SolidMaker().box({-10, -10, -10}, {10, 10, 10}).mesh());
+        moved->transform(DrGeMatrix3d::translation({5, 0, 0}));
+        moved->addChild(block.get());
+        root->addChild(moved.get());
+        fragment->scene(root.get());
+        view->addFragment(fragment.get());
+        CameraParameters front;
+        front.position = {0, 0, 200};
+        front.extentsWidth = front.extentsHeight = 40;
+        fragment->camera()->parameters(front);
+        fragment->camera()->toggleProjection(GetParam());
+    }
+    SceneSelection at(int x, int y) { return pick(*view, size, {x, y}).value_or(SceneSelection()); }
+
+    const Size2 size{200, 100};
+    StrongRef<GroupNode> root = makeRef<GroupNode>(), moved = makeRef<GroupNode>();
+    StrongRef<MeshNode> block;
+    StrongRef<ViewFragment> fragment = ViewFragment::make();
+    StrongRef<ViewNode> view = makeViewNode();
+};
+
+}  // namespace
+
+TEST_P(Picking, FindsSolidsWithTheirFaceAndPlace) {
+    const auto hit = at(112, 50);
+    ASSERT_EQ(hit.scenePath.size(), 3u);
+    EXPECT_EQ(hit.scenePath[0], root.get());
+    EXPECT_EQ(hit.scenePath.leaf(), block.get());
+    EXPECT_NEAR(hit.hitInfo.localHitPoint.z, 10, 1e-3);
+    EXPECT_NEAR(hit.hitInfo.worldPoint().x, hit.hitInfo.localHitPoint.x + 5, 1e-9);
+    EXPECT_NEAR(std::abs(hit.hitInfo.localNormal.z), 1, 1e-6);
+    EXPECT_EQ(at(115, 60).face, hit.face);
+    // The place leads back to the pixel that was asked for.
+    const auto screen = hit.hitInfo.viewFragmentTransformer.modelToScreen(hit.hitInfo.localRayPoint);
+    EXPECT_NEAR(screen.x, 112.5, 1e-3);
+    EXPECT_NEAR(screen.y, 49.5, 1e-3);
+
+    block->selectable(false);
+    EXPECT_TRUE(at(112, 50).isBackground());
+}
+
+TEST_P(Picking, BesideEverythingThereIsStillAPlace) {
+    const auto hit = pick(*view, size, {10, 10});
+    ASSERT_TRUE(hit);
+    EXPECT_TRUE(hit->isBackground());
+    EXPECT_EQ(hit->hitInfo.viewFragmentNode, fragment->viewFragmentNode());
+    EXPECT_NEAR(hit->hitInfo.worldPoint().z, 0, 1e-6) << "at the depth of the target";
+    EXPECT_FALSE(pick(*view, size, {200, 10}));
+
+    const auto reticle = ViewFragment::make(nullptr, "OrbitReticle");
+    reticle->viewFragmentNode()->supportSelectBackground = false;
+    view->addFragment(reticle.get());
+    EXPECT_EQ(at(112, 50).scenePath.leaf(), block.get()) << "a layer above takes no clicks";
+}
+
+TEST_P(Picking, TheTransformerStaysWhenTheCameraMoves) {
+    const auto hit = at(112, 50);
+    const auto before = hit.hitInfo.viewFragmentTransformer.screenToWorld({10, 20, 200});
+    fragment->camera()->dolly({30, 0, 0});
+    EXPECT_EQ(hit.hitInfo.viewFragmentTransformer.screenToWorld({10, 20, 200}), before);
+}
+
+TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
+    const auto before = ShapeNode::polyline({{-10, 0, 12}, {20, 0, 12}});
+    const auto behind = ShapeNode::polyline({{-30, 5, -12}, {20, 5, -12}});
+    const auto plane = ShapeNode::area({{-35, -15, 0}, {-20, -15, 0}, {-20, 15, 0}, {-35, 15, 0}});
+    for (const auto& shape : {before, behind, plane})
+        root->addChild(shape.get());
+    EXPECT_EQ(at(112, 47).scenePath.leaf(), before.get());
+    EXPECT_NEAR(at(112, 47).hitInfo.localHitPoint.y, 0, 1e-6);
+    EXPECT_EQ(at(112, 38).scenePath.leaf(), block.get());
+    EXPECT_EQ(at(70, 38).scenePath.leaf(), behind.get());
+    EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "an area takes clicks inside";
+}
+
+INSTANTIATE_TEST_SUITE_P(Projections, Picking, testing::Values(EProjection::orthographic, EProjection::perspective));

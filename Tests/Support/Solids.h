@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Platform/Scene/Mesh.h"
+
+#include <cmath>
+
+namespace Tests {
+
+/// Solids for tests and benchmarks, made of triangles with faces and normals as a modeller delivers them.
+class SolidMaker {
+public:
+    using Profile = std::vector<std::pair<double, double>>;
+
+    /// A face from a grid of points: `at(u, v)` with both from 0 to 1, normals to the right of u towards v.
+    template <class Surface>
+    SolidMaker& face(const Surface& at, int columns, int rows) {
+        const auto first = std::uint32_t(mesh_->points.size());
+        constexpr double step = 1e-4;
+        for (int row = 0; row <= rows; ++row)
+            for (int column = 0; column <= columns; ++column) {
+                const double u = double(column) / columns, v = double(row) / rows;
+                const DrGePoint3d p = at(u, v);
+                const auto along = at(std::min(1.0, u + step), v) - at(std::max(0.0, u - step), v);
+                const auto across = at(u, std::min(1.0, v + step)) - at(u, std::max(0.0, v - step));
+                const auto normal = along.crossProduct(across).normal({1e-16, 1e-16});
+                mesh_->points.push_back({float(p.x), float(p.y), float(p.z)});
+                mesh_->normals.push_back({float(normal.x), float(normal.y), float(normal.z)});
+            }
+        const auto width = std::uint32_t(columns + 1);
+        for (std::uint32_t row = 0; row < std::uint32_t(rows); ++row)
+            for (std::uint32_t column = 0; column < std::uint32_t(columns); ++column) {
+                const auto corner = first + row * width + column;
+                mesh_->triangles.push_back({corner, corner + 1, corner + width + 1});
+                mesh_->triangles.push_back({corner, corner + width + 1, corner + width});
+                mesh_->faces.insert(mesh_->faces.end(), 2, faces_);
+            }
+        ++faces_;
+        return *this;
+    }
+
+    SolidMaker& box(const DrGePoint3d& a, const DrGePoint3d& b) {
+        const auto s = b - a;
+        const auto side = [&](DrGePoint3d corner, DrGeVector3d u, DrGeVector3d v) {
+            face([=](double x, double y) { return corner + u * x + v * y; }, 1, 1);
+        };
+        const DrGeVector3d x{s.x, 0, 0}, y{0, s.y, 0}, z{0, 0, s.z};
+        side(a, y, x);
+        side(a, x, z);
+        side(a, z, y);
+        side(b, -y, -x);
+        side(b, -x, -z);
+        side(b, -z, -y);
+        return *this;
+    }
+
+    /// Turns a closed outline of (radius, height) about the y axis; each of its lines becomes a face. A radius of
+    /// zero closes the solid there.
+    SolidMaker& turned(const Profile& profile, int steps = 96, DrGePoint3d centre = {}) {
+        for (std::size_t i = 0; i < profile.size(); ++i) {
+            const auto [r0, y0] = profile[i];
+            const auto [r1, y1] = profile[(i + 1) % profile.size()];
+            if (r0 == 0 && r1 == 0)
+                continue;
+            face(
+                [=, r0 = r0, y0 = y0, r1 = r1, y1 = y1](double u, double v) {
+                    const double angle = 6.283185307179586 * u, r = r0 + (r1 - r0) * v;
+                    return centre + DrGeVector3d{r * std::cos(angle), y0 + (y1 - y0) * v, r * std::sin(angle)};
+                },
+                steps, 1);
+        }
+        return *this;
+    }
+
+    SolidMaker& ring(double radius, double thickness, int steps, int around) {
+        return face(
+            [=](double u, double v) {
+                const double a = 6.283185307179586 * u, b = 6.283185307179586 * v;
+                const double r = radius + thickness * std::cos(b);
+                return DrGePoint3d{r * std::cos(a), thickness * std::sin(b), r * std::sin(a)};
+            },
+            steps, around);
+    }
+
+    std::shared_ptr<const Ks::Scene::Mesh> mesh() const { return mesh_; }
+
+private:
+    std::shared_ptr<Ks::Scene::Mesh> mesh_ = std::make_shared<Ks::Scene::Mesh>();
+    std::uint32_t faces_ = 0;
+};
+
+}  // namespace Tests

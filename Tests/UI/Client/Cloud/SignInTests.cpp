@@ -1,0 +1,52 @@
+#include "Platform/Data/Session/Accounts.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Cloud/SignIn.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+namespace {
+
+/// Does what a person does on the page, as soon as it is there.
+void fill(Ku::SignInDialog& dialog, const std::string& fields) {
+    auto* page = dialog.browser()->jsObject();
+    ASSERT_TRUE(page);
+    page->ExecuteJavaScript(Ks::ToIString(
+        "(() => { const timer = setInterval(() => { const form = document.querySelector('form');"
+        "if (!form || form.hidden) return; clearInterval(timer);"
+        "for (const [name, value] of Object.entries(" +
+        fields + ")) form.elements[name].value = value; form.requestSubmit(); }, 20); })();"));
+}
+
+std::string userOf(const Ku::SignInDialog& dialog) {
+    return Ks::Accounts::get()->userOf(dialog.token());
+}
+
+TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {
+    {
+        Ku::SignInDialog dialog;
+        dialog.show();
+        Tests::waitUntil([&] { return dialog.browser()->loaded(); });
+        fill(dialog, R"({firstName: 'Ada', email: 'ada@example.com', password: 'long enough'})");
+        Tests::waitUntil([&] { return !dialog.isVisible(); }, 20000);
+        EXPECT_FALSE(userOf(dialog).empty());
+    }
+    Ku::SignInDialog dialog;
+    dialog.show();
+    Tests::waitUntil([&] { return dialog.browser()->loaded(); });
+    fill(dialog, R"({name: 'Ada', password: 'wrong'})");
+    dialog.browser()->jsObject()->ExecuteJavaScript(
+        L"(() => { const timer = setInterval(() => { if (!document.getElementById('error').textContent) return;"
+        L"clearInterval(timer); document.title = 'refused'; }, 20); })();");
+    struct Title : Ku::IWebBrowserObserver {
+        void titleChanged(const Ks::IString& title) override { text = title; }
+        Ks::IString text;
+    } title;
+    dialog.browser()->subscribe(&title);
+    Tests::waitUntil([&] { return title.text == L"refused"; }, 20000);
+    EXPECT_TRUE(dialog.isVisible());
+    fill(dialog, R"({name: 'ada@example.com', password: 'long enough'})");
+    Tests::waitUntil([&] { return !dialog.isVisible(); }, 20000);
+    EXPECT_FALSE(userOf(dialog).empty());
+    dialog.browser()->unsubscribe(&title);
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+#include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace {
+
+class LabelDescription : public testing::Test {
+protected:
+    bool ask() {
+        Ks::Status status;
+        Ks::Document* document = Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType),
+                                                                status, L"Bracket <1>");
+        const bool save = Ku::LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+            document, description, milestone, isMilestone, isDefaultName, documents, L"User Saved", L"",
+            false);
+        lineage = document->lineageId();
+        document->close();
+        return save;
+    }
+    Ks::IString description, milestone, lineage;
+    bool isMilestone = false, isDefaultName = false;
+    std::map<Ks::IString, bool> documents;
+};
+
+TEST_F(LabelDescription, AnswersWhatWasTypedAndWhoseMilestoneItIs) {
+    Tests::run(L"Test.Dialog description \"Longer arm\"");
+    Tests::run(L"Test.Dialog milestone click");
+    Tests::run(L"Test.Dialog milestoneName \"For review\"");
+    Tests::run(L"Test.Dialog save click");
+    ASSERT_TRUE(ask());
+    EXPECT_EQ(description, L"Longer arm");
+    EXPECT_TRUE(isMilestone);
+    EXPECT_EQ(milestone, L"For review");
+    EXPECT_FALSE(isDefaultName);
+    EXPECT_EQ(documents, (std::map<Ks::IString, bool>{{lineage, true}}));
+}
+
+TEST_F(LabelDescription, IsNotAskedForAMilestoneUnlessWanted) {
+    Tests::run(L"Test.Dialog save click");
+    ASSERT_TRUE(ask());
+    EXPECT_TRUE(description.empty());
+    EXPECT_FALSE(isMilestone);
+    EXPECT_FALSE(documents[lineage]);
+}
+
+TEST_F(LabelDescription, CancelledOrUnansweredMeansNoSave) {
+    Tests::run(L"Test.Dialog cancel click");
+    EXPECT_FALSE(ask());
+    EXPECT_FALSE(ask());
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+namespace {
+
+std::vector<std::wstring> runs;
+
+/// Notes its argument, and runs another command when the argument names one.
+class NoteDef : public Ku::CommandDefinition {
+public:
+    explicit NoteDef(Ku::Info* info) : CommandDefinition(info, true) {}
+
+    class Note : public Ku::Command {
+    public:
+        using Command::Command;
+        void onExecute(Ks::Status&) override {
+            const auto text = commandContext().argumentAsString(Ks::UniqueString::find("text"));
+            runs.push_back(commandDefinition()->id() + L":" + text);
+            if (text == L"InnerNote")
+                Ku::CommandMgr::get()->executeCommand(text, Ku::CommandContext());
+        }
+    };
+    std::unique_ptr<Ku::CommandBase> onCreateCommand(const Ku::CommandContext& context) override {
+        return std::make_unique<Note>(this, context);
+    }
+};
+
+TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
+    Ku::Info outerInfo(L"OuterNote", L""), innerInfo(L"InnerNote", L"");
+    const NoteDef outer(&outerInfo), inner(&innerInfo);
+    const auto file = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
+    for (const wchar_t* text : {L"say \"hi\"\n/now", L"InnerNote"}) {
+        Ku::CommandContext context;
+        context.addArgument(Ks::UniqueString::find("text"), text);
+        context.addArgument(Ks::UniqueString::find("secret"), L"x");
+        context.argumentTranscriptSupport(Ks::UniqueString::find("secret"), false);
+        Ku::CommandMgr::get()->executeCommand(L"OuterNote", context);
+    }
+    Ks::TranscriptMgr::get()->endRecording();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(testing::HasSubstr("secret")));
+
+    const auto first = std::exchange(runs, {});
+    ASSERT_EQ(first.size(), 3u);
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(runs, first);
+}
+
+}  // namespace

@@ -1,0 +1,70 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Framework/FunctionCommand.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include <QtWidgets/QMenu>
+#include <QtWidgets/QToolButton>
+
+using testing::ElementsAre;
+
+namespace {
+
+/// Commands that count their runs.
+struct Tool {
+    explicit Tool(const wchar_t* id, const char* keys = "")
+        : info(id, Ks::IString(L"Name of ") + id, keys),
+          command(&info, [this](const Ku::CommandContext&) { return usable; },
+                  [this](const Ku::CommandContext&, Ks::Status&) { ++runs; }) {}
+    Ku::Info info;
+    bool usable = true;
+    int runs = 0;
+    Ku::FunctionCommandDefinition command;
+};
+
+class Toolbars : public testing::Test {
+protected:
+    static Ku::Toolbar* load(const char* id, const std::string& items) {
+        const auto file = Tests::newFolder() / "toolbars.xml";
+        Ks::FileUtil::writeFile(file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
+        const Ks::Status status = Ku::ToolbarPersister::loadToolbars(file.wstring());
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        return Ku::ToolbarManager::get()->toolbarById(std::string_view(id));
+    }
+    static QToolButton* button(const QWidget& toolbar, const char* id) { return toolbar.findChild<QToolButton*>(id); }
+};
+
+}  // namespace
+
+TEST_F(Toolbars, show_what_can_be_used_and_run_it) {
+    Tool cut(L"TestCut"), paste(L"TestPaste");
+    Ku::Toolbar* const toolbar = load("Test1", "<Item command='TestCut'/><Item command='TestPaste'/><Item command='Gone'/>");
+    const Ku::ToolbarWidget widget(toolbar, Ku::ToolbarWidget::smallIcons, nullptr);
+    EXPECT_TRUE(button(widget, "Gone")->isHidden());
+    button(widget, "TestCut")->click();
+    EXPECT_EQ(cut.runs, 1);
+    paste.usable = false;
+    paste.command.invalidate();
+    Tests::waitUntil([&] { return !button(widget, "TestPaste")->isEnabled(); });
+    EXPECT_TRUE(button(widget, "TestCut")->isEnabled());
+}
+
+TEST_F(Toolbars, take_the_items_of_several_files_each_once) {
+    load("Test2", "<Item command='A'/><Menu text='More'><Item command='B'/></Menu>");
+    const Ku::Toolbar* const toolbar = load("Test2", "<Item command='B'/><Item command='C'/>");
+    EXPECT_THAT(toolbar->commands(), ElementsAre(L"A", L"B", L"C"));
+    EXPECT_FALSE(Ku::ToolbarPersister::loadToolbars(L"/no/such/file.xml").isOk());
+}
+
+TEST_F(Toolbars, menus_leave_out_what_there_is_not_and_needless_lines) {
+    Tool open(L"TestOpen", "Ctrl+O");
+    const Ku::Toolbar* const toolbar =
+        load("Test3", "<Separator/><Item command='TestOpen'/><Separator/><Item command='Gone'/><Separator/>");
+    QMenu menu;
+    Ku::Menus::fill(&menu, toolbar->items());
+    ASSERT_EQ(menu.actions().size(), 1);
+    EXPECT_EQ(menu.actions().front()->text(), "Name of TestOpen\tCtrl+O");
+    menu.actions().front()->trigger();
+    EXPECT_EQ(open.runs, 1);
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace Tests {
+
+/// A service with a project of its own.
+class ProjectTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(service.open(newFolder()).isOk());
+        service.signIn(service.localUserId());
+        hub = service.hubs().at(0).id;
+        ASSERT_TRUE(service.createProject(hub, "Bridge", project).isOk());
+        ASSERT_TRUE(service.createFolder(project.rootFolderId, "zeta", zeta).isOk());
+        ASSERT_TRUE(service.createFolder(zeta.id, "inner", inner).isOk());
+        add("alpha", project.rootFolderId);
+        add("Beta", project.rootFolderId);
+        add("deep", inner.id);
+    }
+    void TearDown() override { EXPECT_TRUE(service.answers("good").isOk()); }
+
+    Ks::HString add(const Ks::HString& name, const Ks::HString& folderId, const Ks::HString& extension = "v3d") {
+        const auto file = newFolder() / "file";
+        Ks::FileUtil::writeFile(file, name);
+        Ks::Store::NewVersion version;
+        version.folderId = folderId;
+        version.name = name;
+        version.extension = extension;
+        version.file = file;
+        Ks::Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+
+    Ks::LocalService& service = *Ks::LocalService::get();
+    Ks::HString hub;
+    Ks::Store::Project project;
+    Ks::Store::Folder zeta, inner;
+};
+
+}  // namespace Tests

@@ -1,0 +1,189 @@
+#include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptions.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Tests/UI/Commands/Adaptations/QT/Save/ProjectTest.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+using namespace Ku;
+using namespace Ks;
+using Intent = SaveDialogSubdialogIntent;
+
+namespace {
+
+class SaveFileDialogTest : public Tests::ProjectTest {
+protected:
+    void SetUp() override {
+        ProjectTest::SetUp();
+        CloudBrowser::Browser::get()->setCurrentFolderPath({project.rootFolderId});
+        local = Tests::newFolder();
+        FileDialogUI::get()->lastDirectory(local.wstring());
+        question.name = L"Bracket";
+    }
+    void TearDown() override {
+        ProjectTest::TearDown();
+        DialogScript::get()->clear();
+        ScriptedAnswers::get()->clear();
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    }
+
+    void image(Intent cloud, Intent computer) {
+        question.filters = L"PNG (*.png);;;;JPEG (*.jpg *.jpeg);;";
+        question.cloud.intent = cloud;
+        question.local.intent = computer;
+        question.local.checkedByDefault = true;
+    }
+    int ask(const std::vector<std::pair<IString, IString>>& steps) {
+        for (const auto& [widget, value] : steps)
+            DialogScript::get()->add(widget, value);
+        return SaveFileDialog::saveDialog(question);
+    }
+
+    SaveQuestion question;
+    std::filesystem::path local;
+};
+
+TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
+    EXPECT_EQ(ask({{L"editName", L"Bracket left  "}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    ASSERT_TRUE(question.cloud.enabled());
+    EXPECT_FALSE(question.local.enabled());
+    EXPECT_EQ(question.cloud.name, L"Bracket left");
+    EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+
+    // In the browser he goes deeper, and the next save begins there.
+    question = SaveQuestion();
+    question.name = L"Bracket";
+    DialogScript::get()->add(L"ExpandButton", L"click");
+    DialogScript::get()->add(L"folderTable", L"zeta", true);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+    question.cloud.folder.reset();
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+}
+
+TEST_F(SaveFileDialogTest, LeavingIsNotSaving) {
+    question.offerDontSave = true;
+    EXPECT_EQ(ask({{L"DoNotSaveButton", L"click"}}), SaveFileDialog::dontSave);
+    for (const wchar_t* button : {L"CancelButton", L"CloseButton"}) {
+        EXPECT_EQ(ask({{button, L"click"}}), SaveFileDialog::cancelled);
+        EXPECT_FALSE(question.cloud.enabled());
+    }
+}
+
+TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
+    image(Intent::notOffered, Intent::always);
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* name = panel->findChild<QLineEdit*>("editName");
+    const auto* warning = panel->findChild<QLabel*>("labelWarning");
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    const struct {
+        QString name;
+        const char* problem;
+        bool possible;
+    } cases[] = {{"Bracket", "", true},
+                 {"  ", "", false},
+                 {"a:b", "may not contain", false},
+                 {"../x", "may not contain", false},
+                 {"..", "can't be used", false},
+                 {QString(100, 'n'), "", true},
+                 {QString(101, 'n'), "100 characters", false}};
+    for (const auto& each : cases) {
+        name->setText(each.name);
+        EXPECT_EQ(save->isEnabled(), each.possible) << each.name.toStdString();
+        EXPECT_EQ(warning->isVisible(), *each.problem != 0) << each.name.toStdString();
+        EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr(each.problem));
+    }
+    name->setText("Bracket");
+    std::filesystem::remove(local);
+    auto* folder = panel->findChild<ElideLabel*>("labelLocalSavePath");
+    Q_EMIT folder->textChanged();
+    EXPECT_FALSE(save->isEnabled());
+    EXPECT_TRUE(panel->findChild<QLabel*>("labelLocalWarning")->isVisible());
+}
+
+TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
+    image(Intent::notOffered, Intent::always);
+    FileUtil::writeFile(local / "Bracket.png", "old");
+    ScriptedAnswers::get()->add(L"No");
+    ScriptedAnswers::get()->add(L"Yes");
+    // After a no the dialog still has what was typed.
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "Bracket.png").wstring());
+    EXPECT_EQ(question.fileType, L"PNG (*.png)");
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::cancelled);
+    EXPECT_EQ(ask({{L"comboType", L"JPEG (*.jpg *.jpeg)"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "Bracket.jpeg").wstring());
+}
+
+TEST_F(SaveFileDialogTest, OneTargetStaysOn) {
+    image(Intent::optional, Intent::optional);
+    EXPECT_EQ(ask({{L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_TRUE(question.cloud.enabled());
+    EXPECT_FALSE(question.local.enabled());
+    EXPECT_EQ(question.cloud.type, L"png");
+    // Files of other programs become versions of the item with exactly their name.
+    EXPECT_TRUE(question.cloud.itemId.empty());
+    const HString known = add("Bracket", project.rootFolderId, "png");
+    EXPECT_EQ(ask({{L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.itemId, known);
+    EXPECT_EQ((*question.cloud.importDocumentArgs())["CyclonItemName"].asHString(), "Bracket.png");
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_TRUE(question.local.enabled());
+    EXPECT_FALSE(question.cloud.enabled());
+}
+
+TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    // The remembered place is gone: the dialog begins in another project.
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return save->isEnabled(); });
+    EXPECT_NE(panel->getFolder()->id(), project.rootFolderId);
+
+    const HString place = panel->getFolder()->id();
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.setMember(hub, {robin.id, Store::Role::reader}).isOk());
+    ASSERT_TRUE(service.setFolderRole(place, robin.id, Store::Role::reader).isOk());
+    service.signIn(robin.id);
+    Q_EMIT panel->findChild<QTPathControl*>("breadcrumbBar")->pathItemClicked(0);
+    Tests::waitUntil([&] { return !save->isEnabled(); });
+    EXPECT_THAT(save->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
+}
+
+TEST_F(SaveFileDialogTest, WithoutAProjectOneCanBeMade) {
+    for (const auto& each : service.projects(hub))
+        ASSERT_TRUE(service.archiveProject(each.id).isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    const auto* instruction = panel->findChild<QLabel*>("labelInstruction");
+    Tests::waitUntil([&] { return instruction->isVisible(); });
+    EXPECT_FALSE(panel->findChild<QPushButton*>("SaveButton")->isEnabled());
+    EXPECT_TRUE(panel->findChild<QPushButton*>("NewProjectButton")->isVisible());
+}
+
+TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {
+    question.show = false;
+    EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+
+    CommandContext context;
+    context.addArgument(CommandContext::pathArgumentName(), L"/tmp/x.png");
+    SaveQuestion scripted;
+    scripted.cloud.intent = Intent::notOffered;
+    scripted.local.intent = Intent::always;
+    scripted.context = &context;
+    EXPECT_EQ(SaveFileDialog::saveDialog(scripted), SaveFileDialog::confirmed);
+    EXPECT_TRUE(scripted.local.enabled());
+    EXPECT_EQ(scripted.local.path, L"/tmp/x.png");
+}
+
+}  // namespace

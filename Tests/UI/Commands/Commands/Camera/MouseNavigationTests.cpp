@@ -1,0 +1,122 @@
+#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+
+using Ks::Scene::CameraParameters;
+using Ku::UIBaseOptionGroup;
+
+namespace {
+
+constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton;
+constexpr int none = 0, shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
+
+/// What a drag did to the view.
+const char* change(const CameraParameters& before, const CameraParameters& after) {
+    if (before == after)
+        return "nothing";
+    if (before.direction().angleTo(after.direction()) > 1e-6 || before.upright().angleTo(after.upright()) > 1e-6)
+        return "orbit";
+    return before.extentsWidth == after.extentsWidth ? "pan" : "zoom";
+}
+
+struct Gesture {
+    UIBaseOptionGroup::eMouseNavigationMode mode;
+    int button, modifiers, key;
+    const char* does;
+};
+
+class MouseNavigation : public Tests::DesignOnCanvas {};
+
+}  // namespace
+
+TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
+    const Gesture gestures[] = {
+        {UIBaseOptionGroup::veltra, middle, none, 0, "pan"},
+        {UIBaseOptionGroup::veltra, middle, shift, 0, "orbit"},
+        {UIBaseOptionGroup::veltra, middle, shift | ctrl, 0, "zoom"},
+        {UIBaseOptionGroup::veltra, left, none, 0, "nothing"},
+        {UIBaseOptionGroup::veltra, right, none, 0, "nothing"},
+        {UIBaseOptionGroup::contoura, left, shift | alt, 0, "orbit"},
+        {UIBaseOptionGroup::contoura, middle, shift | alt, 0, "pan"},
+        {UIBaseOptionGroup::contoura, right, shift | alt, 0, "zoom"},
+        {UIBaseOptionGroup::contoura, middle, shift, 0, "orbit"},
+        {UIBaseOptionGroup::contoura, left, shift, 0, "nothing"},
+        {UIBaseOptionGroup::artifex, left, none, Qt::Key_F2, "pan"},
+        {UIBaseOptionGroup::artifex, left, none, Qt::Key_F3, "zoom"},
+        {UIBaseOptionGroup::artifex, left, none, Qt::Key_F4, "orbit"},
+        {UIBaseOptionGroup::artifex, left, none, 0, "nothing"},
+        {UIBaseOptionGroup::artifex, middle, none, 0, "pan"},
+        {UIBaseOptionGroup::solid, middle, none, 0, "orbit"},
+        {UIBaseOptionGroup::solid, middle, ctrl, 0, "pan"},
+        {UIBaseOptionGroup::solid, middle, shift, 0, "zoom"},
+        {UIBaseOptionGroup::solid, right, none, 0, "nothing"},
+        {UIBaseOptionGroup::buildlet, right, none, 0, "orbit"},
+        {UIBaseOptionGroup::buildlet, middle, none, 0, "pan"},
+        {UIBaseOptionGroup::grindel, middle, none, 0, "orbit"},
+        {UIBaseOptionGroup::grindel, right, shift | ctrl, 0, "orbit"},
+        {UIBaseOptionGroup::grindel, left, shift | alt, 0, "orbit"},
+        {UIBaseOptionGroup::grindel, right, shift, 0, "pan"},
+        {UIBaseOptionGroup::grindel, right, ctrl, 0, "zoom"},
+        {UIBaseOptionGroup::grindel, left, none, 0, "nothing"},
+    };
+    auto& mode = UIBaseOptionGroup::get()->mouseNavigationMode;
+    const auto start = camera().parameters();
+    for (const Gesture& gesture : gestures) {
+        mode(gesture.mode);
+        camera().parameters(start);
+        Ku::KeyEvent key(gesture.key, 0);
+        Ku::KeyEventSource::get()->fireKeyPress(key);
+        drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
+        Ku::KeyEventSource::get()->fireKeyRelease(key);
+        EXPECT_STREQ(change(start, camera().parameters()), gesture.does)
+            << "mode " << gesture.mode << ", button " << gesture.button << ", modifiers " << std::hex
+            << gesture.modifiers;
+        EXPECT_EQ(runningId(), L"SelectCommand") << "the movement ended with the button";
+    }
+    mode.reset();
+}
+
+TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
+    for (const auto projection : {Ks::Scene::EProjection::orthographic, Ks::Scene::EProjection::perspective}) {
+        camera().toggleProjection(projection);
+        const auto under = [this](QPoint at) {
+            const Ks::Scene::Projection view(camera().parameters(), {canvas->width(), canvas->height()});
+            const double depth = view.worldToScreen({0, 0, 1}).z;
+            return view.screenToWorld({at.x() + 0.5, canvas->height() - at.y() - 0.5, depth});
+        };
+        // On top of the plate, one centimetre above the target.
+        const auto held = under(at(6, 2));
+        drag(at(6, 2), at(-3, 5), middle);
+        EXPECT_LT(held.distanceTo(under(at(-3, 5))), 1e-3);
+        drag(at(-3, 5), at(6, 2), middle);
+
+        const auto target = camera().target();
+        mouse(Ku::MouseScript::wheel, at(0, 0) + QPoint(0, 0), -120);
+        EXPECT_LT(camera().target().distanceTo(target), 0.1) << "towards the middle of the canvas";
+        mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+    }
+}
+
+TEST_F(MouseNavigation, TheWheelComesCloserAndNeverPassesTheTarget) {
+    const double width = camera().extentsWidth();
+    mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+    EXPECT_NEAR(camera().extentsWidth(), width * 1.1, 1e-9);
+    UIBaseOptionGroup::get()->reverseZoomDirection(true);
+    mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+    UIBaseOptionGroup::get()->reverseZoomDirection(false);
+    EXPECT_NEAR(camera().extentsWidth(), width * 1.1 * 0.9, 1e-9);
+    mouse(Ku::MouseScript::wheel, at(5, 5), -12000);
+    EXPECT_GT(camera().extentsWidth(), 0);
+    mouse(Ku::MouseScript::wheel, at(0, 0), 120, shift);
+    EXPECT_TRUE(camera().target().isFinite());
+}
+
+TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
+    camera().zoom(0.1);
+    mouse(Ku::MouseScript::doubleClick, at(0, 0), middle);
+    mouse(Ku::MouseScript::up, at(0, 0), middle);
+    EXPECT_GT(camera().extentsWidth(), 10);
+    EXPECT_TRUE(Ku::TransitionMgr::get()->isPlaying());
+    Tests::waitUntil([] { return !Ku::TransitionMgr::get()->isPlaying(); });
+    EXPECT_EQ(camera().shown(), camera().parameters());
+}

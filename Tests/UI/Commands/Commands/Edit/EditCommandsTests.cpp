@@ -1,0 +1,146 @@
+#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Commands/SelectionFilterCommand.h"
+#include "UI/Client/Commands/UndoRedoCommands.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Sessions/Clipboard.h"
+
+#include <random>
+
+using Objects = std::vector<Ks::Entity*>;
+
+class Editing : public Tests::DesignOnCanvas {
+protected:
+    Ks::Entity* knobBody() const { return design->knob->bodies()[0]; }
+    std::string bytes() const {
+        Ks::Status status;
+        const auto file = Tests::newFolder() / "design.v3d";
+        EXPECT_TRUE(design->document->saveCopyAs(file.wstring(), status)) << Ks::ToHString(status.toString());
+        return Ks::FileUtil::readTextFile(file).value_or("");
+    }
+};
+
+TEST_F(Editing, ClicksSelectWhatIsSeen) {
+    ASSERT_EQ(runningId(), L"SelectCommand");
+    click(at(7, 3));
+    EXPECT_EQ(selected(), Objects{design->plate});
+    click(at(4, 0), Qt::ControlModifier);
+    EXPECT_EQ(selected(), (Objects{design->plate, knobBody()}));
+    click(at(7, 3), Qt::ControlModifier);
+    EXPECT_EQ(selected(), Objects{knobBody()});
+    drag(at(7, 3), at(5, 3), Qt::LeftButton);
+    EXPECT_EQ(selected(), Objects{knobBody()}) << "a drag is no click";
+    mouse(Ku::MouseScript::move, at(-7, 3));
+    const auto highlighted = Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->paths();
+    ASSERT_EQ(highlighted.size(), 1u);
+    EXPECT_EQ(highlighted[0].leaf(), design->plate);
+    click(at(0, 9.5));
+    EXPECT_EQ(selected(), Objects{});
+}
+
+TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
+    auto* filter = Ks::query<Ku::Commands::SelectionFilterCmdDef>(command(L"SelectionFilterCommand"));
+    auto* menu = dynamic_cast<Ku::MenuControl*>(Ku::CmdDefUIUtility::inputControl(filter));
+    ASSERT_TRUE(menu);
+    const auto item = [&](const wchar_t* key) {
+        return *std::find_if(menu->items().begin(), menu->items().end(),
+                             [&](const Ku::MenuItem* item) { return item->key() == key; });
+    };
+    menu->choose(item(L"selectBodies"));
+    EXPECT_FALSE(item(L"selectAllFilters")->selected);
+    click(at(4, 0));
+    EXPECT_EQ(selected(), Objects{design->right}) << "the component that holds the body";
+    click(at(7, 3));
+    EXPECT_EQ(selected(), Objects{});
+    menu->choose(item(L"selectAllFilters"));
+    EXPECT_TRUE(item(L"selectBodies")->selected);
+    click(at(7, 3));
+    EXPECT_EQ(selected(), Objects{design->plate});
+}
+
+TEST_F(Editing, DeletingIsOneStepHoweverMuchIsSelected) {
+    EXPECT_FALSE(isOffered(L"DeleteCommand"));
+    click(at(7, 3));
+    click(at(0, 3), Qt::ControlModifier);
+    ASSERT_EQ(selected(), (Objects{design->plate, design->sketch}));
+    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_TRUE(design->plate->isDeleted() && design->sketch->isDeleted());
+    EXPECT_EQ(selected(), Objects{});
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_FALSE(design->plate->isDeleted() || design->sketch->isDeleted());
+    Tests::run(L"Commands.Start RedoCommand");
+    EXPECT_TRUE(design->plate->isDeleted());
+    EXPECT_FALSE(isOffered(L"RedoCommand"));
+}
+
+TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
+    for (int i = 0; i < 40; ++i) {
+        click(at(7, 3));
+        Tests::run(L"KuCommands.RenameCommand Name" + std::to_wstring(i));
+    }
+    auto* list = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->items().size(), 30u);
+    EXPECT_EQ(list->items().front()->name(), L"Undo Rename");
+    list->choose(list->items()[4]);
+    EXPECT_EQ(design->plate->name(), L"Name34");
+    auto* redo = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"RedoDropDownCommand")));
+    EXPECT_EQ(redo->items().size(), 5u);
+    redo->choose(redo->items()[1]);
+    EXPECT_EQ(design->plate->name(), L"Name36");
+}
+
+TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
+    click(at(7, 3));
+    Tests::run(L"KuCommands.CutCmd");
+    const auto& entries = Ku::SessionMgr::globalClipboard()->entries();
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].path.leaf(), design->plate);
+    EXPECT_TRUE(entries[0].cut);
+    EXPECT_FALSE(design->plate->isDeleted());
+}
+
+TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
+    EXPECT_FALSE(isOffered(L"RepeatCommand"));
+    Tests::run(L"Commands.Start FitCommand");
+    EXPECT_TRUE(isOffered(L"RepeatCommand"));
+    Ku::CommandDefinitionMgr::get()->updateInputControlById(L"RepeatCommand");
+    EXPECT_EQ(command(L"RepeatCommand")->info()->name(), L"Repeat Fit");
+    camera().zoom(0.2);
+    const double width = camera().extentsWidth();
+    Tests::run(L"Commands.Start RepeatCommand");
+    EXPECT_GT(camera().extentsWidth(), width);
+}
+
+// Whatever people do, in whatever order: step by step they come back to the design they began with.
+TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
+    std::mt19937 random(11);
+    auto* history = design->document->transactionMgr();
+    history->trimUndo();
+    std::vector<std::string> files{bytes()};
+    const std::pair<double, double> places[] = {{7, 3}, {-4, 0}, {4, 0}, {0, 3}};
+    const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
+    for (int i = 0; i < 25; ++i) {
+        const auto [x, y] = places[random() % std::size(places)];
+        click(at(x, y), random() % 2 ? Qt::ControlModifier : 0);
+        const auto before = steps();
+        switch (random() % 4) {
+            case 0: Tests::run(L"Commands.Start DeleteCommand"); break;
+            case 1: Tests::run(L"KuCommands.RenameCommand Part" + std::to_wstring(i)); break;
+            case 2: Tests::run(L"Commands.Start UndoCommand"); break;
+            case 3: Tests::run(L"Commands.Start RedoCommand"); break;
+        }
+        if (steps() < before)
+            files.resize(steps() + 1);
+        else if (steps() > before)
+            files.push_back(bytes());
+        ASSERT_EQ(files.size(), steps() + 1);
+    }
+    while (files.size() > 1) {
+        EXPECT_TRUE(bytes() == files.back()) << steps();
+        files.pop_back();
+        Tests::run(L"Commands.Start UndoCommand");
+    }
+    EXPECT_TRUE(bytes() == files.back());
+}

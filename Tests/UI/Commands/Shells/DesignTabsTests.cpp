@@ -1,0 +1,59 @@
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class DesignTabs : public Tests::OpenWindow {
+protected:
+    void answer(const wchar_t* button) { Ku::ScriptedAnswers::get()->add(button); }
+    bool atHome() const { return Ku::Commands::HomeTabSelectionUtility::isHomeTabShown(); }
+};
+
+TEST_F(DesignTabs, show_the_design_that_is_chosen) {
+    EXPECT_TRUE(atHome());
+    Ks::Document* const first = newDesign(L"First");
+    Ks::Document* const second = newDesign(L"Second");
+    EXPECT_THAT(tabs(), ElementsAre(L"First", L"Second"));
+    EXPECT_EQ(shown(), second);
+    EXPECT_EQ(Ku::ApplicationBar::get()->currentIndex(), 1);
+    Ku::ApplicationBar::get()->requestTabActivate(0);
+    EXPECT_EQ(shown(), first);
+    EXPECT_EQ(Ku::ApplicationBar::get()->currentIndex(), 0);
+    Tests::run(L"KuCommands.CycleTabsBackwardCmd");
+    EXPECT_EQ(shown(), second) << "before the first comes the last";
+    first->documentName(L"Renamed");
+    EXPECT_THAT(tabs(), ElementsAre(L"Renamed", L"Second"));
+}
+
+TEST_F(DesignTabs, close_with_their_designs_after_a_question) {
+    Ks::Document* const kept = newDesign(L"Kept");
+    Ks::Document* const changed = newDesign(L"Changed");
+    change(changed);
+    answer(L"Cancel");
+    Ku::ApplicationBar::get()->requestTabClose(1);
+    EXPECT_THAT(tabs(), ElementsAre(L"Kept", L"Changed"));
+    Ku::ApplicationBar::get()->requestTabClose(1);
+    EXPECT_EQ(documents->documents(), 2) << "a question that nobody answers is no permission";
+
+    answer(L"Don't Save");
+    Ku::ApplicationBar::get()->requestTabClose(1);
+    EXPECT_THAT(tabs(), ElementsAre(L"Kept"));
+    EXPECT_EQ(shown(), kept);
+    Tests::run(L"KuClientCommands.CloseDocumentCmd");
+    EXPECT_THAT(tabs(), IsEmpty());
+    EXPECT_TRUE(atHome());
+}
+
+TEST_F(DesignTabs, all_close_or_none) {
+    newDesign(L"First");
+    Ks::Document* const changed = newDesign(L"Second");
+    change(changed);
+    answer(L"Cancel");
+    Tests::run(L"KuCommands.CloseAllDocumentTabsCmd");
+    EXPECT_EQ(documents->documents(), 2);
+    answer(L"Don't Save");
+    Tests::run(L"KuCommands.CloseAllDocumentTabsCmd");
+    EXPECT_EQ(documents->documents(), 0);
+    EXPECT_TRUE(atHome());
+}

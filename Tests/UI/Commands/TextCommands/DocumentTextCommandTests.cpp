@@ -1,0 +1,87 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+
+namespace {
+
+using Tests::run;
+
+Ks::TextCommandResult tryRun(const std::wstring& line) {
+    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
+}
+
+class DocumentScripts : public testing::Test {
+protected:
+    DocumentScripts() {
+        Ks::Initializer::runAll();
+        Ku::ScriptedAnswers::get()->automated(true);
+    }
+    const std::filesystem::path folder = Tests::newFolder();
+    std::wstring quoted(const char* name) const { return Ks::Strings::quote((folder / name).wstring()); }
+};
+
+TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
+    const std::string first = run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("My lamp"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "My lamp.v3d")) << "the name gets its extension";
+    EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("My lamp.v3d")));
+
+    run(L"Document.Create VeltraAssetType");
+    const auto same = tryRun(L"Document.Save " + quoted("My lamp"));
+    EXPECT_EQ(same.code, 1) << "two open designs never share a file";
+    run(L"Document.Save \"Second\"");
+    EXPECT_TRUE(std::filesystem::exists(folder / "Second.v3d")) << "a bare name goes to the last folder";
+
+    run(L"Document.Close " + Ks::ToIString(first));
+    EXPECT_EQ(tryRun(L"Document.Close " + Ks::ToIString(first)).code, 1);
+    run(L"Document.Open \"My lamp.v3d\"");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2);
+    run(L"Document.AssociateCurDocWithKey lamp");
+    run(L"Document.CloseAll");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
+    EXPECT_EQ(tryRun(L"Document.ActivateDocByKey lamp").code, 1);
+    EXPECT_EQ(tryRun(L"Document.Open nowhere.v3d").code, 1);
+}
+
+TEST_F(DocumentScripts, NeverLoseTheFileThatAFailedSaveWasToReplace) {
+    const auto file = folder / "kept.v3d";
+    Ks::FileUtil::writeFile(file, "precious");
+    run(L"Document.Create VeltraAssetType");
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_read | std::filesystem::perms::owner_exec);
+    Ks::DocumentMgr::get()->currentDocument()->readOnly(Ks::ROType::noWritePermission, true);
+    EXPECT_EQ(tryRun(L"Document.Save " + quoted("kept.v3d")).code, 1);
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file), "precious");
+}
+
+TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("quiet"));
+    run(L"Document.CloseAll");
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI /NoGraphics");
+    ASSERT_EQ(Ks::DocumentMgr::get()->documents(), 1);
+    EXPECT_TRUE(Ks::DocumentMgr::get()->document(0)->isNoUI());
+    EXPECT_EQ(run(L"Document.Close"), "1");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
+}
+
+TEST_F(DocumentScripts, AreCalledFromPython) {
+    const auto script = folder / "script.py";
+    Ks::FileUtil::writeFile(script, "import kvn_server\n"
+                                    "number = kvn_server.new_document('VeltraAssetType')\n"
+                                    "kvn_server.save_document(r'" + (folder / "python.v3d").string() + "')\n"
+                                    "kvn_server.close_document(int(number))\n"
+                                    "kvn_server.open_document(r'" + (folder / "python.v3d").string() + "')\n"
+                                    "kvn_server.close_all_documents()\n");
+    Ks::Status status;
+    Ks::PythonManager::get()->runScriptFile(script, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_TRUE(std::filesystem::exists(folder / "python.v3d"));
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,216 @@
+#include "UI/Client/Browser/BrowserModel.h"
+
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Support/Icons.h"
+
+#include <QtCore/QAbstractItemModel>
+#include <QtGui/QIcon>
+
+namespace Ku {
+
+namespace {
+
+using Ks::DesignObject;
+using Ks::ObjectPath;
+using Ks::Comp::ComponentInstance;
+
+/// The kinds of objects that lie in folders of their own.
+struct Kind {
+    const Ks::UniqueString* type;
+    const char* folder;
+    const char* icon;
+};
+
+const std::vector<Kind>& kinds() {
+    static const std::vector<Kind> kinds{
+        {Ks::Comp::JointOrigin::interfaceId(), QT_TRANSLATE_NOOP("BrowserModel", "Joint Origins"), "axes"},
+        {Ks::Geometry::WorkPlane::interfaceId(), QT_TRANSLATE_NOOP("BrowserModel", "Construction"), "plane"},
+        {Ks::Geometry::Sketch::interfaceId(), QT_TRANSLATE_NOOP("BrowserModel", "Sketches"), "sketch"},
+        {Ks::Geometry::Body::interfaceId(), QT_TRANSLATE_NOOP("BrowserModel", "Bodies"), "body"},
+    };
+    return kinds;
+}
+
+std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const Kind& kind) {
+    std::vector<DesignObject*> found;
+    for (DesignObject* object : component->children<DesignObject>()) {
+        if (object->isSameOrDerivedFrom(kind.type))
+            found.push_back(object);
+    }
+    return found;
+}
+
+}  // namespace
+
+struct BrowserModel::Node {
+    Node* parent = nullptr;
+    int row = 0;
+    /// Of the object, or of the component that a folder belongs to.
+    ObjectPath path{};
+    /// The folder's kind; null for objects.
+    const Kind* folder = nullptr;
+    const char* icon = "component";
+    mutable std::vector<std::unique_ptr<Node>> children{};
+    mutable bool isRead = false;
+
+    DesignObject* object() const { return folder ? nullptr : Ks::query<DesignObject>(path.leaf()); }
+    /// The way to what lies in the component. Paths begin below the design's own root.
+    ObjectPath inside() const {
+        const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
+        return instance && instance->isRootComponentInstance() && path.size() == 1 ? ObjectPath() : path;
+    }
+    const Ks::Comp::Component* component() const {
+        const auto* instance = Ks::query<ComponentInstance>(path.leaf());
+        return instance ? instance->targetComponent() : nullptr;
+    }
+    bool hasChildren() const {
+        if (isRead)
+            return !children.empty();
+        return folder || (component() && !component()->children<DesignObject>().empty());
+    }
+    void add(Node child) const {
+        child.parent = const_cast<Node*>(this);
+        child.row = int(children.size());
+        children.push_back(std::make_unique<Node>(std::move(child)));
+    }
+    const std::vector<std::unique_ptr<Node>>& read() const {
+        if (std::exchange(isRead, true))
+            return children;
+        const Ks::Comp::Component* const own = component();
+        if (folder && own) {
+            for (DesignObject* object : objects(own, *folder))
+                add({.path = inside().child(object), .icon = folder->icon});
+        } else if (own) {
+            for (const Kind& kind : kinds()) {
+                if (!objects(own, kind).empty())
+                    add({.path = path, .folder = &kind, .icon = "folder"});
+            }
+            for (ComponentInstance* instance : own->instances())
+                add({.path = inside().child(instance)});
+        }
+        return children;
+    }
+    bool leadsTo(const ObjectPath& target) const {
+        const ObjectPath begin = folder ? inside() : path;
+        const auto& own = begin.entities();
+        const auto& wanted = target.entities();
+        if (own.size() > wanted.size() || !std::equal(own.begin(), own.end(), wanted.begin()))
+            return false;
+        return !folder || (own.size() + 1 == wanted.size() && target.leaf()->isSameOrDerivedFrom(folder->type));
+    }
+    std::vector<DesignObject*> visibleObjects() const {
+        if (DesignObject* own = object())
+            return {own};
+        return folder && component() ? objects(component(), *folder) : std::vector<DesignObject*>();
+    }
+    bool isVisible() const {
+        const auto all = visibleObjects();
+        return std::any_of(all.begin(), all.end(), [](const DesignObject* object) { return object->isVisible(); });
+    }
+    QString text() const {
+        if (folder)
+            return BrowserModel::tr(folder->folder);
+        const auto* const own = component();
+        const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
+        return QString::fromStdWString(name.empty() && own ? own->name() : name);
+    }
+};
+
+BrowserModel::BrowserModel(QObject* parent) : QAbstractItemModel(parent), root_(std::make_unique<Node>()) {
+    root_->isRead = true;
+}
+
+BrowserModel::~BrowserModel() = default;
+
+void BrowserModel::asset(Ks::Asset* asset) {
+    asset_ = asset;
+    refresh();
+}
+
+void BrowserModel::refresh() {
+    beginResetModel();
+    root_->children.clear();
+    const auto* const adapter = asset_ ? Ks::query<Ks::Comp::ComponentAssetAdapter>(asset_->adapter()) : nullptr;
+    if (ComponentInstance* const top = adapter ? adapter->rootComponentInstance() : nullptr)
+        root_->add({.path = ObjectPath(top), .icon = "design"});
+    endResetModel();
+}
+
+BrowserModel::Node* BrowserModel::node(const QModelIndex& index) const {
+    return index.isValid() ? static_cast<Node*>(index.internalPointer()) : root_.get();
+}
+
+ObjectPath BrowserModel::path(const QModelIndex& index) const {
+    const Node* const at = node(index);
+    return at->folder ? ObjectPath() : at->path;
+}
+
+QModelIndex BrowserModel::index(const ObjectPath& path) const {
+    if (root_->children.empty() || !path.leaf())
+        return {};
+    const Node* at = root_->children.front().get();
+    while (at && (at->folder || !(at->path == path))) {
+        const auto& children = at->read();
+        const auto next = std::find_if(children.begin(), children.end(), [&](const auto& child) { return child->leadsTo(path); });
+        at = next != children.end() ? next->get() : nullptr;
+    }
+    return at ? createIndex(at->row, 0, at) : QModelIndex();
+}
+
+QString BrowserModel::key(const QModelIndex& index) const {
+    const Node* const at = node(index);
+    return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");
+}
+
+void BrowserModel::toggleVisible(const QModelIndex& index) {
+    const Node* const at = node(index);
+    const auto all = at->visibleObjects();
+    if (all.empty())
+        return;
+    const bool show = !at->isVisible();
+    Ks::TransactionScope step(asset_->transactionMgr(), (show ? tr("Show") : tr("Hide")).toStdWString());
+    for (DesignObject* object : all)
+        object->isVisible(show);
+    step.commit();
+}
+
+QModelIndex BrowserModel::index(int row, int column, const QModelIndex& parent) const {
+    const auto& children = node(parent)->read();
+    return row >= 0 && row < int(children.size()) ? createIndex(row, column, children[std::size_t(row)].get())
+                                                  : QModelIndex();
+}
+
+QModelIndex BrowserModel::parent(const QModelIndex& index) const {
+    Node* const up = node(index)->parent;
+    return up && up != root_.get() ? createIndex(up->row, 0, up) : QModelIndex();
+}
+
+int BrowserModel::rowCount(const QModelIndex& parent) const {
+    return parent.column() > 0 ? 0 : int(node(parent)->read().size());
+}
+
+bool BrowserModel::hasChildren(const QModelIndex& parent) const {
+    return parent.column() <= 0 && node(parent)->hasChildren();
+}
+
+QVariant BrowserModel::data(const QModelIndex& index, int role) const {
+    const Node* const at = node(index);
+    if (index.column() == eyeColumn) {
+        if (role == Qt::DecorationRole && !at->visibleObjects().empty())
+            return Icons::named(at->isVisible() ? "eye" : "eye-off");
+        return role == Qt::ToolTipRole ? QVariant(at->isVisible() ? tr("Hide") : tr("Show")) : QVariant();
+    }
+    if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
+        return at->text();
+    return role == Qt::DecorationRole ? QVariant(Icons::named(at->icon)) : QVariant();
+}
+
+Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
+    const bool selectable = index.column() == nameColumn && !node(index)->folder;
+    return selectable ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::ItemIsEnabled;
+}
+
+}  // namespace Ku

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Platform/Data/Documents/Selection.h"
+
+#include <QtCore/QAbstractItemModel>
+
+namespace Ks {
+class Asset;
+}
+
+namespace Ku {
+
+/// What a design is made of, as a tree: components with their bodies, sketches, planes and origins in folders.
+/// Branches are read when somebody opens them, so that a large design costs nothing until then.
+class BrowserModel : public QAbstractItemModel {
+    Q_OBJECT
+public:
+    enum Column { nameColumn, eyeColumn, columns };
+    explicit BrowserModel(QObject* parent);
+    ~BrowserModel() override;
+
+    void asset(Ks::Asset* asset);
+    Ks::Asset* asset() const { return asset_; }
+    /// Reads everything anew, after the design has changed.
+    void refresh();
+
+    /// The object in a row; an empty path for folders.
+    Ks::ObjectPath path(const QModelIndex& index) const;
+    QModelIndex index(const Ks::ObjectPath& path) const;
+    /// The same for each row of the same object, whatever happened to the tree meanwhile.
+    QString key(const QModelIndex& index) const;
+    /// Shows or hides the object in a row, or all in a folder.
+    void toggleVisible(const QModelIndex& index);
+
+    QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
+    QModelIndex parent(const QModelIndex& index) const override;
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& = {}) const override { return columns; }
+    bool hasChildren(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    Qt::ItemFlags flags(const QModelIndex& index) const override;
+
+private:
+    struct Node;
+    Node* node(const QModelIndex& index) const;
+    Ks::Asset* asset_ = nullptr;
+    std::unique_ptr<Node> root_;
+};
+
+}  // namespace Ku

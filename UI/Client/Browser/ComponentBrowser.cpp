@@ -1,0 +1,167 @@
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+
+#include <QtWidgets/QHeaderView>
+#include <QtGui/QContextMenuEvent>
+#include <QtWidgets/QMenu>
+#include <QtWidgets/QScrollBar>
+#include <QtWidgets/QTreeView>
+
+namespace Ku {
+
+namespace {
+
+/// The tree of the active design. What is selected in it is selected in the canvas, and the other way round.
+class ComponentBrowser : public QTreeView,
+                         private SessionEventSite,
+                         private Ks::AssetEventSite,
+                         private Ks::DocumentEventSite,
+                         private Ks::SelectionSetEventSite {
+public:
+    explicit ComponentBrowser(QWidget* parent) : QTreeView(parent), model_(this) {
+        setObjectName("componentBrowser");
+        setAccessibleName(tr("Components of the design"));
+        setModel(&model_);
+        setHeaderHidden(true);
+        setSelectionMode(ExtendedSelection);
+        setUniformRowHeights(true);
+        setIndentation(16);
+        setIconSize(QSize(16, 16));
+        setExpandsOnDoubleClick(true);
+        setContextMenuPolicy(Qt::DefaultContextMenu);
+        header()->setStretchLastSection(false);
+        header()->setSectionResizeMode(BrowserModel::nameColumn, QHeaderView::Stretch);
+        header()->setSectionResizeMode(BrowserModel::eyeColumn, QHeaderView::Fixed);
+        header()->resizeSection(BrowserModel::eyeColumn, 28);
+        connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
+            if (index.column() == BrowserModel::eyeColumn)
+                model_.toggleVisible(index);
+        });
+        SessionEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::SelectionSetEventSource::get()->subscribe(this);
+        showDesign(SessionMgr::get()->activeAssetSession());
+    }
+
+private:
+    void showDesign(AssetSession* session) {
+        session_ = session;
+        model_.asset(session ? session->asset() : nullptr);
+        expand(model_.index(0, 0));
+        takeSelection();
+    }
+
+    /// Keeps open branches open and the place in the list.
+    void refresh() {
+        QStringList open;
+        const std::function<void(const QModelIndex&)> collect = [&](const QModelIndex& parent) {
+            for (int row = 0; row < model_.rowCount(parent); ++row) {
+                const QModelIndex index = model_.index(row, 0, parent);
+                if (isExpanded(index)) {
+                    open << model_.key(index);
+                    collect(index);
+                }
+            }
+        };
+        collect({});
+        const int place = verticalScrollBar()->value();
+        model_.refresh();
+        const std::function<void(const QModelIndex&)> reopen = [&](const QModelIndex& parent) {
+            for (int row = 0; row < model_.rowCount(parent); ++row) {
+                const QModelIndex index = model_.index(row, 0, parent);
+                if (open.contains(model_.key(index))) {
+                    expand(index);
+                    reopen(index);
+                }
+            }
+        };
+        reopen({});
+        verticalScrollBar()->setValue(place);
+        takeSelection();
+    }
+
+    void refreshLater() {
+        if (std::exchange(waiting_, true))
+            return;
+        QMetaObject::invokeMethod(
+            this,
+            [this] {
+                waiting_ = false;
+                refresh();
+            },
+            Qt::QueuedConnection);
+    }
+
+    void takeSelection() {
+        if (!session_ || following_)
+            return;
+        following_ = true;
+        selectionModel()->clearSelection();
+        for (const auto& selection : session_->selectionManager()->selectionSet()->selections()) {
+            const auto* const object = Ks::query<Ks::LogicalSelection>(selection.get());
+            const QModelIndex index = object ? model_.index(object->logicalPath()) : QModelIndex();
+            if (!index.isValid())
+                continue;
+            selectionModel()->select(index, QItemSelectionModel::Select);
+            scrollTo(index);
+        }
+        following_ = false;
+    }
+
+    void selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) override {
+        QTreeView::selectionChanged(selected, deselected);
+        if (!session_ || following_)
+            return;
+        following_ = true;
+        std::vector<Ks::StrongRef<Ks::Selection>> chosen;
+        for (const QModelIndex& index : selectionModel()->selectedIndexes()) {
+            const Ks::ObjectPath path = model_.path(index);
+            if (path.leaf())
+                chosen.push_back(Ks::LogicalSelection::make(path));
+        }
+        session_->selectionManager()->selectionSet()->set(std::move(chosen));
+        following_ = false;
+    }
+
+    void contextMenuEvent(QContextMenuEvent* event) override {
+        QMenu menu(this);
+        Menus::fillContextMenu(&menu);
+        if (!menu.isEmpty())
+            menu.exec(event->globalPos());
+    }
+
+    void sessionActivateForAsset(SessionEvent& event) override { showDesign(event.assetSession()); }
+    void sessionEndForAsset(SessionEvent& event) override {
+        if (event.assetSession() == session_.get())
+            showDesign(nullptr);
+    }
+    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
+        if (event.asset() == model_.asset())
+            refreshLater();
+    }
+    void documentRenamed(Ks::DocumentEvent& event) override {
+        if (model_.asset() && model_.asset()->document() == event.document())
+            refreshLater();
+    }
+    void selectionSetChanged(Ks::SelectionSetEvent& event) override {
+        if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
+            takeSelection();
+    }
+
+    BrowserModel model_;
+    Ks::PassiveRef<AssetSession> session_;
+    bool following_ = false;
+    bool waiting_ = false;
+};
+
+const AreaContents browserContents{"Browser", [](Area*, QWidget* parent) { return new ComponentBrowser(parent); }};
+
+}  // namespace
+}  // namespace Ku

@@ -1,0 +1,48 @@
+#include "UI/Client/Canvas/MouseScript.h"
+
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+static constexpr const wchar_t* names[] = {L"down", L"move", L"up", L"doubleClick", L"wheel"};
+
+void MouseScript::play(GraphicsCanvas& canvas, Action action, QPoint at, int button, int modifiers) {
+    // The button stays pressed from one line to the next, as under a finger.
+    static Qt::MouseButtons pressed;
+    const auto keys = Qt::KeyboardModifiers(modifiers);
+    const QPointF global = canvas.mapToGlobal(at);
+    if (action == wheel) {
+        QWheelEvent event(at, global, {}, {0, button}, pressed, keys, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&canvas, &event);
+        return;
+    }
+    static constexpr QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::MouseButtonRelease,
+                                             QEvent::MouseButtonDblClick};
+    const auto which = Qt::MouseButton(action == move ? 0 : button);
+    pressed = action == up ? pressed & ~Qt::MouseButtons(which) : pressed | which;
+    QMouseEvent event(types[action], at, global, which, pressed, keys);
+    QApplication::sendEvent(&canvas, &event);
+}
+
+Ks::IString MouseScript::line(Action action, QPoint at, int button, int modifiers) {
+    return L"Canvas.Mouse " + Ks::IString(names[action]) + L' ' + std::to_wstring(at.x()) + L' ' +
+           std::to_wstring(at.y()) + L' ' + std::to_wstring(button) + L' ' + std::to_wstring(modifiers);
+}
+
+static const Ks::TextCommandFunction mouseText{
+    "Canvas", "Mouse", "<down|move|up|doubleClick|wheel> <x> <y> [button] [modifiers] Uses the mouse on the canvas", "",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        GraphicsCanvas* canvas = SceneUtilities::getActiveGraphicsCanvas();
+        const auto* action = std::find(std::begin(names), std::end(names), parameters[0]);
+        if (!canvas || action == std::end(names) || parameters.parameters() < 3)
+            return {1, canvas ? L"Say what the mouse does, and where." : L"There is no canvas."};
+        const auto number = [&](int i) { return i < parameters.parameters() ? parameters.parameterAsInt(i) : 0; };
+        MouseScript::play(*canvas, MouseScript::Action(action - names), {number(1), number(2)}, number(3), number(4));
+        return {};
+    }};
+
+}  // namespace Ku

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <QtCore/QPoint>
+
+namespace Ku {
+
+class GraphicsCanvas;
+
+/// Lets scripts use the mouse on a canvas as a person does: `Canvas.Mouse move 120 80`.
+namespace MouseScript {
+enum Action { down, move, up, doubleClick, wheel };
+
+/// Sends real events. Buttons and modifiers are Qt's numbers; the wheel's turn stands in place of the button.
+void play(GraphicsCanvas& canvas, Action action, QPoint at, int button = 0, int modifiers = 0);
+/// The text command that does the same.
+Ks::IString line(Action action, QPoint at, int button, int modifiers);
+}  // namespace MouseScript
+
+}  // namespace Ku

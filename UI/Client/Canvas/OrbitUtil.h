@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Scene/Node.h"
+
+#include <QtCore/QPoint>
+
+namespace Ku {
+
+class AssetSession;
+
+/// Points about which the view turns. Positions are on the screen.
+namespace OrbitUtil {
+/// The pivot that the user set, else the place under the mouse on a solid, else the middle of what is seen.
+DrGePoint3d getRotationCenter(AssetSession* session, QPoint position, bool = false);
+/// Sets the point that all views of the design turn about, or takes it back.
+void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
+/// The place on an object within so many pixels; false, and `point` stays, beside all objects.
+bool getHitPointForPositionFromPickResults(AssetSession* session, QPoint position, DrGePoint3d& point, int tolerance);
+/// Beside all objects the place at the depth of the view's target; false only outside the canvases.
+bool getHitPointForPositionFromSceneEval(AssetSession* session, QPoint position, DrGePoint3d& point);
+/// The direction that stays upright in a constrained orbit: the active design's own.
+DrGeVector3d computeUpForConstrainedOrbit();
+}  // namespace OrbitUtil
+
+/// A mark in the scene at the point about which it turns.
+class CameraPivot {
+public:
+    ~CameraPivot() { hide(); }
+    void show(const DrGePoint3d& point);
+    void hide();
+
+private:
+    Ks::StrongRef<Ks::Scene::GroupNode> node_;
+};
+
+/// The mark at the pivot of the active camera.
+namespace CameraPivotUtilities {
+void showCameraPivot(bool = false);
+void hideCamarePivot(bool = false);
+}  // namespace CameraPivotUtilities
+
+/// The mark that follows the mouse while the user looks for a pivot.
+namespace CameraPivotPreviewUtilities {
+void showCameraPivot(const DrGePoint3d& point);
+void hideCamarePivot();
+}  // namespace CameraPivotPreviewUtilities
+
+}  // namespace Ku

@@ -1,0 +1,23 @@
+#include "UI/Client/Canvas/SceneEvaluator.h"
+
+#include "Platform/Scene/SceneAssetAdapter.h"
+
+namespace Ku {
+
+std::optional<SceneEvaluator> SceneEvaluator::get(QPoint screen) {
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
+        const QPoint at = canvas->screenToClient(screen);
+        if (!canvas->view() || !canvas->rect().contains(at))
+            continue;
+        auto hit = pick(*canvas->view()->viewNode(), {canvas->width(), canvas->height()}, {at.x(), at.y()});
+        if (hit)
+            return SceneEvaluator(canvas, std::move(*hit));
+    }
+    return {};
+}
+
+Ks::ObjectPath SceneEvaluator::objectPath() const {
+    return Ks::Scene::SceneAssetAdapter::objectPath(selection_.scenePath);
+}
+
+}  // namespace Ku

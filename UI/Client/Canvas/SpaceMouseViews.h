@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Platform/Scene/Camera.h"
+
+namespace Ku {
+
+/// A direction from which a design can be looked at. Only the directions count: callers fit the view afterwards.
+class SpaceMouseView {
+public:
+    enum VIEWTYPE { top = 0, bottom = 1, front = 2, back = 3, right = 4, left = 5, home = 6, isometricFront = 7,
+                    isometricBack = 8 };
+    VIEWTYPE type;
+    Ks::Scene::CameraParameters cameraInfo;
+};
+
+/// The standard views of the active design, after its own directions up and front.
+class SpaceMouseViews {
+public:
+    static SpaceMouseViews* get();
+    /// None for numbers that are no view.
+    std::optional<SpaceMouseView> find(int type) const;
+};
+
+}  // namespace Ku

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+
+#include <QtGui/QPolygonF>
+
+namespace Ku {
+
+/// A translucent area over a canvas, as for a rubber band. It goes with the object.
+class TransientPolygonAdorner {
+public:
+    /// Over the canvas of the active design; null without one.
+    static std::unique_ptr<TransientPolygonAdorner> makeInActiveAsset();
+    ~TransientPolygonAdorner();
+    TransientPolygonAdorner(const TransientPolygonAdorner&) = delete;
+    TransientPolygonAdorner& operator=(const TransientPolygonAdorner&) = delete;
+
+    /// In pixels of the canvas.
+    void cornerPnts(const QPolygonF& corners);
+    void fillColor(const Ks::Color& color) { fill_ = color; }
+    void boundaryColor(const Ks::Color& color) { boundary_ = color; }
+    void boundaryDashed(bool dashed) { dashed_ = dashed; }
+    const QPolygonF& cornerPnts() const { return corners_; }
+
+private:
+    explicit TransientPolygonAdorner(GraphicsCanvas* canvas);
+    void paint(QPainter& painter) const;
+
+    const QPointer<GraphicsCanvas> canvas_;
+    QPolygonF corners_;
+    Ks::Color fill_, boundary_;
+    bool dashed_ = false;
+};
+
+}  // namespace Ku

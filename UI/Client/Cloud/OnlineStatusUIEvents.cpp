@@ -1,0 +1,45 @@
+#include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+
+#include "Platform/Base/StringTable.h"
+
+namespace Ku {
+
+OnlineStatusUIEventSource* OnlineStatusUIEventSource::get() {
+    static auto* instance = new OnlineStatusUIEventSource;
+    return instance;
+}
+
+bool StatusIconChangeEvent::isOffline(int icon) {
+    return (icon >= offlineOutage && icon <= offlineAtStart) ||
+           (icon >= offlineCircuitBreaker && icon <= offlineManual) || icon >= offlineServiceDownAgain;
+}
+
+Ks::IString StatusIconChangeEvent::describe(int icon) {
+    struct State {
+        int icon;
+        const char* key;
+        const char* text;
+    };
+    static constexpr State states[] = {
+        {online, "StatusOnline", "Online"},
+        {onlineDegraded, "StatusDegraded", "Online. The service is slower than usual."},
+        {offlineOutage, "StatusOutage", "Offline: the service has an outage. Your work is kept and uploaded later."},
+        {offlineMaintenance, "StatusMaintenance", "Offline: the service is under maintenance."},
+        {offlineAtStart, "StatusAtStart", "Offline: the service has not answered yet."},
+        {offlineCircuitBreaker, "StatusBreaker", "Offline: the service fails too often at the moment."},
+        {offlineConnectivity, "StatusConnectivity", "Offline: there is no connection."},
+        {offlineManual, "StatusManual", "Working offline. Changes are uploaded when you go online."},
+        {switching, "StatusSwitching", "Connecting"},
+        {storeImpaired, "StatusStoreImpaired", "Online. Some project data is not available at the moment."},
+        {storeRestored, "StatusStoreRestored", "Online"},
+        {offlineServiceDownAgain, "StatusServiceDownAgain", "Offline: the service still does not answer."},
+        {offlineServiceDown, "StatusServiceDown", "Offline: the service does not answer. Trying again soon."},
+    };
+    for (const State& state : states) {
+        if (state.icon == icon)
+            return Ks::StringTable::getLocalizedString("KuClient", state.key, state.text);
+    }
+    return {};
+}
+
+}  // namespace Ku

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+namespace Ku {
+
+/// The status icon shows another state.
+class StatusIconChangeEvent : public Ks::Event {
+public:
+    enum IconStatus {
+        none = 0,
+        online = 1,
+        onlineDegraded = 3,
+        offlineOutage = 4,
+        offlineMaintenance = 5,
+        offlineAtStart = 6,
+        jobStatus = 7,
+        serviceImpaired = 8,
+        serviceRestored = 9,
+        offlineCircuitBreaker = 10,
+        offlineConnectivity = 11,
+        offlineManual = 12,
+        switching = 13,
+        storeImpaired = 15,
+        storeRestored = 16,
+        offlineServiceDownAgain = 17,
+        offlineServiceDown = 18
+    };
+
+    explicit StatusIconChangeEvent(int icon, const Ks::HString* maintenanceTime = nullptr, int timing = plain,
+                                   Ks::IString title = {}, Ks::IString message = {})
+        : Event(timing),
+          icon_(icon),
+          maintenanceTime_(maintenanceTime),
+          title_(std::move(title)),
+          message_(std::move(message)) {}
+
+    int iconStatus() const { return icon_; }
+    bool isOffline() const { return isOffline(icon_); }
+    static bool isOffline(int icon);
+    /// What the state means, for people.
+    static Ks::IString describe(int icon);
+    /// Null when no maintenance is planned.
+    const Ks::HString* scheduledMaintenanceTime() const { return maintenanceTime_; }
+    const Ks::IString& title() const { return title_; }
+    const Ks::IString& message() const { return message_; }
+
+private:
+    int icon_;
+    const Ks::HString* maintenanceTime_;
+    Ks::IString title_, message_;
+};
+
+class OnlineStatusUIEventSite : public Ks::EventSite {
+public:
+    virtual void iconStatusChanged(StatusIconChangeEvent&) {}
+    /// The same state again, or a switch that is under way.
+    virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
+    virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
+};
+
+class OnlineStatusUIEventSource : public Ks::EventSource<OnlineStatusUIEventSite> {
+    using Site = OnlineStatusUIEventSite;
+
+public:
+    static OnlineStatusUIEventSource* get();
+    void fireIconStatusChanged(StatusIconChangeEvent& event) { fire(&Site::iconStatusChanged, event); }
+    void fireSwitcherStatusChanged(StatusIconChangeEvent& event) { fire(&Site::switcherStatusChanged, event); }
+    void fireNotificationStatusChanged(StatusIconChangeEvent& event) {
+        fire(&Site::notificationStatusChanged, event);
+    }
+};
+
+}  // namespace Ku

@@ -1,0 +1,148 @@
+#include "UI/Client/Cloud/TransferDialogs.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/Workspace.h"
+
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+constexpr int refreshInterval = 500;
+
+Ks::IString localized(const char* key, const char* text) {
+    return Ks::StringTable::getLocalizedString("KuClient", key, text);
+}
+
+/// Uploads go on at the next start; everything else that runs in this program ends with it.
+bool endsWithTheSession(const Ks::JobManager::Job& job) {
+    const int type = job.type();
+    return !job.complete() && type != Ks::JobManager::Job::upload && type != Ks::JobManager::Job::cloudSave &&
+           job.onCancel;
+}
+
+}  // namespace
+
+TransferDialog::TransferDialog(const char* name, QWidget* parent)
+    : QDialog(parent),
+      text_(new QLabel(this)),
+      list_(new QListWidget(this)),
+      goOn_(new QPushButton(this)),
+      stay_(new QPushButton(this)) {
+    setObjectName(name);
+    setMinimumWidth(440);
+    text_->setWordWrap(true);
+    text_->setTextFormat(Qt::PlainText);
+    list_->setSelectionMode(QAbstractItemView::NoSelection);
+    list_->setFocusPolicy(Qt::NoFocus);
+    list_->setMaximumHeight(180);
+    goOn_->setObjectName("goOnButton");
+    stay_->setObjectName("stayButton");
+    connect(goOn_, &QPushButton::clicked, this, &QDialog::accept);
+    connect(stay_, &QPushButton::clicked, this, &QDialog::reject);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(goOn_);
+    buttons->addWidget(stay_);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(20, 20, 20, 16);
+    layout->setSpacing(12);
+    layout->addWidget(text_);
+    layout->addWidget(list_);
+    layout->addLayout(buttons);
+}
+
+void TransferDialog::texts(const Ks::IString& title, const Ks::IString& text, const Ks::IString& goOn,
+                           const Ks::IString& stay) {
+    setWindowTitle(QString::fromStdWString(title));
+    text_->setText(QString::fromStdWString(text));
+    goOn_->setText(QString::fromStdWString(goOn));
+    stay_->setText(QString::fromStdWString(stay));
+    stay_->setVisible(!stay.empty());
+    (stay.empty() ? goOn_ : stay_)->setDefault(true);
+}
+
+void TransferDialog::entries(const std::vector<Ks::IString>& names) {
+    QStringList lines;
+    for (const Ks::IString& name : names)
+        lines << QString::fromStdWString(name);
+    list_->clear();
+    list_->addItems(lines);
+}
+
+bool TransferDialog::ask() {
+    auto* workspaces = WorkspaceMgr::get();
+    workspaces->showOverlay(true, false, this, -1);
+    const int result = DialogScript::get()->run(*this);
+    workspaces->showOverlay(false, false, nullptr, -1);
+    return result == Accepted;
+}
+
+UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("UploadShutdownDialog", parent) {
+    texts(localized("UploadsRunning", "Uploads in progress"),
+          localized("UploadsRunning_Text", "These files are still being uploaded. You can wait until they have "
+                                           "arrived, or quit now: the uploads then go on at the next start."),
+          localized("UploadsRunning_Quit", "Quit Now"), localized("Cancel", "Cancel"));
+    refresh();
+    auto* timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, &UploadShutdownDialog::refresh);
+    timer->start(refreshInterval);
+}
+
+void UploadShutdownDialog::refresh() {
+    std::vector<Ks::IString> names;
+    if (const auto* store = Ks::CloudService::CloudFileStore::get()) {
+        for (const auto& item : store->getAllQueuedFiles())
+            names.push_back(item.name);
+    }
+    entries(names);
+    if (names.empty())
+        accept();
+}
+
+UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)
+    : TransferDialog("UploadJobListDialog", parent) {
+    texts(localized("UploadsPaused", "Uploads paused"),
+          localized("UploadsPaused_Text", "These uploads go on when you start the application again."),
+          localized("OK", "OK"), {});
+    entries(names);
+}
+
+QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent) : TransferDialog(name, parent) {
+    std::vector<Ks::IString> names;
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        if (!endsWithTheSession(*job))
+            continue;
+        jobs_.push_back(job);
+        names.push_back(job->displayName());
+    }
+    entries(names);
+}
+
+void QTCancelConfirmMenu::accept() {
+    for (const auto& job : jobs_)
+        Ks::JobManager::Manager::get()->cancelJob(job->persistentId());
+    QDialog::accept();
+}
+
+QTShutdownMenu::QTShutdownMenu(QWidget* parent) : QTCancelConfirmMenu("QTShutdownMenu", parent) {
+    texts(localized("WorkRunning", "Work in progress"),
+          localized("WorkRunning_Shutdown", "This work is not finished, and is cancelled if you quit now."),
+          localized("WorkRunning_Quit", "Quit Anyway"), localized("Cancel", "Cancel"));
+}
+
+QTSignOutMenu::QTSignOutMenu(QWidget* parent) : QTCancelConfirmMenu("QTSignOutMenu", parent) {
+    texts(localized("WorkRunning", "Work in progress"),
+          localized("WorkRunning_SignOut", "This work is not finished, and is cancelled if you sign out now."),
+          localized("WorkRunning_SignOutAnyway", "Sign Out Anyway"), localized("Cancel", "Cancel"));
+}
+
+}  // namespace Ku

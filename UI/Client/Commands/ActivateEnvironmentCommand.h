@@ -1,0 +1,36 @@
+#pragma once
+
+#include "UI/Client/Framework/Companion.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/Session.h"
+
+namespace Ku::Commands {
+
+/// Switches the workspace in which a design is worked on. Run as a command, the argument "Environment" names it.
+class ActivateEnvironmentCmdDef : public CompanionedCommandDefinition<ActivateEnvironmentCmdDef>,
+                                  private SessionEventSite,
+                                  private EnvironmentEventSite {
+public:
+    ActivateEnvironmentCmdDef();
+    static Info* info();
+
+    /// Those in which a design can be worked on, in the order of the switcher.
+    static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
+    /// For the active design. False when it can't be worked on in this way, or not now.
+    bool activate(const Ks::IString& id, bool = true, const Ks::IString& = {});
+    /// After the last workspace comes the first.
+    void activateNextWorkspace() { step(1); }
+    void activatePreviousWorkspace() { step(-1); }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    void step(int by);
+    void follow();
+    void sessionActivateForAsset(SessionEvent&) override { follow(); }
+    void environmentActivated(EnvironmentEvent&) override { follow(); }
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+
+namespace Ks {
+class ImageSetResource;
+}
+
+/// The commands that come with the window itself.
+namespace Ku::ClientCommands {
+
+class Resources {
+public:
+    static Ks::ImageSetResource* Close();
+    /// Another picture, by its name in icons.json.
+    static Ks::ImageSetResource* picture(const Ks::IString& name);
+};
+
+inline Ks::IString text(const Ks::HString& key, const Ks::HString& english) {
+    return Ks::StringTable::getLocalizedString("KuClientCommands", key, english);
+}
+
+/// `KuClientCommands.<name>` runs a command.
+class TextCommand : public TranscriptedCommandTextCommand {
+public:
+    TextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
+        : TranscriptedCommandTextCommand("KuClientCommands", std::move(name), std::move(help), std::move(format), false,
+                                         false, std::move(commandId)) {}
+};
+
+}  // namespace Ku::ClientCommands
+
+/// Builds a command when the modules are loaded: its texts need to know the user's language.
+#define KU_CLIENT_COMMAND(Class)                             \
+    static const Ks::Initializer initializer##Class([] {     \
+        static const auto* const definition = new Class;     \
+        (void)definition;                                    \
+    })

@@ -1,0 +1,108 @@
+#include "UI/Client/Commands/CloseDocumentCommand.h"
+
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Workspace.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+Ks::Document* documentOf(const CommandContext& context) {
+    auto* const named = static_cast<Ks::Document*>(
+        context.voidPointerArgument(Ks::UniqueString::find("DocumentPointer", true)));
+    if (named)
+        return Ks::DocumentMgr::get()->isValid(named) ? named : nullptr;
+    Ks::Object* const document = context.argument(CommandContext::documentSessionArgumentName());
+    if (const auto* session = Ks::query<DocumentSession>(document))
+        return session->document();
+    Ks::Object* const design = context.argument(CommandContext::assetSessionArgumentName());
+    if (const auto* session = Ks::query<AssetSession>(design))
+        return session->asset()->document();
+    return context.asset() ? context.asset()->document() : nullptr;
+}
+
+/// Somebody who closes a design looks at the next one, as long as there is one.
+void showNeighbour(Workspace* workspace) {
+    auto* const shells = workspace ? workspace->shellManager() : nullptr;
+    const auto* const designs = shells ? Ks::query<IAssetShell>(shells->activeShell()) : nullptr;
+    if (!designs || designs->currentAssetSession())
+        return;
+    if (const auto& open = designs->assetSessions(); !open.empty())
+        open.back()->documentSession()->activateDocument();
+    else
+        shells->activateDefaultShell();
+}
+
+}  // namespace
+
+CloseDocumentCmd::CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+void CloseDocumentCmd::onExecute(Ks::Status&) {
+    auto* const definition = static_cast<CloseDocumentCmdDef*>(commandDefinition());
+    definition->closeCancelState(false);
+    const Ks::StrongRef<Ks::Document> document(documentOf(commandContext()));
+    if (!document)
+        return;
+    const DocumentSession* const session = SessionMgr::documentSession(document.get());
+    Workspace* const workspace = session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
+    if (isSet("KeepDocumentOpen"))
+        SessionMgr::close(document.get());
+    else if (mayClose(document.get()))
+        closeDocument(document.get());
+    else
+        return definition->closeCancelState(true);
+    showNeighbour(workspace);
+}
+
+bool CloseDocumentCmd::isSet(const char* argument) const {
+    int value = 0;
+    return commandContext().argument(Ks::UniqueString::find(argument, true), CommandContext::intType, value) && value;
+}
+
+/// Modules that know where designs are kept ask about unsaved changes, and save.
+bool CloseDocumentCmd::mayClose(Ks::Document* document) const {
+    using Handler = Ks::IDocMgmtHandler;
+    if (Handler::notifyPreClosingDocuments({document}) == Handler::keepOpen)
+        return false;
+    if (isSet("IgnoreDirtyDocuments"))
+        return true;
+    const auto answer = Handler::notifyClosingDirtyDocuments({document});
+    return answer != Handler::keepOpen && answer != Handler::saveFailed;
+}
+
+bool CloseDocumentCmd::closeDocument(Ks::Document* document, bool) {
+    return Ks::DocumentMgr::get()->isValid(document) && document->close();
+}
+
+CloseDocumentCmdDef::CloseDocumentCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+}
+
+Info* CloseDocumentCmdDef::info() {
+    static Info info{L"CloseDocumentCommand", ClientCommands::text("CloseDocumentCommand", "Close"),
+                     ClientCommands::Resources::Close(), {}, "Ctrl+W"};
+    return &info;
+}
+
+bool CloseDocumentCmdDef::onIsApplicable(const CommandContext* context) const {
+    return context && documentOf(*context);
+}
+
+std::unique_ptr<CommandBase> CloseDocumentCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<CloseDocumentCmd>(this, context);
+}
+
+KU_CLIENT_COMMAND(CloseDocumentCmdDef);
+static const ClientCommands::TextCommand closeDocument{"CloseDocumentCmd", "Close the active design.",
+                                                       L"CloseDocumentCommand"};
+
+}  // namespace Ku::Commands

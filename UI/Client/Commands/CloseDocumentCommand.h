@@ -1,0 +1,44 @@
+#pragma once
+
+#include "UI/Client/Framework/Command.h"
+
+namespace Ks {
+class Document;
+}
+
+namespace Ku::Commands {
+
+/// Closes a design, after the user decided about unsaved changes. The context names it by the argument
+/// "DocumentPointer", a document's session or a design's session; without these it is the active one.
+class CloseDocumentCmdDef : public CommandDefinition {
+public:
+    CloseDocumentCmdDef();
+    static Info* info();
+
+    /// Whether the last document stayed open; asking clears it.
+    bool popCloseCancelState() { return std::exchange(cancelled_, false); }
+    void closeCancelState(bool cancelled) { cancelled_ = cancelled; }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    bool cancelled_ = false;
+};
+
+class CloseDocumentCmd : public Command {
+public:
+    CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context);
+    /// Closes it without a question. False when it is closed already.
+    static bool closeDocument(Ks::Document* document, bool = false);
+
+protected:
+    void onExecute(Ks::Status& status) override;
+
+private:
+    bool isSet(const char* argument) const;
+    bool mayClose(Ks::Document* document) const;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,60 @@
+#include "UI/Client/Commands/CloudStatusCommand.h"
+
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+#include <QtGui/QCursor>
+#include <QtWidgets/QMenu>
+
+namespace Ku::Commands {
+
+CloudStatusCmdDef::CloudStatusCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+    OnlineStatusUIEventSource::get()->subscribe(this);
+}
+
+Info* CloudStatusCmdDef::info() {
+    static Info info{L"CloudStatusCommand", ClientCommands::text("CloudStatusCommand", "Connection"),
+                     ClientCommands::Resources::picture(L"Online")};
+    return &info;
+}
+
+void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
+    const Ks::IString text = StatusIconChangeEvent::describe(event.iconStatus());
+    if (text.empty())
+        return;
+    const wchar_t* picture = event.isOffline()                                                ? L"Offline"
+                             : event.iconStatus() == StatusIconChangeEvent::onlineDegraded ? L"OnlineDegraded"
+                                                                                           : L"Online";
+    const auto* maintenance = event.scheduledMaintenanceTime();
+    const Ks::IString plan =
+        maintenance ? L" " + ClientCommands::text("MaintenancePlanned", "Planned maintenance:") + L" " +
+                          Ks::ToIString(*maintenance)
+                    : Ks::IString();
+    changeAppearance(text + plan, ClientCommands::Resources::picture(picture), text + plan);
+}
+
+void CloudStatusCmdDef::onClicked() {
+    QMenu menu;
+    menu.setObjectName("actionMenu");
+    QAction* state = menu.addAction(QString::fromStdWString(info()->name()));
+    state->setEnabled(false);
+    menu.addSeparator();
+    const bool online = Ks::OnlineStatusController::get()->isOnline();
+    const QAction* change = menu.addAction(QString::fromStdWString(
+        online ? ClientCommands::text("WorkOffline", "Work Offline") : ClientCommands::text("GoOnline", "Go Online")));
+    if (menu.exec(QCursor::pos()) == change)
+        CommandMgr::get()->executeCommand(L"WorkOfflineCommand", CommandContext(CommandContext::menu));
+}
+
+std::unique_ptr<CommandBase> CloudStatusCmdDef::onCreateCommand(const CommandContext&) {
+    // Run by a page, the command only has the icon brought up to date.
+    invalidate();
+    return nullptr;
+}
+
+KU_CLIENT_COMMAND(CloudStatusCmdDef);
+
+}  // namespace Ku::Commands

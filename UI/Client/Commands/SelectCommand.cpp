@@ -1,0 +1,127 @@
+#include "UI/Client/Commands/SelectCommand.h"
+
+#include "Platform/Base/Application.h"
+#include "UI/Client/Canvas/SceneEvaluator.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Commands/SelectionFilterCommand.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Starts the command again whenever nothing else runs.
+class SelectStarter : public CommandEventSite {
+public:
+    SelectStarter() { CommandEventSource::get()->subscribe(this); }
+    void commandManagerActivated(CommandManagerEvent&) override { start(); }
+    void commandEnd(CommandEvent& event) override {
+        // A command that ends another one, to take its place, has not begun yet: later is early enough.
+        if (event.command()->assetSession())
+            start();
+    }
+
+private:
+    void start() {
+        if (std::exchange(waiting_, true))
+            return;
+        Ks::Application::get()->tasks(0)->add([this] {
+            waiting_ = false;
+            const auto* manager = CommandMgr::getActiveCommandManager(-1);
+            const CommandContext context(CommandContext::programCode, manager->assetSession());
+            const auto* session = context.assetSession();
+            if (session && !session->isClosing() && manager->idle() && definition_.isAvailable(context))
+                definition_.executeCommand(context);
+        });
+    }
+    bool waiting_ = false;
+    SelectCmdDef definition_;
+};
+
+KU_CLIENT_COMMAND(SelectStarter);
+
+}  // namespace
+
+SelectCmdDef::SelectCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+    scriptable(false);
+}
+
+Info* SelectCmdDef::info() {
+    static Info info{L"SelectCommand", ClientCommands::text("SelectCommand", "Select"),
+                     ClientCommands::Resources::picture(L"Select")};
+    return &info;
+}
+
+bool SelectCmdDef::onIsApplicable(const CommandContext* context) const {
+    return context && ActiveAssetUtilsUI::graphicsView(context->assetSession());
+}
+
+std::unique_ptr<CommandBase> SelectCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<SelectCmd>(this, context);
+}
+
+SelectCmd::SelectCmd(SelectCmdDef* definition, const CommandContext& context)
+    : InteractiveCommandBase(definition, context) {
+    repeatable(false);
+    reportable(false);
+    usesCommandDialog(false);
+}
+
+void SelectCmd::onActivate() {
+    InteractiveCommandBase::onActivate();
+    MouseEventSource::get()->subscribe(this);
+}
+
+void SelectCmd::onDeactivate() {
+    MouseEventSource::get()->unsubscribe(this);
+    clicking_ = false;
+    if (SelectionMgr* selection = selectionManager())
+        selection->highlightSet()->clear();
+    InteractiveCommandBase::onDeactivate();
+}
+
+Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
+    const auto scene = SceneEvaluator::get(event.position());
+    if (!scene)
+        return {};
+    // From the object itself up to the components that hold it: the first that the user wants to select.
+    auto entities = scene->objectPath().entities();
+    while (!entities.empty() && !SelectionFilterCmdDef::allows(*entities.back()))
+        entities.pop_back();
+    if (entities.empty())
+        return {};
+    return Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities)));
+}
+
+void SelectCmd::mouseDown(MouseEvent& event) { clicking_ = event.button() == Qt::LeftButton; }
+
+void SelectCmd::mouseDrag(MouseEvent&) { clicking_ = false; }
+
+void SelectCmd::mouseMove(MouseEvent& event) {
+    if (!selectionManager() || selectionManager()->isSuspended())
+        return;
+    const auto object = under(event);
+    selectionManager()->highlightSet()->set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
+}
+
+void SelectCmd::mouseUp(MouseEvent& event) {
+    if (!std::exchange(clicking_, false) || !selectionManager() || selectionManager()->isSuspended())
+        return;
+    Ks::SelectionSet& selection = *selectionManager()->selectionSet();
+    const auto object = under(event);
+    const bool adds = event.modifierMask() & (Qt::ControlModifier | Qt::ShiftModifier);
+    if (!adds)
+        selection.set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
+    else if (object && selection.has(object.get()))
+        selection.remove(object.get());
+    else
+        selection.add(object);
+}
+
+}  // namespace Ku::Commands

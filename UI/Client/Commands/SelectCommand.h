@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Data/Documents/Selection.h"
+#include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+
+namespace Ku::Commands {
+
+/// Runs whenever no other command needs the mouse.
+class SelectCmdDef : public CommandDefinition {
+public:
+    SelectCmdDef();
+    static Info* info();
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+};
+
+/// Selects what is clicked on the canvas, and highlights what lies under the mouse. With Ctrl or Shift a click adds to
+/// the selection, or takes away; a click beside everything clears it.
+class SelectCmd : public InteractiveCommandBase, public MouseEventSite {
+public:
+    SelectCmd(SelectCmdDef* definition, const CommandContext& context);
+
+    void mouseDown(MouseEvent& event) override;
+    void mouseMove(MouseEvent& event) override;
+    void mouseDrag(MouseEvent& event) override;
+    void mouseUp(MouseEvent& event) override;
+
+protected:
+    void onActivate() override;
+    void onDeactivate() override;
+    ECommandType onCommandType() const override { return undisturbing; }
+
+private:
+    /// What a click there would select, after the selection filter; null beside everything.
+    static Ks::StrongRef<Ks::Selection> under(const MouseEvent& event);
+    bool clicking_ = false;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/Companion.h"
+
+namespace Ks {
+class Entity;
+}
+
+namespace Ku::Commands {
+
+/// The kinds of objects that clicks on the canvas select, as a menu of switches. A companion shows the menu.
+class SelectionFilterCmdDef : public CompanionedCommandDefinition<SelectionFilterCmdDef> {
+    KS_INTERFACE("Ku::Commands::SelectionFilterCmdDef", SelectionFilterCmdDef, CommandDefinition)
+public:
+    SelectionFilterCmdDef();
+    static Info* info();
+    static bool allows(const Ks::Entity& entity);
+
+    const std::vector<MenuItem*>& menuItems();
+    void updateMenuItems() {}
+    /// The user has changed the menu.
+    void menuSelectionChanged();
+    /// Set while a companion changes items in answer to a change.
+    bool isProcessingSelection() const { return processing_; }
+    void isProcessingSelection(bool value) { processing_ = value; }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return {}; }
+
+private:
+    std::vector<std::unique_ptr<MenuItem>> items_;
+    std::vector<MenuItem*> shown_;
+    bool processing_ = false;
+};
+
+}  // namespace Ku::Commands

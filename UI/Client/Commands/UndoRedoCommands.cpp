@@ -1,0 +1,130 @@
+#include "UI/Client/Commands/UndoRedoCommands.h"
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+Ks::TransactionMgr* transactions(const AssetSession* session) {
+    return session && session->asset() ? session->asset()->transactionMgr() : nullptr;
+}
+
+class UndoRedoCmd : public Command {
+public:
+    UndoRedoCmd(CommandDefinition* definition, const CommandContext& context, bool isUndo, int steps)
+        : Command(definition, context), isUndo_(isUndo), steps_(steps) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status&) override {
+        Ks::TransactionMgr* history = transactions(assetSession());
+        for (int i = 0; i < steps_; ++i) {
+            const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
+            if (steps.empty())
+                return;
+            const Ks::IString command = steps.front()->cmdKey();
+            if (!(isUndo_ ? history->undo() : history->redo()))
+                return;
+            UndoRedoEvent event(assetSession(), isUndo_, command);
+            UndoRedoEventSource::get()->fireStep(event);
+        }
+    }
+
+private:
+    const bool isUndo_;
+    const int steps_;
+};
+
+/// The buttons are on or off after the design's history.
+class HistoryFollower : public Ks::AssetEventSite {
+public:
+    HistoryFollower() { Ks::AssetEventSource::get()->subscribe(this); }
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override {
+        for (const auto& definition : definitions_)
+            definition->invalidate();
+    }
+
+private:
+    const std::unique_ptr<CommandDefinition> definitions_[4]{
+        std::make_unique<UndoRedoCmdDef>(true), std::make_unique<UndoRedoCmdDef>(false),
+        std::make_unique<UndoRedoDropDownCommandDef>(true), std::make_unique<UndoRedoDropDownCommandDef>(false)};
+};
+
+KU_CLIENT_COMMAND(HistoryFollower);
+
+}  // namespace
+
+UndoRedoEventSource* UndoRedoEventSource::get() {
+    static auto* instance = new UndoRedoEventSource;
+    return instance;
+}
+
+UndoRedoCmdDef::UndoRedoCmdDef(bool isUndo) : CommandDefinition(info(isUndo), true), isUndo_(isUndo) {
+    joinCommandGroup(CommandGroup::BaseGroup);
+}
+
+Info* UndoRedoCmdDef::info(bool isUndo) {
+    using namespace ClientCommands;
+    static Info undo{L"UndoCommand", text("Undo", "Undo"), Resources::picture(L"Undo"), {}, "Ctrl+Z"};
+    static Info redo{L"RedoCommand", text("Redo", "Redo"), Resources::picture(L"Redo"), {}, "Ctrl+Y"};
+    return isUndo ? &undo : &redo;
+}
+
+std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
+    const Ks::TransactionMgr* history = transactions(session);
+    if (!history || history->currentTransaction())
+        return {};
+    std::vector<Ks::Transaction*> steps;
+    const auto* all = history->sessionTransaction();
+    for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
+        Ks::Transaction* step = change->transaction();
+        if (step && step->isCommitted() && step->undoable() && step->type() == Ks::Change::ordinary)
+            steps.push_back(step);
+    }
+    if (isUndo)
+        std::reverse(steps.begin(), steps.end());
+    return steps;
+}
+
+bool UndoRedoCmdDef::onIsApplicable(const CommandContext* context) const {
+    return context && !steps(context->assetSession(), isUndo_).empty();
+}
+
+std::unique_ptr<CommandBase> UndoRedoCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<UndoRedoCmd>(this, context, isUndo_, 1);
+}
+
+UndoRedoDropDownCommandDef::UndoRedoDropDownCommandDef(bool isUndo)
+    : CompanionedCommandDefinition(info(isUndo), false), isUndo_(isUndo) {
+    joinCommandGroup(CommandGroup::BaseGroup);
+}
+
+Info* UndoRedoDropDownCommandDef::info(bool isUndo) {
+    using namespace ClientCommands;
+    static Info undo{L"UndoDropDownCommand", text("Undo", "Undo"), Resources::picture(L"Undo")};
+    static Info redo{L"RedoDropDownCommand", text("Redo", "Redo"), Resources::picture(L"Redo")};
+    return isUndo ? &undo : &redo;
+}
+
+const Ks::UniqueString* UndoRedoDropDownCommandDef::txnIndexArgumentName() {
+    static const auto* name = Ks::UniqueString::find("TransactionIndex", true);
+    return name;
+}
+
+bool UndoRedoDropDownCommandDef::onIsApplicable(const CommandContext* context) const {
+    return context && !UndoRedoCmdDef::steps(context->assetSession(), isUndo_).empty();
+}
+
+std::unique_ptr<CommandBase> UndoRedoDropDownCommandDef::onCreateCommand(const CommandContext& context) {
+    int last = 0;
+    context.argument(txnIndexArgumentName(), CommandContext::intType, last);
+    return std::make_unique<UndoRedoCmd>(this, context, isUndo_, last + 1);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "UI/Client/Framework/Companion.h"
+
+namespace Ks {
+class Transaction;
+class TransactionMgr;
+}  // namespace Ks
+
+namespace Ku::Commands {
+
+/// The command whose step this undoes or redoes.
+class UndoRedoEvent : public Ks::Event {
+public:
+    UndoRedoEvent(AssetSession* session, bool isUndo, Ks::IString commandId)
+        : Event(after), assetSession(session), isUndo(isUndo), commandId(std::move(commandId)) {}
+    AssetSession* assetSession;
+    bool isUndo;
+    Ks::IString commandId;
+};
+
+class UndoRedoEventSite : public Ks::EventSite {
+public:
+    virtual void stepUndoneOrRedone(UndoRedoEvent&) {}
+};
+
+class UndoRedoEventSource : public Ks::EventSource<UndoRedoEventSite> {
+public:
+    static UndoRedoEventSource* get();
+    void fireStep(UndoRedoEvent& event) { fire(&UndoRedoEventSite::stepUndoneOrRedone, event); }
+};
+
+/// Takes back the last step of the design, or does it again.
+class UndoRedoCmdDef : public CommandDefinition {
+public:
+    explicit UndoRedoCmdDef(bool isUndo);
+    static Info* info(bool isUndo);
+    /// The steps that can be undone or redone, the next one first.
+    static std::vector<Ks::Transaction*> steps(const AssetSession* session, bool isUndo);
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    const bool isUndo_;
+};
+
+/// The same with a list of the steps; an argument says how far to go. A companion shows the list.
+class UndoRedoDropDownCommandDef : public CompanionedCommandDefinition<UndoRedoDropDownCommandDef> {
+public:
+    explicit UndoRedoDropDownCommandDef(bool isUndo);
+    static Info* info(bool isUndo);
+    bool isUndo() const { return isUndo_; }
+    /// The position of the last step to go, counted from 0.
+    static const Ks::UniqueString* txnIndexArgumentName();
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    const bool isUndo_;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,169 @@
+#include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QDialogButtonBox>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+QString text(const char* key, const char* english) {
+    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", key, english, false));
+}
+
+Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
+    const QString title = asLatest ? text("SaveAsLatestTitle", "Save \"%1\" as the latest version")
+                                   : text("SaveVersionTitle", "Save \"%1\"");
+    return title.arg(QString::fromStdWString(document->displayName())).toStdWString();
+}
+
+}  // namespace
+
+LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const Ks::IString& description,
+                                               const Ks::IString& placeholder, const Ks::IString& message) {
+    setObjectName("LabelDescriptionDialog");
+    setWindowTitle(QString::fromStdWString(title));
+    setMinimumWidth(440);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(8);
+
+    auto* heading = new QLabel(windowTitle());
+    heading->setTextFormat(Qt::PlainText);
+    heading->setWordWrap(true);
+    heading->setProperty("look", "title");
+    column->addWidget(heading);
+    if (!message.empty()) {
+        auto* explanation = new QLabel(QString::fromStdWString(message));
+        explanation->setWordWrap(true);
+        column->addWidget(explanation);
+    }
+    description_ = new QPlainTextEdit(QString::fromStdWString(description));
+    description_->setObjectName("description");
+    description_->setPlaceholderText(QString::fromStdWString(placeholder));
+    description_->setTabChangesFocus(true);
+    description_->setFixedHeight(72);
+    auto* question = new QLabel(text("VersionDescription", "What is new in this version?"));
+    question->setBuddy(description_);
+    column->addWidget(question);
+    column->addWidget(description_);
+
+    auto* buttons = new QDialogButtonBox;
+    auto* cancel = buttons->addButton(text("Cancel", "Cancel"), QDialogButtonBox::RejectRole);
+    cancel->setObjectName("cancel");
+    auto* save = buttons->addButton(text("Save", "Save"), QDialogButtonBox::AcceptRole);
+    save->setObjectName("save");
+    save->setDefault(true);
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    column->addSpacing(8);
+    column->addWidget(buttons);
+}
+
+void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest) {
+    auto* column = static_cast<QVBoxLayout*>(layout());
+    int row = column->count() - 2;
+    milestone_ = new QCheckBox(text("MarkAsMilestone", "Mark it as a milestone"));
+    milestone_->setObjectName("milestone");
+    column->insertWidget(row++, milestone_);
+
+    milestoneName_ = new QLineEdit(text("MilestoneName", "Milestone of %1")
+                                       .arg(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
+    milestoneName_->setObjectName("milestoneName");
+    milestoneName_->setAccessibleName(text("MilestoneNameField", "Name of the milestone"));
+    milestoneName_->setMaxLength(255);
+    column->insertWidget(row++, milestoneName_);
+    QWidget* const details[] = {milestoneName_, documents_ = new QListWidget};
+
+    documents_->setObjectName("milestoneDocuments");
+    documents_->setAccessibleName(text("MilestoneDocuments", "Designs that the milestone belongs to"));
+    const auto savable = Ks::Utility::getSavableDocuments(document, asLatest);
+    for (const Ks::Document* other : savable) {
+        auto* entry = new QListWidgetItem(QString::fromStdWString(other->displayName()), documents_);
+        entry->setData(Qt::UserRole, QString::fromStdWString(other->lineageId()));
+        entry->setCheckState(other == document ? Qt::Checked : Qt::Unchecked);
+    }
+    documents_->setFixedHeight(96);
+    column->insertWidget(row, documents_);
+
+    const bool several = savable.size() > 1;
+    for (QWidget* detail : details)
+        detail->hide();
+    connect(milestone_, &QCheckBox::toggled, this, [=, this](bool checked) {
+        milestoneName_->setVisible(checked);
+        documents_->setVisible(checked && several);
+        adjustSize();
+        if (checked) {
+            milestoneName_->selectAll();
+            milestoneName_->setFocus();
+        }
+    });
+}
+
+Ks::IString LabelDescriptionDialog::description() const {
+    return Ks::Strings::trimmed(description_->toPlainText().toStdWString());
+}
+
+QWidget* LabelDescriptionDialog::getQWidget() {
+    return description_;
+}
+
+bool LabelDescriptionDialog::getDescriptionForLabel(Ks::IString& description,
+                                                    const Ks::IString& defaultDescription,
+                                                    const Ks::IString& message) {
+    LabelDescriptionDialog dialog(text("SaveTitle", "Save").toStdWString(), description, defaultDescription,
+                                  message);
+    if (dialog.doModal() == Rejected)
+        return false;
+    description = dialog.description();
+    return true;
+}
+
+bool LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+    Ks::Document* document, Ks::IString& description, Ks::IString& milestoneName, bool& isMilestone,
+    bool& isDefaultNameUsed, std::map<Ks::IString, bool>& milestoneDocuments,
+    const Ks::IString& defaultDescription, const Ks::IString& message, bool asLatest) {
+    LabelDescriptionDialog dialog(saveTitle(document, asLatest), description, defaultDescription, message);
+    dialog.addMilestone(document, asLatest);
+    const QString defaultName = dialog.milestoneName_->text();
+    if (dialog.doModal() == Rejected)
+        return false;
+
+    description = dialog.description();
+    isMilestone = dialog.milestone_->isChecked();
+    const QString name = dialog.milestoneName_->text().trimmed();
+    isDefaultNameUsed = name.isEmpty() || name == defaultName;
+    milestoneName = (name.isEmpty() ? defaultName : name).toStdWString();
+    for (int i = 0; i < dialog.documents_->count(); ++i) {
+        const auto* entry = dialog.documents_->item(i);
+        milestoneDocuments[entry->data(Qt::UserRole).toString().toStdWString()] =
+            isMilestone && entry->checkState() == Qt::Checked;
+    }
+    return true;
+}
+
+bool LabelDescriptionDialog::showSaveDialogCCY(Ks::Document* document, const Ks::IString& message,
+                                               bool asLatest) {
+    Ks::IString description, milestone;
+    bool isMilestone = false, isDefaultName = false;
+    std::map<Ks::IString, bool> marked;
+    if (!getDescriptionAndMilestoneForLabel(document, description, milestone, isMilestone, isDefaultName,
+                                            marked, Ks::Document::defaultDescription(), message, asLatest))
+        return false;
+    for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document, asLatest)) {
+        saved->description(description);
+        saved->milestone(marked[saved->lineageId()] ? milestone : L"");
+    }
+    return true;
+}
+
+}  // namespace Ku

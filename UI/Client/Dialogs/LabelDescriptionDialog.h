@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+#include <map>
+
+class QCheckBox;
+class QLineEdit;
+class QListWidget;
+class QPlainTextEdit;
+
+namespace Ks {
+class Document;
+}
+
+namespace Ku {
+
+/// Asks what is new in the version that a save is about to make, and whether it is a milestone. The questions
+/// answer false when the user doesn't want to save.
+class LabelDescriptionDialog : public QTFrameWindow {
+    Q_OBJECT
+public:
+    /// `message` stands above the question; it may be empty. The description stays empty when nothing was
+    /// typed.
+    static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
+                                       const Ks::IString& message);
+    /// `milestoneDocuments` names the lineages of all designs that are saved together, and whether the
+    /// milestone is also one of theirs.
+    static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
+                                                   Ks::IString& milestoneName, bool& isMilestone,
+                                                   bool& isDefaultNameUsed,
+                                                   std::map<Ks::IString, bool>& milestoneDocuments,
+                                                   const Ks::IString& defaultDescription,
+                                                   const Ks::IString& message, bool asLatest);
+    /// The same. The answers become description and milestone of the designs that are saved.
+    static bool showSaveDialogCCY(Ks::Document* document, const Ks::IString& message, bool asLatest);
+
+private:
+    LabelDescriptionDialog(const Ks::IString& title, const Ks::IString& description,
+                           const Ks::IString& placeholder, const Ks::IString& message);
+    void addMilestone(Ks::Document* document, bool asLatest);
+    Ks::IString description() const;
+    QWidget* getQWidget() override;
+
+    QPlainTextEdit* description_;
+    QCheckBox* milestone_ = nullptr;
+    QLineEdit* milestoneName_ = nullptr;
+    QListWidget* documents_ = nullptr;
+};
+
+}  // namespace Ku

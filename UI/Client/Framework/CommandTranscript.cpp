@@ -1,0 +1,62 @@
+#include "Platform/Base/Transcript.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandEvents.h"
+
+namespace Ku {
+
+namespace {
+
+/// The run of a command as a line that runs it again.
+class CommandTrigger : public Ks::TranscriptTrigger {
+public:
+    explicit CommandTrigger(const CommandBase& command) : command_(command) {
+        // Whatever is done while a dialog stays open is a step of its own.
+        setIgnoreNestedTrigger(!command.isInteractive());
+    }
+
+protected:
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
+        const CommandContext& context = command_.commandContext();
+        line = L"Commands.Start " + Ks::Strings::quote(command_.commandDefinition()->id());
+        for (const auto& [name, value] : context.argumentMap()) {
+            const wchar_t* type = std::holds_alternative<Ks::IString>(value)    ? L"string::"
+                                  : std::holds_alternative<std::int64_t>(value) ? L"int::"
+                                  : std::holds_alternative<double>(value)       ? L"double::"
+                                                                                : nullptr;
+            if (type && context.argumentTranscriptSupport(name))
+                line += L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " +
+                        Ks::Strings::quote(type + context.argumentAsString(name));
+        }
+        return true;
+    }
+
+private:
+    const CommandBase& command_;
+};
+
+/// Writes down the commands that run while a recording does.
+class CommandRecorder : public CommandEventSite {
+public:
+    CommandRecorder() { CommandEventSource::get()->subscribe(this); }
+
+private:
+    void commandBegin(CommandEvent& event) override {
+        if (Ks::TranscriptMgr::get()->recording() && event.commandDefinition()->scriptable())
+            running_.emplace(event.command(), std::make_unique<CommandTrigger>(*event.command()));
+    }
+    void commandEnd(CommandEvent& event) override {
+        const auto found = running_.find(event.command());
+        if (found == running_.end())
+            return;
+        if (event.reason() != CommandBase::cancelled)
+            found->second->writeTranscriptEntry();
+        running_.erase(found);
+    }
+
+    std::map<CommandBase*, std::unique_ptr<CommandTrigger>> running_;
+};
+
+[[maybe_unused]] const auto* const recorder = new CommandRecorder;
+
+}  // namespace
+}  // namespace Ku

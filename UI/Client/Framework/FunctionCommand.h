@@ -1,0 +1,46 @@
+#pragma once
+
+#include "UI/Client/Framework/Command.h"
+
+namespace Ku {
+
+/// A command that is told in two functions: when it can be used, and what it does.
+class FunctionCommandDefinition : public CommandDefinition {
+public:
+    using Condition = std::function<bool(const CommandContext&)>;
+    using Action = std::function<void(const CommandContext&, Ks::Status&)>;
+
+    FunctionCommandDefinition(Info* info, Condition condition, Action action)
+        : CommandDefinition(info, true), condition_(std::move(condition)), action_(std::move(action)) {
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return !condition_ || condition_(context ? *context : CommandContext::activeContext(CommandContext::menu));
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<FunctionCommand>(this, context, action_);
+    }
+
+private:
+    class FunctionCommand : public Command {
+    public:
+        FunctionCommand(CommandDefinition* definition, const CommandContext& context, Action action)
+            : Command(definition, context), action_(std::move(action)) {
+            repeatable(false);
+        }
+
+    protected:
+        void onExecute(Ks::Status& status) override { action_(commandContext(), status); }
+
+    private:
+        const Action action_;
+    };
+
+    const Condition condition_;
+    const Action action_;
+};
+
+}  // namespace Ku

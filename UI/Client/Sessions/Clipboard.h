@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Data/Documents/Selection.h"
+
+namespace Ku {
+
+/// Objects that were cut or copied, in whichever design, until something else is.
+class Clipboard {
+public:
+    struct Entry {
+        Ks::ObjectPath path;
+        bool cut;
+    };
+    void clear() { entries_.clear(); }
+    void add(const Ks::ObjectPath& path, bool cut) { entries_.push_back({path, cut}); }
+    const std::vector<Entry>& entries() const { return entries_; }
+
+private:
+    std::vector<Entry> entries_;
+};
+
+}  // namespace Ku

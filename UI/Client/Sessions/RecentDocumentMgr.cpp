@@ -1,0 +1,88 @@
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+
+namespace Ku {
+
+namespace {
+
+constexpr std::size_t limit = 50;
+
+std::filesystem::path file() {
+    return Ks::PathInfo::optionsDirectory(true) / "RecentDocuments.json";
+}
+
+Ks::HString currentHub() {
+    const Ks::IString hub = UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
+    return hub.empty() ? "local" : Ks::ToHString(hub);
+}
+
+}  // namespace
+
+RecentDocumentMgr* RecentDocumentMgr::get() {
+    static auto* instance = new RecentDocumentMgr;
+    return instance;
+}
+
+RecentDocumentMgr::RecentDocumentMgr() {
+    switchRecentDocuments();
+}
+
+void RecentDocumentMgr::switchRecentDocuments() {
+    hub_ = currentHub();
+    load();
+}
+
+void RecentDocumentMgr::load() {
+    documents_.clear();
+    for (const Ks::JSONRef& entry : Ks::readJSONFile(file())[hub_].children())
+        documents_.push_back({entry["id"].asIString(), entry["path"].asIString(), entry["name"].asIString(),
+                              entry["cloud"].asBool()});
+}
+
+void RecentDocumentMgr::save() const {
+    Ks::JSONNode hubs = Ks::readJSONFile(file());
+    if (!hubs.isObject())
+        hubs.reset();
+    const Ks::JSONRef list = hubs[hub_];
+    list.makeEmptyArray();
+    for (const RecentDocument& document : documents_) {
+        Ks::JSONNode entry;
+        entry["id"] = document.identifier;
+        entry["path"] = document.path_;
+        entry["name"] = document.name_;
+        entry["cloud"] = document.isCloud;
+        list.push_back(entry);
+    }
+    const Ks::Status status = Ks::FileUtil::writeFile(file(), hubs.stringify(true));
+    if (status.isError())
+        Ks::appLog(Ks::LogType::warning, L"The list of recent designs could not be kept: " + status.toString());
+}
+
+void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
+                            bool isCloud) {
+    std::erase_if(documents_, [&](const RecentDocument& document) {
+        return document.path_ == path || (!identifier.empty() && document.identifier == identifier);
+    });
+    documents_.push_back({identifier, path, displayName, isCloud});
+    if (documents_.size() > limit)
+        documents_.erase(documents_.begin());
+    save();
+}
+
+std::vector<const RecentDocument*> RecentDocumentMgr::recentDocuments(int count) const {
+    std::vector<const RecentDocument*> newest;
+    const std::size_t wanted = std::min(documents_.size(), std::size_t(std::max(count, 0)));
+    for (auto document = documents_.end() - std::ptrdiff_t(wanted); document != documents_.end(); ++document)
+        newest.push_back(&*document);
+    return newest;
+}
+
+void RecentDocumentMgr::clearRecent() {
+    documents_.clear();
+    save();
+}
+
+}  // namespace Ku

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Platform/Data/Documents/AutoSave.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+class QPushButton;
+class QTableWidget;
+
+namespace Ku {
+
+/// The designs that a crash has left unsaved: the user opens them again, or gives them up.
+class QTFileRecovery : public QTFrameWindow, private Ks::AutoSaveEventSite {
+    Q_OBJECT
+public:
+    explicit QTFileRecovery(QWidget* parent);
+
+Q_SIGNALS:
+    void updateList();
+
+public Q_SLOTS:
+    void EnableDisableActionButtons();
+
+private Q_SLOTS:
+    void onUpdateList();
+    void openFile();
+    void deleteFile();
+
+private:
+    struct Row {
+        Ks::AutoSavedFileInfo info;
+        bool inCurrentHub;
+    };
+    void recoverySavesChanged(Ks::AutoSaveEvent&) override { Q_EMIT updateList(); }
+    void makeTable();
+    std::vector<Row> selectedRows() const;
+    /// Offers to go to the hub of designs that can't be opened in this one.
+    void switchHub(const std::vector<Row>& rows);
+
+    QTableWidget* const table_;
+    QPushButton* openButton_;
+    QPushButton* deleteButton_;
+    std::vector<Row> rows_;
+};
+
+}  // namespace Ku

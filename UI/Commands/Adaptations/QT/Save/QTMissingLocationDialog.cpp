@@ -1,0 +1,77 @@
+#include "UI/Commands/Adaptations/QT/Save/QTMissingLocationDialog.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QDialogButtonBox>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+static QString text(const char* key, const char* english) {
+    return QString::fromStdWString(Commands::localizedString(key, english));
+}
+
+QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*>& documents,
+                                                 const Ks::IString& projectId,
+                                                 const std::shared_ptr<Ks::CloudBrowser::Folder>& proposed)
+    : folders_(new QComboBox(this)) {
+    setWindowTitle(text("MissingLocationTitle", "Choose a Folder"));
+    auto* const explanation =
+        new QLabel(text("MissingLocationText", "These components are saved as designs of their own. Where to?"), this);
+    explanation->setWordWrap(true);
+    auto* const names = new QListWidget(this);
+    names->setObjectName("components");
+    names->setSelectionMode(QAbstractItemView::NoSelection);
+    names->setFocusPolicy(Qt::NoFocus);
+    for (const Ks::Document* document : documents)
+        names->addItem(QString::fromStdWString(document->displayName()));
+
+    folders_->setObjectName("folder");
+    std::shared_ptr<Ks::CloudBrowser::Group> project;
+    Ks::CloudBrowser::Browser::get()->getGroupById(Ks::ToHString(projectId), project);
+    if (!project && proposed)
+        project = proposed->group();
+    if (project)
+        addFolder(project->rootFolder(), 0);
+    if (proposed)
+        folders_->setCurrentIndex(std::max(0, folders_->findData(QString::fromStdString(proposed->id()))));
+
+    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel, this);
+    auto* const save = buttons->addButton(text("SaveDirtyDocument", "Save"), QDialogButtonBox::AcceptRole);
+    save->setObjectName("save");
+    save->setDefault(true);
+    save->setEnabled(folders_->count() > 0);
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+
+    auto* const layout = new QVBoxLayout(this);
+    for (QWidget* widget : std::initializer_list<QWidget*>{explanation, names, folders_, buttons})
+        layout->addWidget(widget);
+    setupUI();
+}
+
+void QTMissingLocationDialog::addFolder(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder, int depth) {
+    if (!folder)
+        return;
+    if (folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
+        folders_->addItem(QString(depth * 4, ' ') + QString::fromStdString(folder->name()),
+                          QString::fromStdString(folder->id()));
+    for (const auto& inner : folder->folders())
+        addFolder(inner, depth + 1);
+}
+
+Ks::HString QTMissingLocationDialog::getSelectedFolderUrn() const {
+    return folders_->currentData().toString().toStdString();
+}
+
+QWidget* QTMissingLocationDialog::getQWidget() {
+    return folders_;
+}
+
+}  // namespace Ku

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/CloudNotifications.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Data/Session/ServicesHealthStatus.h"
+
+#include <future>
+
+namespace Ku {
+
+/// How long to wait before the next try to go online.
+class GoOnlineDelayController {
+public:
+    // Seconds.
+    static constexpr unsigned VELTRASERVICEDOWN_DEFAULT_DELAY = 60;
+    static constexpr unsigned DELAY_CHANGE = 30;
+    static constexpr unsigned MAX_DELAY = 180;
+
+    unsigned maxWithReset() {
+        delay_ = VELTRASERVICEDOWN_DEFAULT_DELAY;
+        return MAX_DELAY;
+    }
+    /// Waits longer after each failure.
+    unsigned veltraServiceDownWithUpdate() {
+        return std::exchange(delay_, std::min(delay_ + DELAY_CHANGE, MAX_DELAY));
+    }
+
+private:
+    unsigned delay_ = VELTRASERVICEDOWN_DEFAULT_DELAY;
+};
+
+/// Switches between online and offline work: when the user wants it, and when the connection or the service goes and
+/// comes back. Keeps the status icon, and tries again by itself.
+class OnlineStatusControllerImpl : public Ks::OnlineStatusController,
+                                   public Ks::CloudStatusEventSite,
+                                   public Ks::ServicesHealthStatus,
+                                   public Ks::CircuitBreakerEventSite,
+                                   public Ks::PIM::ServiceStatusChangeEventSite,
+                                   public Ks::PIM::PIMJobStatusNotificationEventSite,
+                                   public Ks::OSSServiceEventSite {
+public:
+    OnlineStatusControllerImpl();
+    ~OnlineStatusControllerImpl() override;
+
+    /// The check runs on a thread of its own, the switch and the answer on the user-interface thread.
+    void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
+    ResultInfo goOnline(const ReasonInfo& reason) override;
+    ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;
+    bool queryHealthService(bool now) override { return queryHDS(now); }
+    int currentIconStatus() const override { return icon_; }
+    void startCanGoOnlineCheck() override;
+    const Ks::HString* scheduledMaintenanceTime() const override { return getScheduledMaintenanceTime(); }
+
+private:
+    // Going online.
+    void goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& done);
+    ResultInfo canGoOnline();
+    ResultInfo checkConditions();
+    ResultInfo switchOnline(const ReasonInfo& reason);
+    void onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason);
+
+    // Trying again.
+    void scheduleRetry(const ReasonInfo& reason);
+    void cancelRetry();
+
+    // Going offline.
+    ResultInfo whenOfflineAlready(const ReasonInfo& reason);
+    ResultInfo canGoOffline(const ResultInfo& cause) const;
+
+    // What the user sees.
+    void announceOffline(const ReasonInfo& reason);
+    void announceOnline(const ReasonInfo& reason);
+    void setIcon(int icon);
+    void trackTransition(Ks::OnlineStateChangeReason reason);
+
+    // Signals of the platform. None of them switches at once: the switch is queued.
+    void queueSwitch(bool online, Ks::OnlineStateChangeReason reason, const Ks::UniqueString* store = nullptr);
+    void connectivityChanged(Ks::ConnectivityChangeEvent& event) override;
+    void onStartupDelay() override;
+    void onHealthStatusChanged(int status) override;
+    void circuitBreakerClosed(Ks::CircuitBreakerEvent& event) override;
+    void circuitBreakerOpened(Ks::CircuitBreakerEvent& event) override;
+    void serviceImpaired(Ks::PIM::ServiceStatusChangeEvent* event) override;
+    void serviceRestored(Ks::PIM::ServiceStatusChangeEvent* event) override;
+    void jobStatusNotification(Ks::PIM::PIMJobStatusNotificationEvent& event) override;
+    void jobStatusNotificationCleared() override;
+    void serviceStatusChanged() override;
+
+    std::atomic<int> icon_{0}, previousIcon_{0};
+    std::future<void> attempt_;
+    GoOnlineDelayController delay_;
+    int retry_ = 0;
+
+    std::mutex checkMutex_;
+    std::future<ResultInfo> earlyCheck_;
+    std::atomic<std::chrono::steady_clock::time_point> earlyCheckEnd_{};
+
+    struct Transition {
+        Ks::OnlineState state = Ks::OnlineState::eUnknown;
+        Ks::OnlineStateChangeReason reason = Ks::OnlineStateChangeReason::eStartup;
+        std::chrono::steady_clock::time_point time;
+    };
+    Transition last_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+
+#include <QtCore/QList>
+#include <QtCore/QString>
+
+#include <functional>
+#include <shared_mutex>
+
+namespace Ku {
+
+/// Keeps the list of hubs to which the signed-in user is invited.
+class TeamHubService : public Ks::CloudFileStoreEventSite {
+public:
+    struct HubEntry {
+        QString name;
+        QString detailsUrl;
+        QString id;
+        QString adminEmail;
+        QString hubOwnerEmail;
+        bool operator==(const HubEntry&) const = default;
+    };
+    using Hubs = QList<HubEntry>;
+
+    static TeamHubService* get();
+    ~TeamHubService() override;
+
+    /// Asks the service for the list. The callback gets it later, on the user-interface thread; a changed list is also
+    /// announced to everybody. `tag` names the caller in the log.
+    void getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback = {});
+    Hubs recommendedHubs() const;
+
+    /// The list in the service's answer; nothing when it is none.
+    static std::optional<Hubs> read(const Ks::HString& answer, bool gateway);
+
+    void userAuthenticated(Ks::CloudFileStoreEvent&) override;
+
+private:
+    TeamHubService();
+    static Ks::HString getRecommendedHubsReq(const Ks::HString& tag);
+    void refresh(const Ks::HString& tag);
+
+    mutable std::shared_mutex mutex_;
+    Hubs hubs_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+namespace Ks {
+struct NWReqInfo;
+}
+
+namespace Ku::Commands {
+
+/// What is asked of one opening of a design, and what has become known of it on the way.
+struct AttachmentOpening {
+    AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
+                      Ks::Status& status);
+
+    /// Whether a flag among the arguments is set; only the text "true" sets one.
+    bool isSet(const char* argument) const;
+    /// The file on this computer, without asking the service; empty when there is none.
+    std::filesystem::path cachedPath();
+    /// Fetch the design, set `path` and, the first one, `graph`.
+    Ks::eDownloadStatus prepareForOpenWithRG();
+    Ks::eDownloadStatus prepareForLegacyOpen();
+    /// What a person calls it; safe for rich text.
+    Ks::IString nameForPeople() const;
+
+    const Ks::IString uri;
+    const Ks::JSONNode arguments;
+    CommandContext* const context;
+    Ks::Status& status;
+
+    /// The item in its project.
+    Ks::HString itemId;
+    std::shared_ptr<Ks::CloudBrowser::File> file;
+    std::shared_ptr<Ks::CloudBrowser::FileVersion> version;
+    bool openVersion, readOnly, hideVersionInfo, isNewDesign;
+    std::shared_ptr<Ks::NWReqInfo> requestInfo;
+    std::filesystem::path path;
+    std::shared_ptr<Ks::RelationshipGraph> graph;
+
+private:
+    bool isBlockedDrawing() const;
+    Ks::eDownloadStatus retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params);
+    bool askLatestNotYetAvailable() const;
+    void useCachedDesign();
+};
+
+}  // namespace Ku::Commands

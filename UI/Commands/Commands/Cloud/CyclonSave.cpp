@@ -1,0 +1,375 @@
+#include "UI/Commands/Commands/Cloud/CyclonSave.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/DocumentUtils.h"
+#include "UI/Client/Commands/CyclonStringsUtils.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
+#include "UI/Commands/Commands/Cloud/OtherTeams.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
+#include "UI/Commands/Utility/Documents/DocumentUtils.h"
+
+namespace Ku::Commands {
+
+using Args = CyclonNewItemCmdDef;
+using Ks::CloudBrowser::Browser;
+using Ks::CloudService::CloudFileStore;
+
+KU_ADDIN_MEMBER(CyclonSaveCmdDef);
+KU_ADDIN_MEMBER(CyclonSaveAsCmdDef);
+
+namespace {
+
+/// The design that can go to a project now; null when there is none.
+Ks::Document* savableDocument(const CommandContext* context) {
+    const auto* store = CloudFileStore::get();
+    if (!store || store->isBlocking() || !store->isSignedIn())
+        return nullptr;
+    return context && context->asset() ? context->asset()->document() : nullptr;
+}
+
+bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
+    int value = 0;
+    context.argument(name, CommandContext::intType, value);
+    return value == 1;
+}
+
+Ks::IString extensionOf(const Ks::Document* document) {
+    const auto* type = document->documentType();
+    const Ks::IString extension = type ? type->extension() : L"";
+    return extension.starts_with(L'.') ? extension.substr(1) : extension;
+}
+
+}  // namespace
+
+bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
+bool CyclonSaveCmdDefBase::syncNoticeShown_ = false;
+
+CyclonSaveCmdDefBase::CyclonSaveCmdDefBase(Info* info, bool saveAs)
+    : CommandDefinition(info, true), saveAs_(saveAs) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
+}
+
+CyclonSaveCmdDefBase::~CyclonSaveCmdDefBase() {
+    Ks::CloudBrowser::BrowserEventSource::get()->unsubscribe(this);
+}
+
+bool CyclonSaveCmdDefBase::onIsVisible(const CommandContext*) const {
+    return CloudFileStore::get() != nullptr;
+}
+
+bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext*) const {
+    if (Browser::get()->areProjectsAvailable().isOk())
+        return true;
+    return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
+}
+
+void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
+    refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
+    message.clear();
+    if (!refuse)
+        return;
+    if (Ks::OfflineFileCache::get()->isOnline()) {
+        if (!std::exchange(syncNoticeShown_, true))
+            message = Ks::DocumentUtils::infoSynchronizingWithCloud();
+    } else if (!std::exchange(offlineRefusalShown_, true)) {
+        message = noSaveOffline();
+    }
+}
+
+Ks::IString CyclonSaveCmdDefBase::noSaveOffline() {
+    return localizedString(
+        "NotAllowSaveInOffline",
+        "In order to work offline we need an up to date list of your projects. Please return online "
+        "to automatically refresh the list.");
+}
+
+std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
+    bool refuse = false;
+    Ks::IString message;
+    doOnCreateCommandCommon(refuse, message);
+    if (refuse) {
+        if (message.empty())
+            message = noSaveOffline();
+        MessageManager::get()->addMessage(
+            Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
+        // Scripts see that nothing was saved; people have just been told.
+        Ks::Status status(Ks::StatusCode::makeError(message, "NO_PROJECTS"));
+        status.reported(true);
+        cacheCommandStatus(status);
+        return nullptr;
+    }
+    CommandContext complete = context;
+    if (!complete.hasArgument(Args::isSaveAs()))
+        complete.addArgument(Args::isSaveAs(), int(saveAs_));
+    return std::make_unique<CyclonSaveCmd>(this, complete);
+}
+
+void CyclonSaveCmdDefBase::onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) {
+    CommandDefinitionMgr::get()->updateInputControlById(
+        id(), "Ku::Commands::CyclonSaveCmdDefBase::onFileAllowedActionsUpdated");
+}
+
+Info* CyclonSaveCmdDef::info() {
+    static Info info{CyclonStringsUtils::saveCmdKey(), localizedString("CyclonSaveCommand", "Save"),
+                     Resources::CloudSave()};
+    return &info;
+}
+
+bool CyclonSaveCmdDef::onIsApplicable(const CommandContext* context) const {
+    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context);
+}
+
+bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
+    Ks::Document* document = savableDocument(context);
+    if (!document || document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::locked))
+        return false;
+    if (!document->isOnDisk())
+        return true;
+    if (!document->openedForEdit())
+        return Ks::Utility::hasDirtyXRefs(document);
+    if (!document->isCloud())
+        return false;
+    return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document)) ||
+           Ks::TranscriptMgr::get()->replaying();
+}
+
+Info* CyclonSaveAsCmdDef::info() {
+    static Info info{L"CyclonSaveAsCommand", localizedString("CyclonSaveAsCommand", "Save As"),
+                     Resources::CloudSave()};
+    return &info;
+}
+
+bool CyclonSaveAsCmdDef::onIsApplicable(const CommandContext* context) const {
+    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context);
+}
+
+bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
+    const Ks::Document* document = savableDocument(context);
+    return document && document->isOnDisk() && !document->documentSaving();
+}
+
+CyclonSaveCmd::CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
+    const CommandContext& context = commandContext();
+    Ks::Document* active = context.asset() ? context.asset()->document() : nullptr;
+    if (context.argumentAsString(Args::documentId()).empty()) {
+        auto* session =
+            Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));
+        if (session)
+            active = session->document();
+    } else if (Ks::Document* named = openDocument(context)) {
+        return named;
+    } else {
+        const Ks::IString workflow = context.argumentAsString(Args::reqInfoWorkflowId());
+        if (!Ks::Strings::equalIgnoringCase(workflow, L"saveas") &&
+            !Ks::Strings::equalIgnoringCase(workflow, L"osaveas")) {
+            status.addError(localizedString("SaveFailBecauseMissingDocument",
+                                            "Save aborted. Document session not found."));
+            return nullptr;
+        }
+        saveAs_ = true;
+    }
+    if (!active)
+        status.addError(
+            localizedString("SaveFailBacauseNoActiveDocument", "Save aborted. No document session."));
+    return active;
+}
+
+void CyclonSaveCmd::onExecute(Ks::Status& status) {
+    const CommandContext& context = commandContext();
+    saveAs_ = isSet(context, Args::isSaveAs());
+    saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
+    if (Ks::Document* document = documentToSave(status)) {
+        const BrowserEventWaitorScope waitor(document);
+        sourceDocType_ = extensionOf(document);
+        if (saveAs_ && !canSaveAs(document, status))
+            return;
+        if (!document->path().empty() && !document->isCloud())
+            return saveLocally(document, status);
+        if (!save(document, status) && status.isOk()) {
+            status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."),
+                              "CANCELLED");
+            if (isSet(context, Args::isForceSave()))
+                status.addError(localizedString("SaveAbortedOnForceSave",
+                                                "Save was cancelled during force save operation"));
+        }
+        targetDocType_ = extensionOf(document);
+    }
+    if (context.runAPIMode())
+        commandDefinition()->cacheCommandStatus(status);
+}
+
+/// The new design could not be opened by those who don't know the other team.
+bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
+    if (referencesInOtherTeams(document).empty())
+        return true;
+    const bool sample =
+        Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
+    const Ks::IString message =
+        sample ? localizedString(
+                     "Samples_SaveAsDisabledCTXText",
+                     "Save As is not available for sample designs with external references.  Use “Copy” in "
+                     "the Data Panel.")
+               : localizedString(
+                     "SaveAsDisabledCTXText",
+                     "Save As is unavailable since the design contains external reference(s) from other "
+                     "team hubs.");
+    MessageManager::get()->addMessage(
+        Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
+    status.addWarning(
+        localizedString("SaveAsUnavailableDueToCTXWarning",
+                        "Save As was aborted due to external reference(s) from other team hubs."),
+        "CANCELLED");
+    return false;
+}
+
+/// A design that lies in an ordinary folder stays there.
+void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) const {
+    const Ks::IString line = document->isOnDisk() && !saveAs_
+                                 ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
+                                       std::to_wstring(document->sessionWideID())
+                                 : L"Document.SaveAs ";
+    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line, true);
+    if (result.code != 0)
+        status.addError(result.message);
+}
+
+bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
+    CommandContext& context = commandContext();
+    Ks::HString folder = Ks::ToHString(context.argumentAsString(Args::parentFolder()));
+    Ks::IString name = context.argumentAsString(Args::itemName());
+    Ks::IString label = context.argumentAsString(Args::labelArgument());
+    Ks::IString message = context.argumentAsString(Args::customMessage());
+    // A bare file name says what the design is called, not where it lies.
+    std::filesystem::path path = context.argumentAsString(CommandContext::pathArgumentName());
+    if (!path.empty() && !path.has_parent_path())
+        name = std::exchange(path, {}).stem().wstring();
+    Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
+    Ks::IString milestoneWritten;
+    const bool wasRecovered = document->isRecoveredFile();
+    const auto result = Utils::DocumentUtils::saveDocument(
+        document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
+        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, !context.runBatchMode(), &context);
+    if (result == Ks::IDocMgmtHandler::done)
+        saved_ = document;
+    if (wasRecovered) {
+        Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
+        event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
+        Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
+    }
+    if (!saved_)
+        return false;
+
+    const auto* transcripts = Ks::TranscriptMgr::get();
+    if (!label.empty())
+        context.addArgument(Args::labelArgument(), label);
+    if (transcripts->recording() || transcripts->replaying())
+        CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), status, &context);
+    return true;
+}
+
+std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
+    const auto text = [this](const Ks::UniqueString* name) {
+        return Ks::ToHString(commandContext().argumentAsString(name));
+    };
+    if (const Ks::HString workflow = text(Args::reqInfoWorkflowId()); !workflow.empty())
+        return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
+                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
+    const Ks::HString operation = saveAs_ ? "saveas" : "save";
+    return std::make_shared<Ks::NWReqInfo>(
+        Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation, true);
+}
+
+void CyclonSaveCmd::onEnd(ETerminationReason reason) {
+    // What was done before belongs to the design that the new one was made from.
+    if (saveAs_ && saved_) {
+        saved_->transactionMgr()->trimUndo();
+        saved_->transactionMgr()->trimRedo();
+    }
+    Command::onEnd(reason);
+}
+
+void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+    const CommandContext& context = commandContext();
+    report.setOption(4, saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save", L"Operation");
+    report.setOption(5, context.argumentAsString(Args::savableDocs()), L"SavableDocs");
+    report.misc = sourceDocType_;
+    report.action = !saveAs_ ? L"SaveDoc" + sourceDocType_
+                    : sourceDocType_ == targetDocType_
+                        ? L"SaveAsDoc" + sourceDocType_
+                        : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;
+    if (reason != completed)
+        return;
+    const auto isTrue = [&](const Ks::UniqueString* name) {
+        return context.argumentAsString(name) == L"true";
+    };
+    report.setOption(2, isTrue(Args::isMilestoneChecked()) ? L"Check Milestone" : L"Not Check Milestone",
+                     L"isMilestoneChecked");
+    report.setOption(3,
+                     isTrue(Args::isMilestoneDefaultNameUsed()) ? L"Use Milestone Default Name"
+                                                                : L"Not Use Milestone Default Name",
+                     L"isMilestoneDefaultNameUsed");
+}
+
+namespace {
+
+const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration",
+                                               true};
+
+/// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
+class SaveTextCommand : public TranscriptedCommandTextCommand {
+public:
+    SaveTextCommand()
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "SaveCmd",
+              "Save dashboard item.\nUsage: Dashboard.SaveCmd <description> [<filename>] "
+              "[<milestoneName>] [<isMilestoneChecked>]",
+              "", false, true, CyclonSaveCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        const Ks::UniqueString* const names[] = {Args::labelArgument(), CommandContext::pathArgumentName(),
+                                                 Args::milestoneName(), Args::isMilestoneChecked()};
+        if (!parameters.hasFlag("o")) {
+            for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
+                context.addArgument(names[i], parameters[i]);
+        }
+        return {};
+    }
+    /// Scripts have to notice that there is no new version.
+    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
+        const auto& codes = status.codes();
+        const bool cancelled = std::any_of(codes.begin(), codes.end(),
+                                           [](const auto& code) { return code.code() == "CANCELLED"; });
+        return {cancelled ? 1 : status.exitCode(), status.toString()};
+    }
+};
+const SaveTextCommand saveText;
+
+}  // namespace
+}  // namespace Ku::Commands

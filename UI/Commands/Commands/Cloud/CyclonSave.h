@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Framework/Command.h"
+
+namespace Ku::Commands {
+
+/// What Save and Save As have in common. Both refuse to run while it isn't known which projects there are.
+class CyclonSaveCmdDefBase : public CommandDefinition, private Ks::CloudBrowser::BrowserEventSite {
+protected:
+    CyclonSaveCmdDefBase(Info* info, bool saveAs);
+    ~CyclonSaveCmdDefBase() override;
+    bool onIsApplicable(const CommandContext* context) const override;
+    bool onIsVisible(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    /// The text is empty when the reason was told before.
+    void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
+    static Ks::IString noSaveOffline();
+    void onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) override;
+
+    const bool saveAs_;
+    static bool offlineRefusalShown_, syncNoticeShown_;
+};
+
+/// Saves a design of a project as its next version. A design that was never saved gets its place first.
+class CyclonSaveCmdDef : public CyclonSaveCmdDefBase {
+public:
+    CyclonSaveCmdDef() : CyclonSaveCmdDefBase(info(), false) {}
+    static Info* info();
+
+protected:
+    static bool isApplicable(const CommandContext* context);
+    bool onIsApplicable(const CommandContext* context) const override;
+    bool onIsEIPSupported() const override { return false; }
+};
+
+/// Saves a design as a new one.
+class CyclonSaveAsCmdDef : public CyclonSaveCmdDefBase {
+public:
+    CyclonSaveAsCmdDef() : CyclonSaveCmdDefBase(info(), true) {}
+    static Info* info();
+
+protected:
+    static bool isApplicable(const CommandContext* context);
+    bool onIsApplicable(const CommandContext* context) const override;
+};
+
+class CyclonSaveCmd : public Command {
+public:
+    CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context);
+
+protected:
+    void onExecute(Ks::Status& status) override;
+    void onEnd(ETerminationReason reason) override;
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
+
+private:
+    Ks::Document* documentToSave(Ks::Status& status);
+    static bool canSaveAs(Ks::Document* document, Ks::Status& status);
+    void saveLocally(Ks::Document* document, Ks::Status& status) const;
+    bool save(Ks::Document* document, Ks::Status& status);
+    std::shared_ptr<Ks::NWReqInfo> requestInfo() const;
+
+    Ks::IString sourceDocType_, targetDocType_;
+    bool saveAs_ = false;
+    bool saveAsLatest_ = false;
+    /// The design that was saved; null when the save was cancelled or has failed.
+    Ks::PassiveRef<Ks::Document> saved_;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,21 @@
+#include "UI/Commands/Commands/Cloud/OtherTeams.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+
+namespace Ku::Commands {
+
+bool isInOtherTeam(const Ks::Document* document) {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    const auto file = store ? store->fileByPath(document->path()) : nullptr;
+    return file && !file->hubId.empty() && file->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
+}
+
+std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
+    std::vector<Ks::Document*> references = Ks::Utility::getTopologicallySortedChildren(document);
+    std::erase_if(references, [](const Ks::Document* reference) { return !isInOtherTeam(reference); });
+    return references;
+}
+
+}  // namespace Ku::Commands

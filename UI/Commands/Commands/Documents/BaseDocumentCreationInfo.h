@@ -1,0 +1,80 @@
+#pragma once
+
+#include "Platform/Base/OptionGroups.h"
+
+#include <QtCore/QVariantMap>
+
+class QWidget;
+
+namespace Ks {
+class Document;
+class ImageSetResource;
+}  // namespace Ks
+
+namespace Ku {
+
+class AssetSession;
+class CommandContext;
+
+/// One kind of design that New can make, such as a part or an assembly. Modules hand theirs to NewDocumentHandler,
+/// which owns them.
+class BaseDocumentCreationInfo {
+public:
+    enum class BaseDocumentType : std::uint8_t { part, assembly, drawing, other };
+
+    virtual ~BaseDocumentCreationInfo() = default;
+
+    /// Positive, and the order in which kinds are offered.
+    int getId() const { return id_; }
+    const Ks::IString& getTitle() const { return title_; }
+    BaseDocumentType getDocumentType() const { return documentType_; }
+    /// The large picture, and a small badge on it; both may be missing.
+    Ks::ImageSetResource* getIconResource() const { return iconResource_; }
+    Ks::ImageSetResource* getSubIconResource() const { return subIconResource_; }
+    bool preselected() const { return preselected_; }
+    void setPreselected(bool value) { preselected_ = value; }
+    /// Whether this choice becomes the user's default.
+    bool saveAsPreferences() const { return saveAsPreferences_; }
+    void saveAsPreferences(bool value) { saveAsPreferences_ = value; }
+
+    virtual bool enabled() const { return true; }
+    /// Why it can't be chosen.
+    virtual Ks::IString getDisabledTooltip() const { return {}; }
+    /// Brings it up to date, before a list of kinds is shown.
+    virtual void initialise() = 0;
+    virtual Ks::IString getAssetType() const = 0;
+    /// The command that makes such a design, and the arguments it needs for that.
+    virtual Ks::IString getCommandId() const = 0;
+    virtual void setCommandArguments(CommandContext& context) = 0;
+
+    /// The settings beside the list while this kind is selected. The caller owns the widget.
+    virtual QWidget* createRightPanelWidget(QWidget* parent) = 0;
+    virtual void updateFromPanelSettings(const QVariantMap& settings) = 0;
+    /// The user has decided for it.
+    virtual void onSelected() = 0;
+    virtual void updatePreferences() const {}
+    /// Turns a design that was just made into one of this kind. False: it has to be made anew.
+    virtual bool updateDocument(const Ks::Document* document, AssetSession* session) const { return true; }
+
+protected:
+    BaseDocumentCreationInfo(int id, BaseDocumentType type, Ks::IString title)
+        : id_(id), documentType_(type), title_(std::move(title)) {}
+
+    virtual std::optional<Ks::GeneralOptionGroup::DocumentTypes> getPreferencesDocType() const { return {}; }
+    void updateDefaultDocTypePreference() const {
+        if (const auto type = getPreferencesDocType())
+            Ks::GeneralOptionGroup::get()->defaultDocumentType(*type);
+    }
+
+    Ks::ImageSetResource* iconResource_ = nullptr;
+    Ks::ImageSetResource* subIconResource_ = nullptr;
+
+private:
+    const int id_;
+    const BaseDocumentType documentType_;
+    const Ks::IString title_;
+    bool saveAsPreferences_ = false;
+    bool preselected_ = false;
+};
+
+}  // namespace Ku

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "UI/Client/Framework/Companion.h"
+#include "UI/Client/Sessions/Session.h"
+
+namespace Ku::Commands {
+
+/// Switches to another open design. On toolbars and in menus it is the list of these designs.
+class CurrentlyOpenDocumentsCmdDef : public CompanionedCommandDefinition<CurrentlyOpenDocumentsCmdDef>,
+                                     private SessionEventSite,
+                                     private Ks::DocumentEventSite {
+    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDef", CurrentlyOpenDocumentsCmdDef, CommandDefinition)
+public:
+    CurrentlyOpenDocumentsCmdDef();
+    static Info* info();
+
+    void updateListControl(const CommandContext& context) { tell(&CommandDefinitionUI::onUpdateSelectedControl, context); }
+    /// The list is built anew when it is shown next.
+    void clearListControl() { tell(&CommandDefinitionUI::onClearListControl, true); }
+
+protected:
+    bool onIsVisible(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    void changed(const Ks::Document* document);
+    void sessionPostActivateForAsset(SessionEvent& event) override;
+    void documentClosed(Ks::DocumentEvent& event) override { changed(event.document()); }
+    void documentRenamed(Ks::DocumentEvent& event) override { changed(event.document()); }
+    void documentSaved(Ks::DocumentEvent& event) override { changed(event.document()); }
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,26 @@
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+#include "UI/Commands/Utility/Documents/DocumentUtils.h"
+
+namespace Ks {
+
+/// Asks about unsaved changes before designs are closed, one design after the other.
+class DirtyDocHandler : public IDocMgmtHandler {
+protected:
+    EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
+        for (Document* document : documents) {
+            // The question before may have closed it.
+            if (!DocumentMgr::get()->isValid(document) || document->openedForReference())
+                continue;
+            const bool isUnsaved = document->isDirty(false) || Utility::hasDirtyXRefs(document);
+            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)
+                return keepOpen;
+        }
+        return done;
+    }
+};
+
+static DirtyDocHandler dirtyDocHandler;
+
+}  // namespace Ks

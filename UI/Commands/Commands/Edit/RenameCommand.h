@@ -1,0 +1,18 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandDefinition.h"
+
+namespace Ku::Commands {
+
+/// Gives the selected objects the name in an argument.
+class RenameCommandDef : public CommandDefinition {
+public:
+    RenameCommandDef() : CommandDefinition(info(), true) {}
+    static Info* info();
+    static const Ks::UniqueString* newNameArgument();
+
+protected:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,40 @@
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
+#include "UI/Client/Canvas/MouseScript.h"
+#include "UI/Client/Commands/SelectCommand.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Writes what the mouse does on the canvas into the recorded script, as long as it selects.
+class SelectRecorder : public MouseEventSite {
+public:
+    void mouseDown(MouseEvent& event) override { write(MouseScript::down, event); }
+    void mouseUp(MouseEvent& event) override { write(MouseScript::up, event); }
+    void mouseMove(MouseEvent& event) override { write(MouseScript::move, event); }
+
+private:
+    void write(MouseScript::Action action, const MouseEvent& event) {
+        if (dynamic_cast<SelectCmd*>(CommandMgr::getActiveCommandManager(-1)->activeCommand()))
+            Ks::TranscriptMgr::get()->write(
+                MouseScript::line(action, event.logicalPosition(), event.button(), event.modifierMask()));
+    }
+};
+
+const Ks::TextCommandFunction recordText{
+    "Transcripting", "RecordSelectMouseEvent",
+    "[/on][/off] Record the mouse event while the selcet command is activated.", "",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        static SelectRecorder recorder;
+        if (parameters.hasFlag("On")) {
+            MouseEventSource::get()->subscribe(&recorder);
+            return {0, L"Record mouse events of select command."};
+        }
+        MouseEventSource::get()->unsubscribe(&recorder);
+        return {0, L"Not record mouse events of select command."};
+    }};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Scene/ViewFragment.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/InputControl.h"
+
+namespace Ku {
+
+class GraphicsView;
+
+namespace Commands {
+
+/// A setting of the view as a list of choices. The chosen entry's id reaches the command as the argument "CmdId".
+class ViewCmdDefBase : public CommandDefinition, public IListControlHandler {
+public:
+    ~ViewCmdDefBase() override;
+    static const Ks::UniqueString* cmdIdArgument();
+
+    void onListSelectionChanged(Info* chosen) override;
+
+protected:
+    explicit ViewCmdDefBase(Info* info);
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+    bool isInputControlCreated() override;
+    void onUpdateInputControl(const CommandContext& context) override;
+
+    /// Appends the entries, once.
+    virtual void onSetupListItems(std::vector<Info*>& items) = 0;
+    /// The entry for the state of the shown design; null for none.
+    virtual Info* onSelectedItem(const std::vector<Info*>& items, const Ks::Scene::IViewFragmentNode& model) = 0;
+    /// May change the entries whenever the list is asked for again.
+    virtual void onUpdateListItems(std::vector<Info*>&) {}
+
+private:
+    ListControl* list_ = nullptr;
+    bool updatingSelection_ = false;
+};
+
+/// What such a definition runs. The setting itself is changed by derived classes.
+class ViewCmd : public Command {
+public:
+    ViewCmd(CommandDefinition* definition, const CommandContext& context);
+
+protected:
+    EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
+    void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override;
+    Ks::IString chosen() const { return commandContext().argumentAsString(ViewCmdDefBase::cmdIdArgument()); }
+};
+
+/// What belongs to the view of a session; without one to that of the active design. All may be null.
+namespace ViewCmdUtility {
+GraphicsView* getGraphicsView(AssetSession* session = nullptr);
+Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSession* session = nullptr);
+/// The fragment that shows the design.
+Ks::Scene::GroupNode* getActiveModelFragmentNode(AssetSession* session = nullptr);
+Ks::Scene::GroupNode* getActiveModelRoot();
+Ks::Scene::GroupNode* getActiveEditRoot();
+/// Of the active design in a window; -1 stands for the active one.
+Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> getCommonDataAssetSettings(int window = -1);
+}  // namespace ViewCmdUtility
+
+}  // namespace Commands
+}  // namespace Ku

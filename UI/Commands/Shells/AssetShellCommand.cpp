@@ -1,0 +1,72 @@
+#include "Platform/Base/TextCommandEvents.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Shells/AssetShell.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Utility/SharedWorkflows.h"
+
+namespace Ku::Commands {
+
+/// Brings an open design to the front of its window.
+class AssetShellCmdDef : public CommandDefinition {
+public:
+    AssetShellCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::ShellGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"AssetShellCommand", localizedString("AssetShellCommand", "Asset Shell"),
+                         Resources::AssetShell()};
+        return &info;
+    }
+
+protected:
+    class AssetShellCmd : public Command {
+    public:
+        AssetShellCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+            repeatable(false);
+        }
+
+    protected:
+        void onExecute(Ks::Status&) override {
+            Ks::Object* const session = commandContext().argument(CommandContext::assetSessionArgumentName());
+            SharedWorkflows::setCurrentAssetSessionForWorkspace(Ks::query<AssetSession>(session), true, true);
+        }
+    };
+
+    bool onIsApplicable(const CommandContext* context) const override {
+        Workspace* const workspace = context ? WorkspaceMgr::get()->workspace(context->assetSession()) : nullptr;
+        const AssetShell* const shell = workspace ? findAssetShell(workspace->shellManager()) : nullptr;
+        return shell && !shell->assetSessions().empty();
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<AssetShellCmd>(this, context);
+    }
+};
+
+KU_ADDIN_MEMBER(AssetShellCmdDef);
+
+namespace {
+
+class AssetShellText : public KuCommandsTextCommand {
+public:
+    AssetShellText()
+        : KuCommandsTextCommand("AssetShellCmd", "<AssetSession> Activate asset shell.", AssetShellCmdDef::info()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
+        const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
+        Ks::Object* const session = sessions ? sessions->deserialize(parameters[0]) : nullptr;
+        if (session)
+            context.addArgument(CommandContext::assetSessionArgumentName(), session);
+        return {};
+    }
+};
+const AssetShellText assetShell;
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+
+namespace Ku::Commands {
+
+/// The tab of a design: shows it, closes it, and tells about it.
+class DocumentTabEventHandler : public ApplicationBar::TabEventHandlerBase {
+public:
+    /// A negative index stands for the active window.
+    DocumentTabEventHandler(Ks::Document* document, int workspaceWndIndex);
+
+    bool isEqual(const TabEventHandlerBase* other) const override;
+    TabEventHandlerBase* clone() const override { return new DocumentTabEventHandler(document_.get(), window_); }
+    void isParametricSubType(bool value) override { isParametricSubType_ = value; }
+    bool isParametricSubType() const override { return isParametricSubType_; }
+    void supportsMultiWindow(bool value) override { supportsMultiWindow_ = value; }
+    bool supportsMultiWindow() const override { return supportsMultiWindow_; }
+    bool isDocument() const override { return true; }
+    bool hasDocument(const DocumentSession* session) const override;
+    Ks::Document* document() const override { return document_.get(); }
+    void updateDocIdentifier() override;
+    const boost::uuids::uuid& identifier() const { return identifier_; }
+    int workspaceWndIndex() const override { return window_; }
+    bool documentIsReadOnly() const override;
+
+    void onActivate() override;
+    /// Always false: the tab goes with its design.
+    bool onCloseRequested() override;
+    void onToolTipRequested(const QRect& tab, bool show) override;
+
+protected:
+    Ks::IString documentToolTip() const;
+    Ks::HString getDocumentInfo() const;
+
+private:
+    /// Keeps the object, though it may be closed.
+    const Ks::StrongRef<Ks::Document> document_;
+    boost::uuids::uuid identifier_{};
+    bool isParametricSubType_ = true;
+    bool supportsMultiWindow_;
+    const int window_;
+};
+
+}  // namespace Ku::Commands

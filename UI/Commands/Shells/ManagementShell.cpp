@@ -1,0 +1,47 @@
+#include "UI/Commands/Shells/ManagementShell.h"
+
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Cloud/CloudSessionManager.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+ManagementShell* ManagementShell::make(ShellMgr* manager) {
+    SessionMgr::get(-1, true);
+    // The first window starts the session. When the user leaves meanwhile, there is nothing to show.
+    if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
+        return nullptr;
+    return new ManagementShell(manager);
+}
+
+const Ks::Resource* ManagementShell::defaultLayout() const {
+    return Resources::ManagementShellLayout();
+}
+
+void ManagementShell::onPreActivate(Shell* previous) {
+    cacheName("MGMT");
+    Shell::onPreActivate(previous);
+}
+
+void ManagementShell::onPostActivate() {
+    WorkspaceWindow* const window = workspaceWindow();
+    if (window->applicationStarting() && window->minimized())
+        window->activateWindow();
+    showArrangement();
+    // TODO(debug dialog): comes back when it was open at the end of the last run.
+    Shell::onPostActivate();
+    // TODO(first launch): a start without a design asks what to begin with.
+}
+
+void ManagementShell::onPreDeactivate(Shell* next) {
+    Shell::onPreDeactivate(next);
+    workspaceWindow()->arrangementManager()->remove(arrangement());
+}
+
+ManagementGraphicsView* ManagementGraphicsView::get() {
+    static const auto instance = Ks::makeRef<ManagementGraphicsView>();
+    return instance.get();
+}
+
+}  // namespace Ku::Commands

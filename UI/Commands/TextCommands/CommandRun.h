@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+namespace Ku::Commands {
+
+/// One run of a command for a script: nothing is asked or shown, and the caller gets what the command leaves.
+class CommandRun {
+public:
+    explicit CommandRun(std::wstring_view command, CommandContext context = CommandContext::emptyContext());
+
+    const Ks::Status& status() const { return status_; }
+    /// The document that the command opened or made. Null when it did neither.
+    Ks::Document* document() const;
+    /// The status, with its exit code.
+    Ks::TextCommandResult result(const Ks::IString& message = {}) const;
+    /// The document's number, or `failure` and the reason.
+    Ks::TextCommandResult documentResult(const Ks::IString& failure) const;
+
+private:
+    Ks::Status status_;
+    Ks::StrongRef<Ks::RefCounted> result_;
+};
+
+Ks::TextCommandResult documentResult(Ks::Document* document);
+
+/// The document of the active window, or null.
+Ks::Document* activeDocument();
+
+}  // namespace Ku::Commands

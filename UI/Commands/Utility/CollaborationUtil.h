@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Platform/Data/Cloud/Objects.h"
+
+namespace Ks {
+class Document;
+}
+
+/// About designs that several people use.
+namespace Ku::Commands::CollaborationUtil {
+
+/// The command that makes a design savable again.
+inline Ks::IString getDesignDisableReadOnlyCmdString() {
+    return L"DisableReadOnlyCmd";
+}
+
+/// Who uses the design, or one that is inserted in it; the most recent first, each person once. People whom nobody
+/// knows are null.
+std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
+                                                                          bool excludeCurrentUser);
+
+/// Has the browser show the design's first row anew.
+void refreshDesignRootCompBrowserEntry(const Ks::Document* document);
+
+}  // namespace Ku::Commands::CollaborationUtil

@@ -1,0 +1,50 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+/// Warns the user when others have the same design open.
+class InUseByUserNotifier : public Ks::DocumentEventSite, public Ks::InUseByEventSite {
+public:
+    InUseByUserNotifier() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::InUseByEventSource::get()->subscribe(this);
+    }
+
+private:
+    void documentPostActivate(Ks::DocumentEvent& event) override {
+        const Ks::HString lineage = Ks::ToHString(event.document()->lineageUrl());
+        if (Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1)
+            notify();
+    }
+    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { documentPostActivate(event); }
+    void inUseByUpdate(Ks::InUseByEvent& event) override {
+        const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+        const Ks::Document* const document = session ? session->document() : nullptr;
+        const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
+        // Only the one who makes it shared is news.
+        if (change != event.changes.end() && change->second.now.size() >= 2 && change->second.before.size() == 1)
+            notify();
+    }
+
+    static void notify() {
+        const Ks::IString message =
+            Ks::Utility::isImplicitReservationEnabled()
+                ? localizedString("DesignAlreadyInUseByIR",
+                                  "Multiple project members have this design open. The first project member to edit "
+                                  "the design will reserve it to prevent design conflicts.")
+                : localizedString("DesignAlreadyInUseBy", "This design is open by more than one team member. Continuing "
+                                                          "may result in a design conflict.");
+        Ks::OldNotificationCenter::get()->sendNotification(localizedString("DesignCollaboration", "Design Collaboration"), {},
+                                                           message, {}, L"InUseByUserNotifier",
+                                                           Ks::OldNotificationType::makeByType(4), true);
+    }
+};
+
+static InUseByUserNotifier inUseByUserNotifier;
+
+}  // namespace Ku::Commands

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+namespace Ks {
+class Asset;
+class Document;
+class OptionGroup;
+}  // namespace Ks
+
+namespace Ku {
+class AssetSession;
+class EnvironmentState;
+class IAssetShell;
+}  // namespace Ku
+
+namespace Ku::Commands {
+
+/// Steps that many commands share.
+class SharedWorkflows {
+public:
+    /// The shell that shows a design, in a window (-1: the active one). May be null.
+    static IAssetShell* activeAssetShell(Ks::Asset* asset, int workspaceIndex);
+    static IAssetShell* activeAssetShell(const EnvironmentState* state);
+
+    /// Null on failure, with the reason in the status. An unknown type is no error: there is no such design to make.
+    static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType, std::string_view subType,
+                                           Ks::IString name);
+    static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType, Ks::IString name) {
+        return createNewDocument(status, assetType, {}, std::move(name));
+    }
+
+    /// Shows a design in its window.
+    static void setCurrentAssetSessionForWorkspace(AssetSession* session, bool first, bool second);
+};
+
+/// Makes a text option on demand, and reads what was kept of it.
+void loadWStringOption(Ks::OptionGroup* group, std::string_view name, const Ks::IString& otherwise);
+
+}  // namespace Ku::Commands
