@@ -3,6 +3,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
+#include "UI/Commands/Shells/ActivationLog.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -25,10 +26,14 @@ void ManagementShell::onPreActivate(Shell* previous) {
 }
 
 void ManagementShell::onPostActivate() {
+    const Ks::IString slowStep = L"\t\t\tPERF: onPostActivate %1% %2$.5f";
+    ActivationLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
     WorkspaceWindow* const window = workspaceWindow();
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
+    log.quickStep(slowStep, 160);
     showArrangement();
+    log.quickStep(slowStep, 170);
     // TODO(debug dialog): comes back when it was open at the end of the last run.
     Shell::onPostActivate();
     // TODO(first launch): a start without a design asks what to begin with.
