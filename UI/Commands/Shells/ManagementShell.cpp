@@ -1,6 +1,7 @@
 #include "UI/Commands/Shells/ManagementShell.h"
 
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ShellMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
