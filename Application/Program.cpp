@@ -11,6 +11,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/Workspace.h"
