@@ -17,6 +17,7 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Commands/Documents/NewDocumentCommand.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -263,7 +264,7 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
         return false;
     }
     log(": Authenticated, activating home tab if needed");
-    // TODO(onboarding): the launch without a document, which shows the home tab or makes the first design.
+    Commands::HomeTabSelectionUtility::showHomeTab(false);
     log(": END - Success");
     return true;
 }
