@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -109,7 +110,7 @@ bool wantsCloudDialogs() {
 
 bool runsScripts() {
     const auto* commandLine = Ks::CommandLineMgr::get();
-    return commandLine->actionInCommandLine("execute") || commandLine->actionInCommandLine("fullTest") ||
+    return ScriptedAnswers::get()->automated() || commandLine->actionInCommandLine("fullTest") ||
            commandLine->actionInCommandLine("perfTest") || Ks::Test::TestMgr::testContext();
 }
 

@@ -1,4 +1,3 @@
-#include "Platform/Base/Test/TestMgr.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Commands/Adaptations/QT/Hubs/QTHubWaitDialog.h"
 
@@ -13,7 +12,6 @@ using Session = Ku::CloudSessionManager;
 class HubWait : public testing::Test {
 protected:
     void SetUp() override {
-        Ks::Test::TestMgr::get()->setMockLogin(2);
         ASSERT_TRUE(Session::get()->startSession());
         Ku::QTHubWaitDialog::pollInterval = std::chrono::milliseconds(5);
         window.resize(900, 700);
