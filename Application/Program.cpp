@@ -12,6 +12,7 @@
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
@@ -69,6 +70,7 @@ int Program::run() {
     if (!openData())
         return 1;
     Ks::Application::get()->start();
+    Ku::Theme::get()->apply();
     loadModules();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(

@@ -52,7 +52,7 @@ Tasks* Application::tasks(int index) {
 
 void Application::exit(bool) {
     exiting_ = true;
-    // Not quit(): that asks the windows first, which would ask the user again.
+    // Not quit(): that asks the windows, which would ask whether the program may exit.
     QMetaObject::invokeMethod(qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
 }
 

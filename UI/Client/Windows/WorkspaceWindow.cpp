@@ -145,7 +145,7 @@ void QTMainWindow::closeEvent(QCloseEvent* event) {
     CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
     if (!exit || owner_->index() != 0 || Ks::Application::get()->isExiting())
         return QMainWindow::closeEvent(event);
-    // The exit command asks about unsaved work, and closes the window itself.
+    // The exit command asks about unsaved work, and ends the program itself.
     event->ignore();
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     context.postponeToDeferQueue(true);

@@ -1,8 +1,10 @@
 #include "UI/Commands/Shells/ManagementShell.h"
 
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ShellMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Shells/ActivationLog.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -32,6 +34,10 @@ void ManagementShell::onPostActivate() {
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
     log.quickStep(slowStep, 160);
+    // The home tab takes its place, where there is one.
+    HomeTabSelectionUtility::showHomeTab(false);
+    if (shellManager()->activeShell() != this)
+        return;
     showArrangement();
     log.quickStep(slowStep, 170);
     // TODO(debug dialog): comes back when it was open at the end of the last run.
