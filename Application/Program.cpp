@@ -11,7 +11,6 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/Workspace.h"
