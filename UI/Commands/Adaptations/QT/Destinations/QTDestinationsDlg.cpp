@@ -115,31 +115,6 @@ void QTDestinationsDlg::build() {
                  : smallest);
 }
 
-QLayout* QTDestinationsDlg::buildTitle() {
-    m_titleLayout = new QHBoxLayout;
-    m_titleLabel = new QLabel(windowTitle(), this);
-    m_titleLabel->setObjectName("titleLabel");
-    m_titleLabel->setTextFormat(Qt::PlainText);
-    m_titleLabel->setProperty("look", "title");
-    m_closeButton = new QPushButton(this);
-    m_closeButton->setObjectName("CloseButton");
-    m_closeButton->setFlat(true);
-    m_closeButton->setAutoDefault(false);
-    m_closeButton->setAccessibleName(text("CDEWebViewerClose", "Close"));
-    setIcon(m_closeButton, Resources::SaveAsClose());
-    m_titleLayout->addWidget(m_titleLabel, 1);
-    m_titleLayout->addWidget(m_closeButton);
-    return m_titleLayout;
-}
-
-QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, const Ks::IString& text) {
-    auto* button = new QPushButton(QString::fromStdWString(text), this);
-    button->setObjectName(name);
-    button->setAutoDefault(false);
-    row->addWidget(button);
-    return button;
-}
-
 QLayout* QTDestinationsDlg::buildButtons() {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
