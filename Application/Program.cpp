@@ -12,6 +12,7 @@
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
@@ -36,6 +37,9 @@ void prepareEnvironment(bool automated) {
     // The web engine refuses to start its sandbox for root.
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    // Where there is no working graphics card, pages would stay white.
+    if (!qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
+        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu");
 }
 
 std::vector<Ks::IString> linesToExecute() {
@@ -66,6 +70,7 @@ int Program::run() {
     if (!openData())
         return 1;
     Ks::Application::get()->start();
+    Ku::Theme::get()->apply();
     loadModules();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(

@@ -209,6 +209,8 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
 }
 
 Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
+    if (!index.isValid())
+        return Qt::NoItemFlags;
     const bool selectable = index.column() == nameColumn && !node(index)->folder;
     return selectable ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::ItemIsEnabled;
 }

@@ -3,6 +3,7 @@
 #include "Platform/Scene/Renderer.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
@@ -21,6 +22,7 @@ struct GraphicsCanvas::Drawing {
     QSize size;
     std::uint64_t revision = 0;
     QBasicTimer refining;
+    double milliseconds = 0;
 };
 
 namespace {
@@ -120,7 +122,10 @@ void GraphicsCanvas::draw() {
         return;
     drawing_->revision = revision;
     drawing_->size = size;
+    QElapsedTimer clock;
+    clock.start();
     drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
+    drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
     drawing_->refining.start(0, this);
 }
 
@@ -149,12 +154,25 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
         overlay(painter, *this);
         painter.restore();
     }
+    if (view_ && UIBaseOptionGroup::get()->wantToShowPerformanceOverlay())
+        paintPerformance(painter);
     const SplitViewMgr* views = SplitViewMgr::get();
     if (views && views->activeCanvas() == this && allCanvases().size() > 1) {
         painter.setPen(QPen(Theme::get()->color("accent"), 2));
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(rect().adjusted(1, 1, -1, -1));
     }
+}
+
+void GraphicsCanvas::paintPerformance(QPainter& painter) const {
+    const double time = std::max(0.01, drawing_->milliseconds);
+    const QString text = tr("%1 ms, %2 pictures a second").arg(time, 0, 'f', 1).arg(int(1000 / time));
+    const QRect place(QPoint(12, 12), fontMetrics().size(0, text) + QSize(16, 8));
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Theme::get()->color("raised"));
+    painter.drawRoundedRect(place, 4, 4);
+    painter.setPen(Theme::get()->color("text"));
+    painter.drawText(place, Qt::AlignCenter, text);
 }
 
 void GraphicsCanvas::overlay(const void* owner, Painter painter) {

@@ -57,6 +57,7 @@ protected:
 
 private:
     void draw();
+    void paintPerformance(QPainter& painter) const;
     MouseEvent mouseEvent(const QMouseEvent& event, int button);
 
     Area* const area_;

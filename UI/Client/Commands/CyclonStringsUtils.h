@@ -12,7 +12,7 @@ public:
     static Ks::IString openDetailsCmdKey() { return L"CyclonOpenDetailsCommand"; }
     /// What the user says about the version that a save makes.
     static const Ks::UniqueString* newItemCmdlabelArgument() {
-        static const auto* name = Ks::UniqueString::find("CyclonItemLabel", true);
+        static const auto* name = Ks::UniqueString::find("CyclonSaveLabel", true);
         return name;
     }
 };

@@ -57,6 +57,8 @@ void ShellMgr::activeShell(Shell* shell) {
     if (!shell || shell != active_)
         return;
     shell->onPostActivate();
+    if (shell != active_)
+        return;
     ShellEvent entered(shell, Ks::Event::after);
     ShellEventSource::get()->fireActivated(entered);
     CommandDefinitionMgr::get()->invalidate("shell");

@@ -1,5 +1,6 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/InputEvents.h"
@@ -142,9 +143,9 @@ void QTMainWindow::changeEvent(QEvent* event) {
 void QTMainWindow::closeEvent(QCloseEvent* event) {
     rememberPlace();
     CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
-    if (!exit || owner_->index() != 0)
+    if (!exit || owner_->index() != 0 || Ks::Application::get()->isExiting())
         return QMainWindow::closeEvent(event);
-    // The exit command asks about unsaved work, and closes the window itself.
+    // The exit command asks about unsaved work, and ends the program itself.
     event->ignore();
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     context.postponeToDeferQueue(true);

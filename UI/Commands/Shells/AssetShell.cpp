@@ -1,12 +1,12 @@
 #include "UI/Commands/Shells/AssetShell.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Shells/ActivationLog.h"
 #include "UI/Commands/Shells/DeferredSessionReleaseTask.h"
 #include "UI/Commands/Shells/DocumentTabEventHandler.h"
 #include "UI/Commands/Utility/SharedWorkflows.h"
@@ -113,16 +113,24 @@ void AssetShell::onPreActivate(Shell* previous) {
 }
 
 void AssetShell::onPostActivate() {
-    const Ks::ClockPerfLog log("AssetShell::onPostActivate");
+    ActivationLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
+                      L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
     sessions->preActivate();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() currentAssetSession %1$.5f");
     showArrangement();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() arrangement %1$.5f");
     SplitViewMgr::get(workspace()->windowIndex())->updateViewsSize();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %1$.5f");
     sessions->activate();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %1$.5f");
     bindView(true, true);
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() bindView %1$.5f");
     sessions->postActivate();
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
     SceneBasedShell::onPostActivate();
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %1$.5f");
 }
 
 void AssetShell::onPreDeactivate(Shell* next) {

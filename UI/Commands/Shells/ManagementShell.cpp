@@ -1,8 +1,11 @@
 #include "UI/Commands/Shells/ManagementShell.h"
 
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ShellMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Shells/ActivationLog.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -25,10 +28,18 @@ void ManagementShell::onPreActivate(Shell* previous) {
 }
 
 void ManagementShell::onPostActivate() {
+    const Ks::IString slowStep = L"\t\t\tPERF: onPostActivate %1% %2$.5f";
+    ActivationLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
     WorkspaceWindow* const window = workspaceWindow();
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
+    log.quickStep(slowStep, 160);
+    // The home tab takes its place, where there is one.
+    HomeTabSelectionUtility::showHomeTab(false);
+    if (shellManager()->activeShell() != this)
+        return;
     showArrangement();
+    log.quickStep(slowStep, 170);
     // TODO(debug dialog): comes back when it was open at the end of the last run.
     Shell::onPostActivate();
     // TODO(first launch): a start without a design asks what to begin with.

@@ -10,6 +10,7 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 
+#include <QtGui/QMouseEvent>
 #include <QtWidgets/QApplication>
 
 using namespace Ku;

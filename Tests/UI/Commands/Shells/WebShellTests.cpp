@@ -35,13 +35,12 @@ TEST_F(WebShells, TheHomeTabIsShownAndKeepsItsPage) {
     EXPECT_FALSE(WebShell::isWebShellActive());
     EXPECT_FALSE(WebShell::ensureWebShell(nullptr)) << "there is no window yet";
     Workspace* const workspace = WorkspaceMgr::get()->create();
-
-    HomeTabSelectionUtility::showHomeTab(true);
     ASSERT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
     WebShell* const shell = WebShell::activeWebShell();
     WebBrowser* const browser = shell->homeTabBrowser();
     ASSERT_TRUE(browser);
     EXPECT_TRUE(browser->visible());
+    Tests::waitUntil([&] { return browser->loaded(); });
     EXPECT_NE(browser->currentUrl().find(L"veltra-home-tab"), Ks::IString::npos);
 
     workspace->shellManager()->activeShell(nullptr);
@@ -61,7 +60,6 @@ TEST_F(WebShells, TheHomeTabIsShownAndKeepsItsPage) {
 
 TEST_F(WebShells, OpenPagesAreFoundByNumbersThatAreNeverTrusted) {
     WorkspaceMgr::get()->create();
-    HomeTabSelectionUtility::showHomeTab(true);
     MultiTabBrowser browser;
     const auto first = browser.load(L"about:blank"), second = browser.createTab(L"about:blank", nullptr);
     const auto show = [](std::uint64_t tab, std::uintptr_t where) {

@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"

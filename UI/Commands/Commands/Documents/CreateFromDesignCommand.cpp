@@ -1,3 +1,4 @@
+#include "Platform/Data/Documents/Asset.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/AddIn/AddInMember.h"

@@ -1,3 +1,4 @@
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"

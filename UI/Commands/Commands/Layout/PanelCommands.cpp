@@ -1,6 +1,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -101,6 +102,14 @@ void showCommandDialog(bool show) {
         command->getCmdUIData()->showCmdDialog(show);
 }
 
+/// The canvases paint it themselves.
+void showPerformance(bool show) {
+    Ks::Analytics::trackEvent(Ks::Analytics::Report(show ? L"ShowPerformanceOverlay" : L"HidePerformanceOverlay", {},
+                                                    L"UI", show ? L"Enable" : L"Disable"));
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
+        canvas->update();
+}
+
 using Options = UIBaseOptionGroup;
 
 const Panel panels[] = {
@@ -118,7 +127,7 @@ const Panel panels[] = {
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar", Resources::DeselectedListItem,
      wish<&Options::wantToShowNavigationToolbar>, showsDesign},
     {"PerformanceOverlay", "Hide Performance Overlay", "Show Performance Overlay", "PerformanceOverlay",
-     Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported},
+     Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported, showPerformance},
     {"TextCommands", "Hide Text Commands", "Show Text Commands", "TextCommands", Resources::TextCommand,
      wish<&Options::wantToShowTextCommands>, textCommandsAllowed},
 };

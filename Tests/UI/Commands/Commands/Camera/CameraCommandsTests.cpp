@@ -1,3 +1,4 @@
+#include "Platform/Base/Transcript.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Commands/Commands/Camera/CameraCommand.h"
 #include "UI/Commands/Commands/Camera/OrbitCommand.h"

@@ -11,7 +11,7 @@ constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::Righ
 constexpr int none = 0, shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
 /// What a drag did to the view.
-const char* change(const CameraParameters& before, const CameraParameters& after) {
+const char* whatChanged(const CameraParameters& before, const CameraParameters& after) {
     if (before == after)
         return "nothing";
     if (before.direction().angleTo(after.direction()) > 1e-6 || before.upright().angleTo(after.upright()) > 1e-6)
@@ -68,7 +68,7 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
         Ku::KeyEventSource::get()->fireKeyPress(key);
         drag(at(1, 1), at(3, 4), gesture.button, gesture.modifiers);
         Ku::KeyEventSource::get()->fireKeyRelease(key);
-        EXPECT_STREQ(change(start, camera().parameters()), gesture.does)
+        EXPECT_STREQ(whatChanged(start, camera().parameters()), gesture.does)
             << "mode " << gesture.mode << ", button " << gesture.button << ", modifiers " << std::hex
             << gesture.modifiers;
         EXPECT_EQ(runningId(), L"SelectCommand") << "the movement ended with the button";

@@ -123,7 +123,7 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
     for (int i = 0; i < 25; ++i) {
         const auto [x, y] = places[random() % std::size(places)];
-        click(at(x, y), random() % 2 ? Qt::ControlModifier : 0);
+        click(at(x, y), random() % 2 ? int(Qt::ControlModifier) : 0);
         const auto before = steps();
         switch (random() % 4) {
             case 0: Tests::run(L"Commands.Start DeleteCommand"); break;

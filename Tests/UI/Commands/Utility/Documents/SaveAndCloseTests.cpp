@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -116,7 +117,7 @@ TEST_F(SavedDesigns, TellWhyTheyCantBeSaved) {
 struct Configurations : Ks::IConfigMemberUtil {
     explicit Configurations(ConfigurationState state) : state(state) { mock(this); }
     ~Configurations() override { mock(nullptr); }
-    int saveState(Ks::Document*, bool) const override { return int(state); }
+    int saveState(Ks::Document*, bool) override { return int(state); }
     ConfigurationState state;
 };
 

@@ -91,6 +91,7 @@ void QTDestinationsDlg::build() {
     column->addWidget(m_pages, 1);
 
     auto* options = new QHBoxLayout;
+    column->addLayout(options);
     buildCopyOptions(options);
     if (m_allowCreateCopy) {
         m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
@@ -98,8 +99,6 @@ void QTDestinationsDlg::build() {
         options->addStretch();
         options->addWidget(m_createCopy);
     }
-    if (options->count())
-        column->addLayout(options);
     column->addLayout(buildButtons());
 
     setupPathSelector(browser, true);
@@ -113,31 +112,6 @@ void QTDestinationsDlg::build() {
     setMinimumSize(opens ? openDefault : smallest);
     resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())
                  : smallest);
-}
-
-QLayout* QTDestinationsDlg::buildTitle() {
-    m_titleLayout = new QHBoxLayout;
-    m_titleLabel = new QLabel(windowTitle(), this);
-    m_titleLabel->setObjectName("titleLabel");
-    m_titleLabel->setTextFormat(Qt::PlainText);
-    m_titleLabel->setProperty("look", "title");
-    m_closeButton = new QPushButton(this);
-    m_closeButton->setObjectName("CloseButton");
-    m_closeButton->setFlat(true);
-    m_closeButton->setAutoDefault(false);
-    m_closeButton->setAccessibleName(text("CDEWebViewerClose", "Close"));
-    setIcon(m_closeButton, Resources::SaveAsClose());
-    m_titleLayout->addWidget(m_titleLabel, 1);
-    m_titleLayout->addWidget(m_closeButton);
-    return m_titleLayout;
-}
-
-QPushButton* QTDestinationsDlg::addButton(QHBoxLayout* row, const char* name, const Ks::IString& text) {
-    auto* button = new QPushButton(QString::fromStdWString(text), this);
-    button->setObjectName(name);
-    button->setAutoDefault(false);
-    row->addWidget(button);
-    return button;
 }
 
 QLayout* QTDestinationsDlg::buildButtons() {

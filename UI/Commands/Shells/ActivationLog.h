@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Utility.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+/// Writes how long the steps of showing a shell take.
+class ActivationLog {
+public:
+    ActivationLog(Ks::IString start, Ks::IString end) : end_(std::move(end)) { Ks::AppLog::appPerfLog(start); }
+    ~ActivationLog() { write(end_, whole_.elapsed()); }
+    ActivationLog(const ActivationLog&) = delete;
+    ActivationLog& operator=(const ActivationLog&) = delete;
+
+    /// `format` may hold the seconds since the step before.
+    void step(const Ks::IString& format) {
+        write(format, step_.elapsed());
+        step_.restart();
+    }
+    /// The same for a step that is only worth a line when it was slow.
+    void quickStep(const Ks::IString& format, int tag) {
+        constexpr double slow = 0.01;
+        if (step_.elapsed() > slow)
+            Ks::AppLog::appPerfLog((boost::wformat(format) % tag % step_.elapsed()).str());
+        step_.restart();
+    }
+
+private:
+    static void write(const Ks::IString& format, double seconds) {
+        boost::wformat line(format);
+        line.exceptions(boost::io::no_error_bits);
+        Ks::AppLog::appPerfLog((line % seconds).str());
+    }
+
+    const Ks::IString end_;
+    Ks::Utility::timer whole_, step_;
+};
+
+}  // namespace Ku::Commands
