@@ -37,6 +37,9 @@ void prepareEnvironment(bool automated) {
     // The web engine refuses to start its sandbox for root.
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    // Where there is no working graphics card, pages would stay white.
+    if (!qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
+        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu");
 }
 
 std::vector<Ks::IString> linesToExecute() {

@@ -52,7 +52,8 @@ Tasks* Application::tasks(int index) {
 
 void Application::exit(bool) {
     exiting_ = true;
-    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::quit(); }, Qt::QueuedConnection);
+    // Not quit(): that asks the windows, which would ask whether the program may exit.
+    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
 }
 
 void Application::restart(std::vector<std::string> arguments) {

@@ -4,6 +4,8 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
@@ -213,8 +215,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     }
     auto* service = LocalService::get();
     CloudFile file;
-    // TODO(cloud): ask the known document types.
-    file.extension = documentType == "VeltraDrawingDocType" ? "v2d" : "v3d";
+    const DocumentType* type = DocumentMgr::get()->documentType(documentType);
+    file.extension = type ? ToHString(type->extension().substr(1)) : "v3d";
     file.documentType = documentType;
     file.name = Strings::trimmed(name);
     file.projectId = projectId;

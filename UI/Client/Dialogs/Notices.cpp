@@ -90,7 +90,8 @@ private:
         notices_.emplace_back(notice);
         if (notices_.size() > most)
             notices_.front()->deleteLater();
-        QObject::connect(notice, &QObject::destroyed, frame, [this] { arrange(); });
+        // Later, when nothing is left of it, and not at all when the window goes with it.
+        QObject::connect(notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
         QObject::connect(frame, &QTMainWindow::onResized, notice, [this] { arrange(); });
         const bool stays = info.presentation == Ks::NotificationInfo::stickyToast ||
                            info.type == Ks::NotificationInfo::error;

@@ -12,11 +12,13 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Commands/Documents/NewDocumentCommand.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -108,7 +110,7 @@ bool wantsCloudDialogs() {
 
 bool runsScripts() {
     const auto* commandLine = Ks::CommandLineMgr::get();
-    return commandLine->actionInCommandLine("execute") || commandLine->actionInCommandLine("fullTest") ||
+    return ScriptedAnswers::get()->automated() || commandLine->actionInCommandLine("fullTest") ||
            commandLine->actionInCommandLine("perfTest") || Ks::Test::TestMgr::testContext();
 }
 
@@ -263,7 +265,7 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
         return false;
     }
     log(": Authenticated, activating home tab if needed");
-    // TODO(onboarding): the launch without a document, which shows the home tab or makes the first design.
+    Commands::HomeTabSelectionUtility::showHomeTab(false);
     log(": END - Success");
     return true;
 }

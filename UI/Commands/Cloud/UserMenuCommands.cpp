@@ -1,7 +1,6 @@
 #include "UI/Commands/Cloud/UserMenuCommands.h"
 
 #include "Platform/Base/Option.h"
-#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
@@ -9,9 +8,19 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtGui/QCursor>
+#include <QtWidgets/QMenu>
+
 namespace Ku::Commands {
 
 namespace {
+
+/// Empty without one.
+Ks::IString userName() {
+    Ks::IString name;
+    Ks::BaseAuth::globalInstance()->getUserName(name);
+    return name;
+}
 
 /// A command that is only there for its control.
 class NothingCmd : public Command {
@@ -30,6 +39,15 @@ ShareCmdDef::ShareCmdDef() : CommandDefinition(info(), true) {
     joinCommandGroup(CommandGroup::BaseGroup);
     readonly(true);
     requiresConnection(true);
+    Ks::NimboEventSource::get()->subscribe(this);
+}
+
+ShareCmdDef::~ShareCmdDef() {
+    Ks::NimboEventSource::get()->unsubscribe(this);
+}
+
+void ShareCmdDef::onLoggedInEvent(Ks::LoggedInEvent&) {
+    updateInfo(userName());
 }
 
 Info* ShareCmdDef::info() {
@@ -55,14 +73,32 @@ std::unique_ptr<CommandBase> ShareCmdDef::onCreateCommand(const CommandContext& 
     return std::make_unique<NothingCmd>(this, context);
 }
 
-/// The control with the user's name and picture, which the data panel fills.
-class UserDisplayNameCmdDef : public CommandDefinition {
+/// The control with the user's name. A click offers to sign out, or in.
+class UserDisplayNameCmdDef : public CommandDefinition, public Ks::NimboEventSite {
 public:
     UserDisplayNameCmdDef() : CommandDefinition(info(), true) {
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
         UIInternalOptionGroup::get()->option<bool>("UserDisplayNameCmd_showAvatar", true);
+        Ks::NimboEventSource::get()->subscribe(this);
     }
+    ~UserDisplayNameCmdDef() override { Ks::NimboEventSource::get()->unsubscribe(this); }
+
+    void onLoggedInEvent(Ks::LoggedInEvent& event) override {
+        changeAppearance(event.loggedIn() ? userName()
+                                          : localizedString("UserDisplayNameCommand", "no user logged in"));
+    }
+
+    void onClicked() override {
+        const wchar_t* id = userName().empty() ? L"ShareCommand" : L"LoquoLogoutCommand";
+        auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+        QMenu menu;
+        menu.setObjectName("userMenu");
+        const QAction* action = menu.addAction(QString::fromStdWString(command->info()->name()));
+        if (menu.exec(QCursor::pos()) == action)
+            command->onClicked();
+    }
+
     static Info* info() {
         static Info info{L"UserDisplayNameCommand",
                          localizedString("UserDisplayNameCommand", "no user logged in")};

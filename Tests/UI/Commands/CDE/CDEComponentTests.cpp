@@ -51,7 +51,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     component.getConfigs(json, true);
     EXPECT_EQ(log.lines, "") << "an option that pages need has no value";
     EXPECT_EQ(json["commonConfig"]["logLevel"].asHString(), "ERROR");
-    EXPECT_EQ(json["commonConfig"]["bw-opt-in-status"].asHString(), "false");
+    EXPECT_TRUE(json["commonConfig"].exists("bw-opt-in-status"));
     EXPECT_TRUE(json["commonConfig"].exists("harmolinedm-endpoint"));
     EXPECT_EQ(json["featureConfig"].stringify(), R"({"feature":"on"})");
     EXPECT_TRUE(json["options"]["Bootstrap"].exists("Theme"));

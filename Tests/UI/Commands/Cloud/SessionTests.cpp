@@ -1,36 +1,41 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
-#include "Tests/Support/TestSupport.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
+#include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 
 namespace {
 
 using Ks::BaseAuth;
 using Ks::OnlineState;
+using Icon = Ku::StatusIconChangeEvent;
 
-/// A started session of the person at this machine.
-class Session : public testing::Test, protected Ks::CloudFileStoreEventSite, protected Ku::OnlineStatusUIEventSite {
+/// The started program, in which the person at this machine is signed in.
+class Session : public Tests::OpenWindow,
+                protected Ks::CloudFileStoreEventSite,
+                protected Ku::OnlineStatusUIEventSite {
 protected:
     void SetUp() override {
-        Ks::Test::TestMgr::get()->setMockLogin(2);
-        Ks::CloudFileStoreEventSource::get()->subscribe(this);
         Ku::OnlineStatusUIEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Tests::waitUntil([] { return state() == OnlineState::eOnline; });
     }
     void TearDown() override { session->logOut(false); }
 
-    void start() {
-        ASSERT_TRUE(session->startSessionUntilHubReady());
-        ASSERT_TRUE(BaseAuth::isGlobalInstanceAuthenticated());
-        Tests::waitUntil([&] { return state() != OnlineState::eUnknown; });
-    }
     static OnlineState state() { return Ks::OnlineStatusController::get()->onlineState(); }
+    static bool isSignedIn() { return BaseAuth::isGlobalInstanceAuthenticated(); }
+    static void answer(const wchar_t* button) { Ku::ScriptedAnswers::get()->add(button); }
+    static void finishTasks() {
+        Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+    }
 
     void hubReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("hub"); }
     void sessionReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("session"); }
@@ -41,24 +46,22 @@ protected:
     int icon = 0;
 };
 
-TEST_F(Session, SignsInFindsTheHubAndGoesOnline) {
-    start();
+TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
+    EXPECT_TRUE(session->logOut(false));
+    EXPECT_FALSE(isSignedIn());
+    EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
+
+    ASSERT_TRUE(session->startSessionUntilHubReady());
+    ASSERT_TRUE(isSignedIn());
+    finishTasks();
     EXPECT_EQ(heard, (std::vector<std::string>{"hub", "session"}));
-    EXPECT_EQ(state(), OnlineState::eOnline);
-    EXPECT_EQ(icon, Ku::StatusIconChangeEvent::online);
     EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub());
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     ASSERT_TRUE(hub);
     EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(hub->hubUrl()));
-
-    EXPECT_TRUE(session->logOut(false));
-    EXPECT_FALSE(BaseAuth::isGlobalInstanceAuthenticated());
-    EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
 }
 
 TEST_F(Session, TroubleShowsItsIconAndPassesByItself) {
-    using Icon = Ku::StatusIconChangeEvent;
-    start();
     const struct {
         const wchar_t* begin;
         const wchar_t* end;
@@ -67,44 +70,95 @@ TEST_F(Session, TroubleShowsItsIconAndPassesByItself) {
         {L"Service.Cable out", L"Service.Cable in", Icon::offlineConnectivity},
         {L"Service.Health outage", L"Service.Health good", Icon::offlineOutage},
         {L"Service.Health maintenance", L"Service.Health good", Icon::offlineMaintenance},
-        {L"Service.Breaker Wip open", L"Service.Breaker Wip closed", Icon::offlineCircuitBreaker},
         {L"KuCommands.WorkOffline 1", L"KuCommands.WorkOffline 0", Icon::offlineManual},
     };
     for (const auto& trouble : troubles) {
         Tests::run(trouble.begin);
-        Tests::waitUntil([&] { return state() == OnlineState::eOffline; });
-        EXPECT_EQ(icon, trouble.icon) << Ks::ToHString(trouble.begin);
+        Tests::waitUntil([&] { return icon == trouble.icon; });
+        EXPECT_EQ(state(), OnlineState::eOffline) << Ks::ToHString(trouble.begin);
         Tests::run(trouble.end);
-        Tests::waitUntil([&] { return state() == OnlineState::eOnline; });
-        EXPECT_EQ(icon, Icon::online) << Ks::ToHString(trouble.end);
+        Tests::waitUntil([&] { return icon == Icon::online; });
+        EXPECT_EQ(state(), OnlineState::eOnline) << Ks::ToHString(trouble.end);
     }
+    Tests::run(L"Service.Health degraded");
+    Tests::waitUntil([&] { return icon == Icon::onlineDegraded; });
+    Tests::run(L"Service.Health good");
+}
+
+TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {
+    Tests::run(L"Service.Breaker VeltraDM open");
+    Tests::waitUntil([&] { return icon == Icon::storeImpaired; });
+    EXPECT_EQ(state(), OnlineState::eOnline) << "this one can be missed";
+    Tests::run(L"Service.Breaker VeltraDM closed");
+    Tests::run(L"Service.Breaker Wip open");
+    Tests::waitUntil([&] { return icon == Icon::offlineCircuitBreaker; });
+    Tests::run(L"Service.Breaker Wip closed");
+    Tests::waitUntil([&] { return icon == Icon::online; });
 }
 
 TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
-    start();
     Tests::run(L"KuCommands.WorkOffline 1");
     Tests::run(L"Service.Cable out");
+    finishTasks();
     Tests::run(L"Service.Cable in");
-    Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+    finishTasks();
+    Ks::waitFor([] { return state() == OnlineState::eOnline; }, 300);
     EXPECT_EQ(state(), OnlineState::eOffline);
-    EXPECT_EQ(icon, Ku::StatusIconChangeEvent::offlineManual);
-    EXPECT_TRUE(Ks::NetworkOptionGroup::get()->workInManualOfflineMode());
+    EXPECT_EQ(icon, Icon::offlineManual);
     Tests::run(L"KuCommands.WorkOffline 0");
     EXPECT_FALSE(Ks::NetworkOptionGroup::get()->workInManualOfflineMode());
 }
 
 TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
-    start();
-    session->logOut(false);
-    Ks::OfflineFileCache::get()->offlineStatus(0);
-    for (const wchar_t* trouble : {L"Store.Answers failing 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
+    for (const wchar_t* trouble :
+         {L"Store.Answers 503 0 hubs", L"Store.Answers 429 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
+        session->logOut(false);
         Tests::run(trouble);
         EXPECT_TRUE(session->startSessionUntilHubReady()) << Ks::ToHString(trouble);
-        EXPECT_TRUE(BaseAuth::isGlobalInstanceAuthenticated()) << Ks::ToHString(trouble);
+        EXPECT_TRUE(isSignedIn()) << Ks::ToHString(trouble);
         EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->currentTenant()) << Ks::ToHString(trouble);
         EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub()) << "what was known stays";
         Tests::run(L"Store.Answers good");
-        session->logOut(false);
+    }
+    session->logOut(false);
+    Tests::run(L"Store.Answers 401 0 hubs");
+    EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
+    EXPECT_FALSE(isSignedIn());
+    Tests::run(L"Store.Answers good");
+}
+
+/// Leaving and signing out have the same questions about changed designs.
+TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
+    const auto signOut = [] {
+        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        finishTasks();
+        return !isSignedIn();
+    };
+    const auto leave = [] { return !Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication(); };
+    for (const std::function<bool()>& go : {std::function<bool()>(leave), std::function<bool()>(signOut)}) {
+        change(newDesign(L"Bracket"));
+        EXPECT_FALSE(go()) << "a closed question is no answer";
+        answer(L"Cancel");
+        EXPECT_FALSE(go());
+        ASSERT_EQ(documents->documents(), 1);
+        EXPECT_TRUE(documents->document(0)->isDirty());
+        EXPECT_TRUE(isSignedIn());
+        for (const int mark : {Ks::OperationContext::eApplicationExit, Ks::OperationContext::eUserLoggingOut})
+            EXPECT_FALSE(Ks::OperationContext::isOperationActive(mark));
+
+        const auto job = std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::fileExport, "export",
+                                                               Ks::JSONNode(R"({"status":"running"})"));
+        job->onCancel = [] { return true; };
+        Ks::JobManager::Manager::get()->add(job);
+        answer(L"Don't Save");
+        Ku::DialogScript::get()->add(L"goOnButton", L"click");
+        answer(L"Don't Save");
+        EXPECT_TRUE(go());
+        EXPECT_EQ(job->status(), "cancelled");
+        EXPECT_EQ(documents->documents(), 0);
+        Ku::ScriptedAnswers::get()->clear();
+        Ku::DialogScript::get()->clear();
+        Ks::JobManager::Manager::get()->remove(L"export");
     }
 }
 

@@ -40,6 +40,7 @@ TEST_F(WebShells, TheHomeTabIsShownAndKeepsItsPage) {
     WebBrowser* const browser = shell->homeTabBrowser();
     ASSERT_TRUE(browser);
     EXPECT_TRUE(browser->visible());
+    Tests::waitUntil([&] { return browser->loaded(); });
     EXPECT_NE(browser->currentUrl().find(L"veltra-home-tab"), Ks::IString::npos);
 
     workspace->shellManager()->activeShell(nullptr);

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -14,12 +15,11 @@ namespace {
 /// What a page shows, kept up to date.
 class Shown : public IWebBrowserDataCollector {
 public:
-    explicit Shown(WebBrowser* browser) : browser_(browser) {}
     void onGetHtmlContent(const HString&, const IString& html) override { html_ = html; }
-    void waitFor(const wchar_t* text) {
+    void waitFor(WebBrowser* browser, const wchar_t* text) {
         EXPECT_TRUE(Ks::waitFor(
             [&] {
-                browser_->toHtml(this);
+                browser->toHtml(this);
                 return html_.find(text) != html_.npos;
             },
             20000))
@@ -27,7 +27,6 @@ public:
     }
 
 private:
-    WebBrowser* const browser_;
     IString html_;
 };
 
@@ -52,7 +51,8 @@ class Pages : public ::testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
+        BaseAuth::globalInstance()->setUp(BaseAuth::Form::mock, {});
+        BaseAuth::globalInstance()->login(false);
         Store::Project project;
         ASSERT_TRUE(service.createProject(service.hubs()[0].id, "Gearbox <b>", project).isOk());
         root = project.rootFolderId;
@@ -77,11 +77,12 @@ protected:
 TEST_F(Pages, TheHomeTabOpensRecentDesigns) {
     OpenCmdDef open;
     const WebBrowserSettings settings(UniqueString::find("HomeTabJsObjectIdentifier"));
+    Shown shown;
     SingleTabBrowser browser(&settings);
     Commands::HomeTab home;
     home.setWebBrowser(&browser);
     EXPECT_NE(home.loadUrl(), 0u);
-    Shown(&browser).waitFor(L"Bracket \"left\" &amp; &lt;i&gt;right&lt;/i&gt;");
+    shown.waitFor(&browser, L"Bracket \"left\" &amp; &lt;i&gt;right&lt;/i&gt;");
     browser.injectScript(L"document.querySelector('[data-row]').click()");
     Tests::waitUntil([&] { return !open.opened.empty(); });
     EXPECT_EQ(open.opened, ToIString(item));
@@ -90,17 +91,17 @@ TEST_F(Pages, TheHomeTabOpensRecentDesigns) {
 TEST_F(Pages, TheDataPanelGoesThroughProjectsAndFolders) {
     auto* panel = Commands::MainDashboardController::get();
     WebControl* const control = panel->createWebControl(nullptr, nullptr);
-    Shown shown(panel->browser());
-    shown.waitFor(L"Gearbox &lt;b&gt;");
+    Shown shown;
+    shown.waitFor(panel->browser(), L"Gearbox &lt;b&gt;");
     panel->browser()->injectScript(
         L"[...document.querySelectorAll('[data-row]')].find((row) => row.title === 'Gearbox <b>').click()");
-    shown.waitFor(L"Bracket");
+    shown.waitFor(panel->browser(), L"Bracket");
     EXPECT_EQ(Commands::MainDashboardController::getCurrentFolderUrn(), root);
 
     // Others change the folder meanwhile.
     Store::Folder created;
     ASSERT_TRUE(service.createFolder(root, "Housing", created).isOk());
-    shown.waitFor(L"Housing");
+    shown.waitFor(panel->browser(), L"Housing");
     control->destroy();
     EXPECT_EQ(panel->browser(), nullptr);
 }

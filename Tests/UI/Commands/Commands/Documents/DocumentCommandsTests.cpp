@@ -128,7 +128,7 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         std::size_t components, copiesLeft;
     };
     for (const auto& [answer, expected, left] : {Case{L"No", 1, 0}, {L"", 1, 1}, {L"Yes", 2, 1}}) {
-        fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+        fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
         if (*answer)
             Ku::ScriptedAnswers::get()->add(answer);
         run("KuCommands.OpenDocCmd " + quoted(path));
@@ -154,7 +154,7 @@ TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {
     documents->currentDocument()->close();
     EXPECT_FALSE(isOffered(L"NotifyAutoSaveFilesCommand"));
 
-    fs::copy(folder / "left", recovery, fs::copy_options::overwrite_existing);
+    fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
     EXPECT_TRUE(isOffered(L"NotifyAutoSaveFilesCommand"));
     run("Test.Dialog OpenButton click");
     run("AutoSave.ShowCrashRecoveryDialog");

@@ -91,6 +91,7 @@ void QTDestinationsDlg::build() {
     column->addWidget(m_pages, 1);
 
     auto* options = new QHBoxLayout;
+    column->addLayout(options);
     buildCopyOptions(options);
     if (m_allowCreateCopy) {
         m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
@@ -98,8 +99,6 @@ void QTDestinationsDlg::build() {
         options->addStretch();
         options->addWidget(m_createCopy);
     }
-    if (options->count())
-        column->addLayout(options);
     column->addLayout(buildButtons());
 
     setupPathSelector(browser, true);

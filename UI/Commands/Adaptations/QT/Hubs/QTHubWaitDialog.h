@@ -24,6 +24,7 @@ public:
 
     /// Shows the dialog until it is over.
     HubStatus wait();
+    HubStatus hubStatus() const { return status_; }
 
     /// Between two questions to the service. Tests wait shorter.
     static inline std::chrono::milliseconds pollInterval{5000};

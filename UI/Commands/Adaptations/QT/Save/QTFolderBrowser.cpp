@@ -30,6 +30,9 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
 
 QTFolderBrowser::~QTFolderBrowser() {
     removeThisFromRunning();
+    // The table tells of its rows' end when they are no longer known here.
+    if (m_folderTable)
+        m_folderTable->model()->disconnect(this);
 }
 
 // Open dialogs.
