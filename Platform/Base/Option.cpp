@@ -56,11 +56,25 @@ std::vector<OptionGroup*> OptionMgr::groups() const {
     return data().groups;
 }
 
+/// Language and theme are needed before anybody has signed in: they are those of the last user.
+void OptionMgr::keepForStart() const {
+    const auto common = PathInfo::optionsDirectory() / "options.json";
+    const JSONRef own = data().values(file())["Bootstrap"];
+    if (data().user.empty() || !own.isValid())
+        return;
+    const JSONNode start = readJSONFile(common);
+    if (start["Bootstrap"].stringify() == own.stringify())
+        return;
+    start["Bootstrap"] = own;
+    FileUtil::writeFile(common, start.stringify(true) + "\n");
+}
+
 Status OptionMgr::save(bool, bool, bool) {
     std::lock_guard lock(data().mutex);
     if (!data().changed)
         return {};
     const Status status = FileUtil::writeFile(file(), data().values(file()).stringify(true) + "\n");
+    keepForStart();
     data().changed = status.isError();
     if (status.isError())
         appLog(LogType::error, L"The options could not be saved. " + status.toString());
@@ -68,20 +82,35 @@ Status OptionMgr::save(bool, bool, bool) {
 }
 
 void OptionMgr::load() {
-    std::lock_guard lock(data().mutex);
-    data().read = false;
-    for (OptionGroup* group : data().groups) {
-        for (OptionBase* option : group->options())
-            option->load();
+    std::vector<OptionBase*> changed;
+    {
+        std::lock_guard lock(data().mutex);
+        data().read = false;
+        for (OptionGroup* group : data().groups) {
+            for (OptionBase* option : group->options()) {
+                const JSONNode before, after;
+                option->write(before);
+                option->load();
+                option->write(after);
+                if (before.stringify() != after.stringify())
+                    changed.push_back(option);
+            }
+        }
+    }
+    for (OptionBase* option : changed) {
+        OptionEvent event(option, Event::after);
+        OptionEventSource::get()->fireOptionValueChanged(event);
     }
 }
 
 void OptionMgr::userFolderId(const HString& id) {
-    std::lock_guard lock(data().mutex);
-    if (id == data().user)
-        return;
-    save();
-    data().user = id;
+    {
+        std::lock_guard lock(data().mutex);
+        if (id == data().user)
+            return;
+        save();
+        data().user = id;
+    }
     load();
 }
 

@@ -179,6 +179,7 @@ private:
     friend class OptionBase;
     friend class OptionGroup;
     OptionMgr() = default;
+    void keepForStart() const;
     struct Data;
     Data& data() const;
 };
