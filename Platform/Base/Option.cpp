@@ -26,6 +26,19 @@ struct OptionMgr::Data {
         }
         return stored;
     }
+
+    /// Language and theme are needed before anybody has signed in: they are those of the last user.
+    void keepForStart() const {
+        const auto common = PathInfo::optionsDirectory() / "options.json";
+        const JSONRef own = stored["Bootstrap"];
+        if (user.empty() || !own.isValid())
+            return;
+        const JSONNode start = readJSONFile(common);
+        if (start["Bootstrap"].stringify() == own.stringify())
+            return;
+        start["Bootstrap"] = own;
+        FileUtil::writeFile(common, start.stringify(true) + "\n");
+    }
 };
 
 OptionMgr* OptionMgr::get() {
@@ -56,25 +69,12 @@ std::vector<OptionGroup*> OptionMgr::groups() const {
     return data().groups;
 }
 
-/// Language and theme are needed before anybody has signed in: they are those of the last user.
-void OptionMgr::keepForStart() const {
-    const auto common = PathInfo::optionsDirectory() / "options.json";
-    const JSONRef own = data().values(file())["Bootstrap"];
-    if (data().user.empty() || !own.isValid())
-        return;
-    const JSONNode start = readJSONFile(common);
-    if (start["Bootstrap"].stringify() == own.stringify())
-        return;
-    start["Bootstrap"] = own;
-    FileUtil::writeFile(common, start.stringify(true) + "\n");
-}
-
 Status OptionMgr::save(bool, bool, bool) {
     std::lock_guard lock(data().mutex);
     if (!data().changed)
         return {};
     const Status status = FileUtil::writeFile(file(), data().values(file()).stringify(true) + "\n");
-    keepForStart();
+    data().keepForStart();
     data().changed = status.isError();
     if (status.isError())
         appLog(LogType::error, L"The options could not be saved. " + status.toString());

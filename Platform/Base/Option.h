@@ -179,7 +179,6 @@ private:
     friend class OptionBase;
     friend class OptionGroup;
     OptionMgr() = default;
-    void keepForStart() const;
     struct Data;
     Data& data() const;
 };
