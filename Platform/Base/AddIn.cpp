@@ -1,5 +1,6 @@
 #include "Platform/Base/AddIn.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Utility.h"
 
@@ -62,6 +63,8 @@ void AddInMgr::unloadAddIns() {
         for (auto module = modules_.rbegin(); module != modules_.rend(); ++module)
             module->addIn->onUnload(final);
     }
+    // What still waits is partly code of the modules.
+    Application::get()->dropPending();
     while (!modules_.empty()) {
         void* const library = modules_.back().library;
         modules_.pop_back();

@@ -26,6 +26,19 @@ struct OptionMgr::Data {
         }
         return stored;
     }
+
+    /// Language and theme are needed before anybody has signed in: they are those of the last user.
+    void keepForStart() const {
+        const auto common = PathInfo::optionsDirectory() / "options.json";
+        const JSONRef own = stored["Bootstrap"];
+        if (user.empty() || !own.isValid())
+            return;
+        const JSONNode start = readJSONFile(common);
+        if (start["Bootstrap"].stringify() == own.stringify())
+            return;
+        start["Bootstrap"] = own;
+        FileUtil::writeFile(common, start.stringify(true) + "\n");
+    }
 };
 
 OptionMgr* OptionMgr::get() {
@@ -61,6 +74,7 @@ Status OptionMgr::save(bool, bool, bool) {
     if (!data().changed)
         return {};
     const Status status = FileUtil::writeFile(file(), data().values(file()).stringify(true) + "\n");
+    data().keepForStart();
     data().changed = status.isError();
     if (status.isError())
         appLog(LogType::error, L"The options could not be saved. " + status.toString());
@@ -68,20 +82,35 @@ Status OptionMgr::save(bool, bool, bool) {
 }
 
 void OptionMgr::load() {
-    std::lock_guard lock(data().mutex);
-    data().read = false;
-    for (OptionGroup* group : data().groups) {
-        for (OptionBase* option : group->options())
-            option->load();
+    std::vector<OptionBase*> changed;
+    {
+        std::lock_guard lock(data().mutex);
+        data().read = false;
+        for (OptionGroup* group : data().groups) {
+            for (OptionBase* option : group->options()) {
+                const JSONNode before, after;
+                option->write(before);
+                option->load();
+                option->write(after);
+                if (before.stringify() != after.stringify())
+                    changed.push_back(option);
+            }
+        }
+    }
+    for (OptionBase* option : changed) {
+        OptionEvent event(option, Event::after);
+        OptionEventSource::get()->fireOptionValueChanged(event);
     }
 }
 
 void OptionMgr::userFolderId(const HString& id) {
-    std::lock_guard lock(data().mutex);
-    if (id == data().user)
-        return;
-    save();
-    data().user = id;
+    {
+        std::lock_guard lock(data().mutex);
+        if (id == data().user)
+            return;
+        save();
+        data().user = id;
+    }
     load();
 }
 

@@ -113,6 +113,8 @@ struct BrowserModel::Node {
     QString text() const {
         if (folder)
             return BrowserModel::tr(folder->folder);
+        if (inside().isEmpty() && path.leaf())
+            return QString::fromStdWString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
         const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
         return QString::fromStdWString(name.empty() && own ? own->name() : name);

@@ -1,6 +1,7 @@
 #include "UI/Client/Support/Icons.h"
 
 #include "Platform/Base/Resource.h"
+#include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Styles/Theme.h"
 
 #include <QtGui/QIconEngine>
@@ -53,7 +54,9 @@ private:
 
 QIcon named(std::string_view name) {
     QFile file(":/veltra/icons/" + QString::fromUtf8(name.data(), qsizetype(name.size())) + ".svg");
-    return file.open(QIODevice::ReadOnly) ? QIcon(new InkEngine(file.readAll())) : QIcon();
+    if (file.open(QIODevice::ReadOnly))
+        return QIcon(new InkEngine(file.readAll()));
+    return name.empty() ? QIcon() : of(ClientCommands::Resources::picture(Ks::ToIString(Ks::HString(name))));
 }
 
 QIcon of(const Ks::ImageSetResource* images) {

@@ -206,7 +206,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
     if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->selectedItem() && item.showsText())
         text = asText(list->selectedItem()->name());
     button->setIcon(icon);
-    button->setText(text);
+    const bool dropsDown = button->menu() && item.showsText();
+    button->setText(dropsDown ? text + " \u25BE" : text);
     button->setToolTip(asText(item.toolTip()));
     button->setAccessibleName(text);
     const bool withText = item.showsText() || icon.isNull();

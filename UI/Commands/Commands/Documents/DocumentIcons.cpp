@@ -1,0 +1,20 @@
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+/// Tabs and lists show designs with the picture of their kind.
+static const Ks::Initializer documentIcons([] {
+    const std::pair<const char*, Ks::ImageSetResource*> icons[] = {
+        {"VeltraDocType", Resources::RelatedVeltraFile()},
+        {"VeltraDrawingDocType", Resources::RelatedDrawingFile()},
+        {"VeltraDrawingTemplateDocType", Resources::RelatedDrawingFile()},
+    };
+    for (const auto& [type, icon] : icons) {
+        if (const Ks::DocumentType* const known = Ks::DocumentMgr::get()->documentType(std::string_view(type)))
+            known->icon(icon);
+    }
+});
+
+}  // namespace Ku::Commands
