@@ -83,6 +83,19 @@ void ToolbarWidget::refresh() {
         build();
     for (const Entry& entry : entries_)
         follow(entry);
+    // A line stands between two things that are shown, not beside nothing.
+    QWidget* line = nullptr;
+    bool begun = false;
+    for (const Entry& entry : entries_) {
+        if (entry.item->type() == ToolbarItem::separator) {
+            entry.widget->hide();
+            line = begun ? entry.widget : nullptr;
+        } else if (!entry.widget->isHidden()) {
+            begun = true;
+            if (line)
+                std::exchange(line, nullptr)->show();
+        }
+    }
 }
 
 void ToolbarWidget::build() {
