@@ -4,6 +4,8 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <iostream>
@@ -11,7 +13,14 @@
 namespace Veltra {
 
 void Script::start() {
-    QTimer::singleShot(0, [this] { next(); });
+    QTimer::singleShot(0, [this] {
+        // A person, too, finds the projects there before anything else happens.
+        constexpr int patience = 10000;
+        if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
+            Ks::waitFor([] { return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided; },
+                        patience);
+        next();
+    });
 }
 
 void Script::next() {

@@ -1,9 +1,7 @@
 import { call, on, ticket } from "../common/bridge.js";
 import { make, walkable, when } from "../common/dom.js";
 
-const [search, commands, message, files] = ["search", "commands", "message", "files"].map((id) =>
-    document.getElementById(id),
-);
+const [commands, message, files] = ["commands", "message", "files"].map((id) => document.getElementById(id));
 const keys = walkable(files);
 
 const say = (...content) => {
@@ -31,15 +29,14 @@ const row = (file) =>
 
 let request = 0;
 async function load() {
-    const text = search.value.trim();
     const mine = ++request;
     try {
-        const found = await (text ? ticket("search_items", { text }) : ticket("get_recent_items"));
+        const found = await ticket("get_recent_items");
         if (mine !== request) return;
         files.replaceChildren(...found.files.map(row));
         keys.refresh();
         if (found.files.length) say();
-        else say(text ? `No design has “${text}” in its name.` : "Designs that you open appear here.");
+        else say("Designs that you open appear here.");
     } catch (error) {
         if (mine === request) say(`${error.message} `, make("button", { onclick: load }, "Try again"));
     }
@@ -54,7 +51,6 @@ function offer({ commands: offered = [] }) {
     );
 }
 
-search.addEventListener("input", load);
 for (const event of ["ActivateHomeTab", "CDERefresh", "file_update"]) on(event, load);
 offer((await call("getCDEConfig")).inputData);
 await load();

@@ -63,9 +63,8 @@ void AddInMgr::unloadAddIns() {
         for (auto module = modules_.rbegin(); module != modules_.rend(); ++module)
             module->addIn->onUnload(final);
     }
-    // What still waits may hold objects whose code goes now.
-    for (Tasks* queue : {Application::get()->tasks(), Application::get()->tasks(0), Application::get()->idleTasks()})
-        queue->clear();
+    // What still waits is partly code of the modules.
+    Application::get()->dropPending();
     while (!modules_.empty()) {
         void* const library = modules_.back().library;
         modules_.pop_back();

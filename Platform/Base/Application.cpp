@@ -70,9 +70,14 @@ void Application::start() {
     wake();
 }
 
-void Application::stop() {
+void Application::dropPending() {
     for (Tasks* queue : {&main_, &quick_, &idle_})
         queue->clear();
+    DelayedEventMgr::get()->removeEventsInReverseOrder([](const Event&) { return true; });
+}
+
+void Application::stop() {
+    dropPending();
     Pump* pump = nullptr;
     {
         std::lock_guard lock(pumpMutex_);

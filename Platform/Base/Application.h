@@ -44,6 +44,8 @@ public:
     void wake();
     /// Delivers delayed events and runs the tasks that wait now.
     void runPending();
+    /// Drops all of that without running it.
+    void dropPending();
 
 private:
     Application() = default;

@@ -25,15 +25,6 @@ std::filesystem::path newFolder() {
 
 }  // namespace Tests
 
-/// Qt's web engine deletes some of its own objects by another size and keeps others for ever; so does fontconfig.
-extern "C" const char* __asan_default_options() {
-    return "new_delete_type_mismatch=0";
-}
-/// Python keeps its objects in memory of its own, into which the leak check can't see.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:libQt6WebEngineCore\nleak:libfontconfig\nleak:libpython3\n";
-}
-
 int main(int count, char** arguments) {
     ::testing::InitGoogleTest(&count, arguments);
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))

@@ -441,7 +441,8 @@ HString DesignFile::readPartNumber(const IString& path, std::string_view compone
     Status ignored;
     return guarded<HString>(path, ignored, [&](ZipPackage& package) -> HString {
         const ZipFolder& root = *package.getRoot();
-        for (const json& asset : listOf(parse(root, "manifest.json"), "assets")) {
+        const json manifest = parse(root, "manifest.json");
+        for (const json& asset : listOf(manifest, "assets")) {
             const json design = parse(root, textOf(asset, "folder") + "/Design.json");
             for (const json& entity : listOf(design, "entities")) {
                 const auto properties = entity.find("properties");

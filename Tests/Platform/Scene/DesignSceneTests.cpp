@@ -23,7 +23,8 @@ struct DesignScene : testing::Test, Tests::Design {
     std::vector<Entity*> at(double x, double y) {
         const auto hit = pick(*view, {100, 100}, {int(50 + x * 5), int(50 - y * 5)}, 1);
         std::vector<Entity*> found;
-        for (const auto& entity : SceneAssetAdapter::objectPath(hit->scenePath).entities())
+        const auto path = SceneAssetAdapter::objectPath(hit->scenePath);
+        for (const auto& entity : path.entities())
             found.push_back(entity.get());
         return found;
     }

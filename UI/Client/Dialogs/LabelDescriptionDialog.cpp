@@ -4,7 +4,6 @@
 #include "Platform/Data/Documents/DocumentUtility.h"
 
 #include <QtWidgets/QCheckBox>
-#include <QtWidgets/QDialogButtonBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
@@ -57,16 +56,21 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
     column->addWidget(question);
     column->addWidget(description_);
 
-    auto* buttons = new QDialogButtonBox;
-    auto* cancel = buttons->addButton(text("Cancel", "Cancel"), QDialogButtonBox::RejectRole);
+    auto* cancel = new QPushButton(text("Cancel", "Cancel"));
     cancel->setObjectName("cancel");
-    auto* save = buttons->addButton(text("Save", "Save"), QDialogButtonBox::AcceptRole);
+    cancel->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* save = new QPushButton(text("Save", "Save"));
     save->setObjectName("save");
     save->setDefault(true);
-    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    connect(save, &QPushButton::clicked, this, &QDialog::accept);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(8);
+    buttons->addStretch(1);
+    buttons->addWidget(cancel);
+    buttons->addWidget(save);
     column->addSpacing(8);
-    column->addWidget(buttons);
+    column->addLayout(buttons);
 }
 
 void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest) {

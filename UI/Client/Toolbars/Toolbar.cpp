@@ -186,7 +186,11 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
     for (const Ks::XMLNode& child : node.getChildren()) {
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
-        if (type == types.end() || (!command.empty() && toolbar->item(command)))
+        // Files that are loaded again add nothing. A menu may well repeat what stands beside it.
+        const bool known = !command.empty() && std::any_of(items.begin(), items.end(), [&](const auto& item) {
+            return item->commandId() == command;
+        });
+        if (type == types.end() || known)
             continue;
         auto item = std::make_unique<ToolbarItem>(toolbar, command, type->second);
         if (child["text"].exists())

@@ -42,8 +42,6 @@ public:
     /// Changes a value that is there already, or one of the settings by the names that `toJson` writes.
     /// False: there is no such thing, or the value does not fit.
     bool setConfig(const Ks::HString& key, const Value& value);
-    bool setConfig(const Ks::HString& key, const Ks::HString& value) { return setConfig(key, Value(value)); }
-    bool setConfig(const Ks::HString& key, bool value) { return setConfig(key, Value(value)); }
 
     /// Reads everything for the first time; further calls do nothing.
     void initConfig();

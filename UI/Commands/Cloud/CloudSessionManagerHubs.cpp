@@ -215,7 +215,9 @@ bool CloudSessionManager::classify(HubCheck& check) {
 
 /// Makes what is missing, or waits for what is under way. False: the session must not go on.
 bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
-    if (check.isListed && !check.hasPersonalSite && !check.hasTeamHub)
+    // A team that is being set up is worth the wait: its user needs no other one.
+    const bool isComing = check.status == eConfigurationInProgress;
+    if (check.isListed && !isComing && !check.hasPersonalSite && !check.hasTeamHub)
         return makeHub(check, errors);
     if ((buildMachine || automatedRun) && !autoRegister)
         return true;
@@ -281,7 +283,8 @@ CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const K
     static const std::map<Ks::IString, HubStatus> statuses = {
         {L"active", eReady}, {L"setup", eConfigurationInProgress}, {L"failed", eConfigurationFailed}};
     HubStatus status = eUnexpectedJson;
-    if (const auto primary = hubs.primaryHub()) {
+    const auto usable = hubs.primaryHub();
+    if (const auto primary = usable ? usable : hubs.firstInSetup()) {
         const auto known =
             statuses.find(QString::fromStdString(primary->status).toLower().toStdWString());
         if (known != statuses.end())

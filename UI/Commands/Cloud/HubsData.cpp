@@ -42,6 +42,13 @@ HubsData::Item HubsData::primaryHub() const {
     return personal ? personal : firstActiveBusinessHub();
 }
 
+HubsData::Item HubsData::firstInSetup() const {
+    const auto found = std::find_if(items_.begin(), items_.end(), [](const Item& item) {
+        return Ks::Strings::equalIgnoringCase(Ks::ToIString(item->status), L"setup");
+    });
+    return found == items_.end() ? nullptr : *found;
+}
+
 HubsData::Item HubsData::oldestOwnHub() const {
     Ks::IString user;
     Ks::BaseAuth::globalInstance()->getUserId(user);

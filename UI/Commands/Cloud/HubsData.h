@@ -36,6 +36,8 @@ public:
     Item firstActiveBusinessHub() const;
     /// The personal hub, else the first team that is active.
     Item primaryHub() const;
+    /// The first one that the service is still setting up.
+    Item firstInSetup() const;
     /// The first one that the signed-in user has made.
     Item oldestOwnHub() const;
 

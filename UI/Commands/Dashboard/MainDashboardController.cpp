@@ -44,10 +44,15 @@ MainDashboardController* MainDashboardController::get() {
 static const Ks::Initializer makeDataPanel([] { MainDashboardController::get(); }, "DataPanel");
 
 bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
-    return name->name() == "MainDashboard" && !HomeTabUtility::isHomeTabDataPanelEnabled();
+    // At home the panel always stands beside the recent designs, wherever the user wants it with a design.
+    return name->name() == "HomeDashboard" ||
+           (name->name() == "MainDashboard" && !HomeTabUtility::isHomeTabDataPanelEnabled());
 }
 
 WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
+    // Each layout has a place for the panel. It moves from one to the other as it is.
+    if (webControl && webControl->getQWidget())
+        return webControl;
     if (webControl)
         webControl->destroy();
     const WebBrowserSettings settings(jsObjectIdentifier());

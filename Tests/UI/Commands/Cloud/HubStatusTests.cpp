@@ -31,6 +31,7 @@ TEST_F(HubStatusTest, EachAnswerOfTheServiceHasItsStatus) {
         {hubs(R"({"edition":"personal","status":"Failed"})"), 200, Session::eConfigurationFailed},
         {hubs(R"({"edition":"personal","status":"odd"})"), 200, Session::eUnexpectedJson},
         {hubs(R"({"edition":"business","status":"Inactive"})"), 200, Session::eUnexpectedJson},
+        {hubs(R"({"edition":"business","status":"Setup"})"), 200, Session::eConfigurationInProgress},
         {hubs("", "0"), 200, Session::eUnexpectedJson},
         {R"({"Success":{"Body":{"Count":0}}})", 200, Session::eUnexpectedJson},
         {"<html>Sign in to this network</html>", 200, Session::eConfigurationPending},

@@ -3,8 +3,12 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/CloudNotifications.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
@@ -50,6 +54,8 @@ TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
     EXPECT_TRUE(session->logOut(false));
     EXPECT_FALSE(isSignedIn());
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
+    finishTasks();
+    heard.clear();
 
     ASSERT_TRUE(session->startSessionUntilHubReady());
     ASSERT_TRUE(isSignedIn());
@@ -125,6 +131,51 @@ TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
     EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
     EXPECT_FALSE(isSignedIn());
     Tests::run(L"Store.Answers good");
+}
+
+TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
+    change(newDesign(L"Bracket"));
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    EXPECT_EQ(documents->documents(), 0);
+    finishTasks();
+    ASSERT_TRUE(session->startSessionUntilHubReady());
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(false, true);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_TRUE(std::filesystem::exists(copies[0].autoSavedFile));
+}
+
+TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    const auto former = browser->currentTenant();
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("Other Team", "business", team).isOk());
+    newDesign(L"Local");
+    Tests::run(L"Commands.Start UserHubsCommand hub string::" + Ks::ToIString(team.url()));
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), team.id);
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(team.url()));
+
+    Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), team.id) << "a hub that the user has no access to";
+    Tests::run(L"Commands.Start UserHubsCommand closeDocuments string::no hub string::" +
+               Ks::ToIString(former->hubUrl()));
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), former->id());
+}
+
+TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
+    Tests::run(L"Service.Notice modal \"Import <1>\" \"It failed.\"");
+    const auto notices = Ks::NotificationStore::get()->getNotifications();
+    const auto found = std::find_if(notices.begin(), notices.end(), [](const Ks::NotificationInfo& notice) {
+        return notice.id == L"CloudNotificationMessage";
+    });
+    ASSERT_NE(found, notices.end());
+    EXPECT_EQ(found->heading, L"Import &lt;1&gt;");
+    EXPECT_TRUE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+    Ks::NotificationStore::get()->deleteNotification(found->id);
+    EXPECT_FALSE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
 }
 
 /// Leaving and signing out have the same questions about changed designs.

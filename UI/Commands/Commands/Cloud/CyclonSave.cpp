@@ -268,6 +268,11 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     std::filesystem::path path = context.argumentAsString(CommandContext::pathArgumentName());
     if (!path.empty() && !path.has_parent_path())
         name = std::exchange(path, {}).stem().wstring();
+    // What was said already is not asked again when the design has to get its place first.
+    if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
+        document->description(label);
+    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
+        document->milestone(context.argumentAsString(Args::milestoneName()));
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     Ks::IString milestoneWritten;
     const bool wasRecovered = document->isRecoveredFile();
@@ -281,8 +286,11 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
         event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
-    if (!saved_)
+    if (!saved_) {
+        document->description({});
+        document->milestone({});
         return false;
+    }
 
     const auto* transcripts = Ks::TranscriptMgr::get();
     if (!label.empty())
@@ -358,6 +366,8 @@ protected:
         if (!parameters.hasFlag("o")) {
             for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
                 context.addArgument(names[i], parameters[i]);
+            // With a name there is nothing to ask: new designs go to the project that was used last.
+            context.runBatchMode(parameters.parameters() > 1);
         }
         return {};
     }

@@ -156,6 +156,7 @@ void QTHubWaitDialog::setupUi() {
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(32, 28, 32, 28);
     layout->setSpacing(16);
+    layout->addStretch();
     layout->addWidget(heading_);
     layout->addWidget(body_);
     layout->addWidget(progress_);

@@ -1,0 +1,15 @@
+// What the checks of the sanitized build overlook, in the program and in its tests.
+
+#ifdef __SANITIZE_ADDRESS__
+
+/// Qt's web engine deletes some of its own objects by another size.
+extern "C" const char* __asan_default_options() {
+    return "new_delete_type_mismatch=0";
+}
+
+/// It keeps others for ever, as does fontconfig. Python has memory of its own, into which the leak check can't see.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libQt6WebEngineCore\nleak:libQt6Qml\nleak:libfontconfig\nleak:libpython3\n";
+}
+
+#endif

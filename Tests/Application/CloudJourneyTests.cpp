@@ -1,0 +1,61 @@
+#include "Tests/Application/Veltra.h"
+
+#include <QtCore/QRegularExpression>
+
+using testing::HasSubstr;
+
+namespace {
+
+/// The same design in two runs of the program, kept in a project.
+class CloudJourney : public testing::Test {
+protected:
+    /// Every line has to succeed, apart from those that begin with "-".
+    QString run(const QStringList& lines) const {
+        const auto outcome = Tests::execute(lines, data);
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+        return QString::fromStdString(outcome.output);
+    }
+    /// The lineage of the item with this name in what Store.Tree has printed.
+    static QString lineage(const QString& tree, const QString& name) {
+        const QRegularExpression item("\"id\": \"([^\"]+)\",\\s+\"name\": \"" + name + "\"");
+        return item.match(tree).captured(1);
+    }
+
+    const std::filesystem::path data = Tests::newFolder();
+};
+
+}  // namespace
+
+TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
+    const QString tree =
+        run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
+             "Document.Rename \"Long arm\"", "Dashboard.SaveCmd Second \"\" \"For review\" true",
+             // Save As asks where, and what the copy is called.
+             "Test.Dialog editName Holder", "Test.Dialog SaveButton click",
+             "Commands.Start CyclonSaveAsCommand", "Document.Close", "Store.Tree"});
+    const QString bracket = lineage(tree, "Bracket");
+    ASSERT_FALSE(bracket.isEmpty()) << tree.toStdString();
+    EXPECT_FALSE(lineage(tree, "Holder").isEmpty());
+    EXPECT_TRUE(tree.contains("\"milestone\": \"For review\""));
+
+    const QString first = QString(bracket).replace("lineage:", "file:vf.") + "?version=1";
+    const QString again =
+        run({"Dashboard.OpenAttachmentCmd /o fileUri string::" + first +
+                 " openVersion string::true readOnly string::true",
+             "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
+             "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",
+             // Nobody answers, then somebody thinks better of it: the design stays open.
+             "-Document.Close", "Test.Answer Cancel", "-Document.Close", "Test.Answer Save",
+             "Test.Dialog description Third", "Test.Dialog save click", "Document.Close", "Store.Tree"});
+    EXPECT_EQ(again.count("\"description\": \"Third\""), 1) << again.toStdString();
+}
+
+TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_repeated) {
+    const auto outcome = Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
+                                         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
+                                         "Dashboard.SaveCmd First Holder", "Store.Tree"},
+                                        data);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("There is already a design with this name"));
+    EXPECT_FALSE(lineage(QString::fromStdString(outcome.output), "Holder").isEmpty()) << outcome.output;
+}
