@@ -102,6 +102,8 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
     if (m_bShowSamples || m_bShowLocal)
         m_projectTree->expandAll();
 
+    if (m_availableProjects == 0)
+        onProjectSelected(nullptr, 0);
     if (selectLastUsed)
         selectLastUsedProject();
     changeSelection(m_activeProjectId);
