@@ -9,7 +9,7 @@ namespace {
 /// After so many looks through each pixel nobody sees a difference any more.
 constexpr int finished = 16;
 /// Shadows of fewer looks are grainy: until then the first picture stays.
-constexpr int presentable = 4;
+constexpr int presentable = 8;
 constexpr int largestSide = 16384;
 
 }  // namespace

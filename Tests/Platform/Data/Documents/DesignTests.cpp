@@ -21,6 +21,7 @@ struct Design {
         Status status;
         document =
             DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("VeltraAssetType"), status, L"Lamp");
+        document->isNoGraphics(true);  // its file then holds no picture
         asset = document->activeAsset();
         adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         root = adapter->rootComponent();
@@ -60,7 +61,7 @@ TEST(Designs, AreTheSameAfterSavingAndOpening) {
     const std::string before = design.bytes();
     design.document->close();
 
-    Document* again = DocumentMgr::get()->open(file.wstring(), status);
+    Document* again = DocumentMgr::get()->open(file.wstring(), false, true, status);
     ASSERT_TRUE(again) << ToHString(status.toString());
     EXPECT_FALSE(again->isDirty());
     EXPECT_EQ(again->displayName(), L"a");

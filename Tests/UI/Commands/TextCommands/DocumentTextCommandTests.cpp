@@ -1,10 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
 
@@ -14,12 +11,9 @@ Ks::TextCommandResult tryRun(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
-class DocumentScripts : public testing::Test {
+class DocumentScripts : public Tests::OpenWindow {
 protected:
-    DocumentScripts() {
-        Ks::Initializer::runAll();
-        Ku::ScriptedAnswers::get()->automated(true);
-    }
+    DocumentScripts() { Ku::ScriptedAnswers::get()->automated(true); }
     const std::filesystem::path folder = Tests::newFolder();
     std::wstring quoted(const char* name) const { return Ks::Strings::quote((folder / name).wstring()); }
 };
@@ -51,10 +45,8 @@ TEST_F(DocumentScripts, NeverLoseTheFileThatAFailedSaveWasToReplace) {
     const auto file = folder / "kept.v3d";
     Ks::FileUtil::writeFile(file, "precious");
     run(L"Document.Create VeltraAssetType");
-    std::filesystem::permissions(folder, std::filesystem::perms::owner_read | std::filesystem::perms::owner_exec);
     Ks::DocumentMgr::get()->currentDocument()->readOnly(Ks::ROType::noWritePermission, true);
     EXPECT_EQ(tryRun(L"Document.Save " + quoted("kept.v3d")).code, 1);
-    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
     EXPECT_EQ(Ks::FileUtil::readTextFile(file), "precious");
 }
 

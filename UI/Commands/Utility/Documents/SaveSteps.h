@@ -70,7 +70,8 @@ private:
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl);
 
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
-bool queryCloseWithoutSave(const Ks::Document* document);
+/// After a save that failed, with the reason.
+bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
 bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description, bool milestone,
                                           bool defaultMilestoneName, const Ks::IString& milestoneName, bool closing,
                                           Ks::Status& status);

@@ -14,6 +14,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/TextCommands/CommandRun.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
 namespace Ku::Commands::Utils {
@@ -65,10 +66,9 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     context.executeImmediately(true);
-    const Ks::Status status =
-        CommandDefinitionMgr::get()->executeCommand(L"SaveDocumentCommand", context);
-    if (status.isError() || document->isDirty())
-        return queryCloseWithoutSave(document) ? OpCode::done : OpCode::keepOpen;
+    const CommandRun run(L"SaveDocumentCommand", context);
+    if (run.status().isError() || document->isDirty())
+        return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
     saveThumbnail(document->path(), false);
     return OpCode::done;
 }
@@ -90,7 +90,7 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     if (result != OpCode::saveFailed)
         return result;
     before.restore();
-    return queryCloseWithoutSave(document) ? OpCode::done : OpCode::saveFailed;
+    return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::saveFailed;
 }
 
 /// For designs that can't be saved where they are.
@@ -234,15 +234,18 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     const OpCode result =
         DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr, true);
     if (status.isError())
-        return queryCloseWithoutSave(document) ? OpCode::done : OpCode::keepOpen;
+        return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::keepOpen;
     return result;
 }
 
-bool queryCloseWithoutSave(const Ks::Document* document) {
+bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
     MessageBox box;
-    box.text(localizedFormat("ClosingDirtyDocument-FailedToSave",
-                             "Failed to save document <b>%1%</b>. Close document without save?",
-                             shownName(document)));
+    Ks::IString text = localizedFormat("ClosingDirtyDocument-FailedToSave",
+                                       "Failed to save document <b>%1%</b>. Close document without save?",
+                                       shownName(document));
+    if (!status.codes().empty())
+        text += L"<br><br>" + Ks::Strings::sanitizeName(status.codes().back().message());
+    box.text(text);
     box.icon(MessageBox::question);
     const int close = box.addButton(localizedString("CloseDirtyDocument", "Close"));
     box.addButton(MessageBox::cancel, true);

@@ -3,14 +3,10 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/Command.h"
-#include "UI/Client/Sessions/SessionMgr.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Utility/Documents/DocumentUtility.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
@@ -19,18 +15,14 @@ using OpCode = DocumentUtils::OpCode;
 
 namespace {
 
-class SavedDesigns : public testing::Test {
+/// A design in a file, with a change that is not saved yet.
+class UnsavedChanges : public Tests::OpenWindow {
 protected:
-    SavedDesigns() {
-        Ks::Initializer::runAll();
+    UnsavedChanges() {
         Ku::ScriptedAnswers::get()->automated(true);
-        file = Tests::newFolder() / "Lamp.v3d";
-        document = Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status);
         document->saveAs(file.wstring(), status);
-        document->setCustomFlag("changed", "yes");
-        document->markDirty(false);
+        change(document);
     }
-    ~SavedDesigns() override { document->close(); }
 
     OpCode close(const std::vector<const wchar_t*>& answers) {
         for (const wchar_t* answer : answers)
@@ -42,11 +34,11 @@ protected:
     }
 
     Ks::Status status;
-    std::filesystem::path file;
-    Ks::Document* document;
+    const std::filesystem::path file = Tests::newFolder() / "Lamp.v3d";
+    Ks::Document* const document = newDesign(L"Lamp");
 };
 
-TEST_F(SavedDesigns, AreClosedOnlyWithTheUsersConsent) {
+TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
     struct Case {
         std::vector<const wchar_t*> answers;
         OpCode result;
@@ -61,7 +53,7 @@ TEST_F(SavedDesigns, AreClosedOnlyWithTheUsersConsent) {
     }
 }
 
-TEST_F(SavedDesigns, ThatCantBeSavedStayOpenUnlessTheUserGivesThemUp) {
+TEST_F(UnsavedChanges, ThatCantBeSavedKeepTheDesignOpen) {
     std::filesystem::remove_all(file.parent_path());
     Ks::FileUtil::writeFile(file.parent_path(), "no folder any more");
     EXPECT_EQ(close({L"Save", L"Cancel"}), OpCode::keepOpen);
@@ -69,14 +61,14 @@ TEST_F(SavedDesigns, ThatCantBeSavedStayOpenUnlessTheUserGivesThemUp) {
     EXPECT_EQ(close({L"Save", L"Close"}), OpCode::done);
 }
 
-TEST_F(SavedDesigns, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
+TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
     EXPECT_EQ(close({}), OpCode::done);
     EXPECT_TRUE(isSaved());
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
 }
 
-TEST_F(SavedDesigns, KeepWhatTheUserSaysAboutAVersion) {
+TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
     Ks::IString name, description = DocumentUtils::defaultDescription;
     EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, {}, &description), OpCode::done);
     EXPECT_EQ(document->description(), L"User Saved");
@@ -85,7 +77,7 @@ TEST_F(SavedDesigns, KeepWhatTheUserSaysAboutAVersion) {
     EXPECT_EQ(document->description(), L"Longer arm");
 }
 
-TEST_F(SavedDesigns, AreWhatTheyWereAfterASaveAsThatFailed) {
+TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->lineageUrl(L"urn:varn.local:lineage:a");
     document->url(L"urn:varn.local:file:vf.a?version=3");
     const auto identifier = document->identifier();
@@ -102,7 +94,7 @@ TEST_F(SavedDesigns, AreWhatTheyWereAfterASaveAsThatFailed) {
     EXPECT_TRUE(document->isDirty());
 }
 
-TEST_F(SavedDesigns, TellWhyTheyCantBeSaved) {
+TEST_F(UnsavedChanges, ThatCantBeSavedSayWhy) {
     EXPECT_TRUE(DocumentUtility::checkSaveDocumentAndNotify(document));
     document->setDocumentNameSilently(L"<b>Lamp</b>");
     document->readOnly(Ks::ROType::markedReadOnly, true);
@@ -121,7 +113,7 @@ struct Configurations : Ks::IConfigMemberUtil {
     ConfigurationState state;
 };
 
-TEST_F(SavedDesigns, WithConfigurationsAreSavedAsTheUserChooses) {
+TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
     using State = ConfigurationState;
     struct Case {
         State state;

@@ -128,7 +128,7 @@ TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
     for (int row = 0; row < picker.m_projectsItem->rowCount(); ++row)
         EXPECT_NE(picker.m_projectsItem->child(row)->text(), "Samples");
     picker.click("Samples", &Picker::m_samplesItem);
-    Tests::waitUntil([&] { return !picker.rows().empty(); });
+    Tests::waitUntil([&] { return picker.rowOf("Desk Lamp") >= 0; });
     EXPECT_FALSE(picker.m_newFolderButton->isEnabled());
     EXPECT_TRUE(picker.m_folderTable->isColumnHidden(1));
 }
@@ -161,11 +161,14 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
 TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     Picker picker;
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.crumbs() == "Bridge"; });
     ASSERT_TRUE(service.answers("failing").isOk());
-    picker.click("Bridge");
+    picker.click("Workshop");
     EXPECT_EQ(picker.message(), "One moment...");
     Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
     ASSERT_TRUE(service.answers("good").isOk());
+    picker.click("Workshop");
+    Tests::waitUntil([&] { return picker.rows() == Names{"Fixtures", "Tools"}; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
 
