@@ -249,7 +249,9 @@ void Layer::lookAtGround(Sight& sight, float hitDistance) const {
         sight.onGround = true;
         sight.point = point;
         sight.normal = ground_.normal;
-        sight.open = params_->groundPlaneEnabled() && params_->groundShadowEnabled() ? 0.38f : 0;
+        // Wires throw no shadow.
+        const bool shaded = solidsShown_ && params_->groundPlaneEnabled() && params_->groundShadowEnabled();
+        sight.open = shaded ? 0.38f : 0;
     }
     if (!params_->layoutGrid())
         return;

@@ -85,8 +85,9 @@ TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
         {
             OtherProgram writer("Writes", folder);
             // Being killed while it starts is part of the trial too.
-            if (i % 5 != 0)
+            if (i % 5 != 0) {
                 ASSERT_EQ(writer.line(), "ready");
+            }
             const int time = int(QRandomGenerator::global()->bounded(800));
             QElapsedTimer timer;
             timer.start();

@@ -60,8 +60,10 @@ public:
     void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
     /// Types a name into the editor that is open.
     void type(const QString& name, const QString& editorName) {
-        auto* editor = findChild<QLineEdit*>(editorName);
-        ASSERT_TRUE(editor);
+        // Former ones may still wait for their deletion.
+        const auto editors = findChildren<QLineEdit*>(editorName);
+        ASSERT_FALSE(editors.isEmpty());
+        QLineEdit* editor = editors.back();
         QTest::keyClicks(editor, name);
         QTest::keyClick(editor, Qt::Key_Return);
     }
