@@ -221,9 +221,9 @@ void Layer::lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uin
     if (solid.emphasized) {
         const auto emphasis = solid.node->emphasis(triangle.face);
         if (emphasis == Emphasis::selected)
-            color = color.mix(Vec(colors_.selection), 0.6f);
+            color = color.mix(Vec(colors_.selection), 0.6f * colors_.selection.alpha);
         else if (emphasis == Emphasis::highlighted)
-            color = color.mix(Vec(colors_.highlight), 0.5f);
+            color = color.mix(Vec(colors_.highlight), 0.5f * colors_.highlight.alpha);
     }
     const float key = std::max(0.0f, normal.dot(keyLight_)), fill = std::max(0.0f, normal.dot(fillLight_));
     float shine = std::max(0.0f, normal.dot((keyLight_ - rays_->forward()).unit()));
@@ -249,7 +249,9 @@ void Layer::lookAtGround(Sight& sight, float hitDistance) const {
         sight.onGround = true;
         sight.point = point;
         sight.normal = ground_.normal;
-        sight.open = params_->groundPlaneEnabled() && params_->groundShadowEnabled() ? 0.38f : 0;
+        // Wires throw no shadow.
+        const bool shaded = solidsShown_ && params_->groundPlaneEnabled() && params_->groundShadowEnabled();
+        sight.open = shaded ? 0.38f : 0;
     }
     if (!params_->layoutGrid())
         return;

@@ -13,14 +13,18 @@ struct Look {
     Rect2 area;
     Projection projection;
     std::shared_ptr<const TracedScene> scene;
+    const Wanted& wanted;
 
-    Look(ViewFragment& fragment, ViewNode& view, Size2 size)
+    Look(ViewFragment& fragment, ViewNode& view, Size2 size, const Wanted& wanted)
         : fragment(fragment),
           view(view),
           area(fragment.viewport()->pixels(size)),
           projection(fragment.camera()->parameters(), area.size(), fragment.camera()->mirrorX(),
                      fragment.camera()->mirrorY()),
-          scene(TracedScene::of(fragment.scene(), fragment.renderParams()->hiddenCategories())) {}
+          scene(TracedScene::of(fragment.scene(), fragment.renderParams()->hiddenCategories())),
+          wanted(wanted) {}
+
+    bool selectable(const ARenderNode& node) const { return node.selectable() && (!wanted || wanted(node)); }
 
     NodePath pathTo(ARenderNode* node) const {
         std::vector<ARenderNode*> upwards;
@@ -67,7 +71,7 @@ SolidHit hitSolid(const Look& look, double x, double y) {
         if (ray.hit.geomID == RTC_INVALID_GEOMETRY_ID)
             return {};
         const auto& solid = look.scene->solids()[ray.hit.instID[0]];
-        if (solid.node->selectable())
+        if (look.selectable(*solid.node))
             return {&solid, solid.mesh->triangles()[ray.hit.primID].face, double(ray.ray.tfar) + rays.begin(),
                     DrGeVector3d{ray.hit.Ng_x, ray.hit.Ng_y, ray.hit.Ng_z}.normal()};
         begin = std::nextafter(ray.ray.tfar * 1.000001f, std::numeric_limits<float>::infinity());
@@ -87,7 +91,7 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
     const auto& projection = look.projection;
     for (const auto& shape : look.scene->shapes()) {
         const auto& points = shape.node->points();
-        if (!shape.node->selectable() || points.empty())
+        if (points.empty() || !look.selectable(*shape.node))
             continue;
         const auto consider = [&](const DrGePoint3d& world, double head) {
             const auto p = projection.worldToScreen(world);
@@ -121,7 +125,7 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
     ShapeHit best;
     for (const auto& shape : look.scene->shapes()) {
         const auto& outline = shape.node->points();
-        if (!shape.node->selectable() || !(shape.node->fill() > 0) || outline.size() < 4)
+        if (!(shape.node->fill() > 0) || outline.size() < 4 || !look.selectable(*shape.node))
             continue;
         const auto normal = (outline[1] - outline[0]).crossProduct(outline[2] - outline[0]);
         const auto toLocal = shape.toWorld.inverse();
@@ -177,12 +181,12 @@ DrGeMatrix3d NodePath::netTransform() const {
     return result;
 }
 
-std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance) {
+std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance, const Wanted& wanted) {
     const auto& fragments = view.viewFragments();
     for (auto fragment = fragments.rbegin(); fragment != fragments.rend(); ++fragment) {
         if (!(*fragment)->viewFragmentNode()->supportSelectBackground)
             continue;
-        const Look look(**fragment, view, size);
+        const Look look(**fragment, view, size, wanted);
         if (look.area.contains(at))
             return pickIn(look, at, tolerance);
     }

@@ -7,9 +7,9 @@ namespace Ks::Scene {
 namespace {
 
 /// After so many looks through each pixel nobody sees a difference any more.
-constexpr int finished = 16;
+constexpr int finished = 64;
 /// Shadows of fewer looks are grainy: until then the first picture stays.
-constexpr int presentable = 4;
+constexpr int presentable = 16;
 constexpr int largestSide = 16384;
 
 }  // namespace

@@ -261,11 +261,16 @@ void SceneAssetAdapter::applyEmphases() {
 bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height) {
     const auto fragment = ViewFragment::make();
     show(fragment.get());
+    fragment->scene(design_.get());
     fragment->renderParams()->layoutGrid(false);
     fragment->renderParams()->hiddenCategories({Category::workPlanes, Category::jointOrigins});
     goHome(*fragment->camera(), double(width) / std::max(1, height));
     const auto view = makeViewNode();
     view->addFragment(fragment.get());
+    // The same picture whatever the user is doing.
+    ViewColors colors;
+    colors.selection.alpha = colors.highlight.alpha = 0;
+    view->colors(colors);
     Renderer::Picture options;
     options.transparentBackground = true;
     return Renderer::picture(*view, {width, height}, options).save(QString::fromStdWString(path), "PNG");

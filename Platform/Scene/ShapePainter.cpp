@@ -62,8 +62,9 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
 
     const auto& style = node.style();
     Pen pen{style.color, style.width, style.color.alpha, style.dashed, Part::visible};
-    if (node.emphasis() != Emphasis::none) {
-        pen.color = node.emphasis() == Emphasis::selected ? colors_.selection : colors_.highlight;
+    const Color& mark = node.emphasis() == Emphasis::selected ? colors_.selection : colors_.highlight;
+    if (node.emphasis() != Emphasis::none && mark.alpha > 0) {
+        pen.color = mark;
         pen.width += 1;
     }
     if (node.fill() > 0)

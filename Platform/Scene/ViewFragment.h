@@ -70,6 +70,7 @@ struct ViewColors {
     Color bottom{0.969f, 0.976f, 0.984f};
     Color grid{0.45f, 0.50f, 0.56f};
     Color edge{0.11f, 0.13f, 0.15f};
+    // Without opacity nothing looks highlighted or selected.
     Color highlight{0.35f, 0.66f, 0.92f};
     Color selection{0.04f, 0.40f, 0.72f};
     friend bool operator==(const ViewColors&, const ViewColors&) = default;

@@ -97,6 +97,9 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     EXPECT_EQ(picture.size(), QSize(256, 256));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
     EXPECT_EQ(picture.pixelColor(128, 128).alpha(), 255);
+    adapter->emphasize(Emphasis::selected, {ObjectPath(plate)});
+    adapter->saveThumbnail(file.wstring(), 256, 256);
+    EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture) << "whatever is selected";
 }
 
 TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {

@@ -81,6 +81,8 @@ TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
     EXPECT_EQ(at(112, 47).scenePath.leaf(), before.get());
     EXPECT_NEAR(at(112, 47).hitInfo.localHitPoint.y, 0, 1e-6);
     EXPECT_EQ(at(112, 38).scenePath.leaf(), block.get());
+    const auto lines = [&](const ARenderNode& node) { return &node != block.get(); };
+    EXPECT_EQ(pick(*view, size, {112, 38}, 5, lines)->scenePath.leaf(), behind.get()) << "looking through the block";
     EXPECT_EQ(at(70, 38).scenePath.leaf(), behind.get());
     EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "an area takes clicks inside";
 }

@@ -36,7 +36,7 @@ struct Pictures : testing::TestWithParam<Shot> {};
 
 }  // namespace
 
-// The pictures lie beside this file. A run with VELTRA_WRITE_PICTURES=1 writes them anew: look at them afterwards.
+// The pictures lie beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes them anew: look at them first.
 TEST_P(Pictures, AreAsTheyWere) {
     const Shot& shot = GetParam();
     const Tests::Design design;
@@ -51,11 +51,13 @@ TEST_P(Pictures, AreAsTheyWere) {
     camera.fit(fragment->bounds(), double(shot.size.width()) / shot.size.height());
 
     const QImage picture = Renderer::picture(*view, shot.size);
-    const QString file = QString(VELTRA_SOURCE "/Tests/Platform/Scene/Pictures/%1.png").arg(shot.name);
-    if (qEnvironmentVariableIsSet("VELTRA_WRITE_PICTURES")) {
-        ASSERT_TRUE(picture.save(file));
+    const QString name = QString("/%1.png").arg(shot.name);
+    if (const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES"); !folder.isEmpty()) {
+        ASSERT_TRUE(picture.save(folder + name));
+        return;
     }
-    const double off = difference(picture, QImage(file).convertToFormat(picture.format()));
+    const QImage known(VELTRA_SOURCE "/Tests/Platform/Scene/Pictures" + name);
+    const double off = difference(picture, known.convertToFormat(picture.format()));
     EXPECT_LE(off, 0.001);
 }
 

@@ -4,12 +4,12 @@
 
 namespace Ku {
 
-std::optional<SceneEvaluator> SceneEvaluator::get(QPoint screen) {
+std::optional<SceneEvaluator> SceneEvaluator::get(QPoint screen, const Ks::Scene::Wanted& wanted) {
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
         const QPoint at = canvas->screenToClient(screen);
         if (!canvas->view() || !canvas->rect().contains(at))
             continue;
-        auto hit = pick(*canvas->view()->viewNode(), {canvas->width(), canvas->height()}, {at.x(), at.y()});
+        auto hit = pick(*canvas->view()->viewNode(), {canvas->width(), canvas->height()}, {at.x(), at.y()}, 5, wanted);
         if (hit)
             return SceneEvaluator(canvas, std::move(*hit));
     }

@@ -9,8 +9,8 @@ namespace Ku {
 /// What lies under a point of the screen, in the canvas that is there.
 class SceneEvaluator {
 public:
-    /// None outside the canvases.
-    static std::optional<SceneEvaluator> get(QPoint screen);
+    /// None outside the canvases. With `wanted`, other objects are looked through.
+    static std::optional<SceneEvaluator> get(QPoint screen, const Ks::Scene::Wanted& wanted = {});
 
     GraphicsCanvas* canvas() const { return canvas_; }
     GraphicsView* view() const { return canvas_->view(); }

@@ -1,6 +1,7 @@
 #include "UI/Client/Commands/SelectCommand.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
@@ -13,6 +14,16 @@
 namespace Ku::Commands {
 
 namespace {
+
+/// Whether a click on a part of the scene could select anything.
+bool isWanted(const Ks::Scene::ARenderNode& part) {
+    for (const Ks::Scene::ARenderNode* node = &part; node; node = node->parent()) {
+        const auto* object = dynamic_cast<const Ks::Entity*>(node->source());
+        if (object && SelectionFilterCmdDef::allows(*object))
+            return true;
+    }
+    return false;
+}
 
 /// Starts the command again whenever nothing else runs.
 class SelectStarter : public CommandEventSite {
@@ -87,7 +98,8 @@ void SelectCmd::onDeactivate() {
 }
 
 Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
-    const auto scene = SceneEvaluator::get(event.position());
+    const bool closest = Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
+    const auto scene = SceneEvaluator::get(event.position(), closest ? Ks::Scene::Wanted() : &isWanted);
     if (!scene)
         return {};
     // From the object itself up to the components that hold it: the first that the user wants to select.

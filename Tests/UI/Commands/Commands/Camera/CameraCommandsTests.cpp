@@ -88,7 +88,7 @@ TEST_F(CameraCommands, TheReticleSaysWhatADragTurns) {
     const QPoint middle(canvas->width() / 2, canvas->height() / 2), tick = middle + QPoint(0, -radius - 4);
     mouse(Ku::MouseScript::move, tick);
     const auto before = camera().parameters();
-    drag(tick, tick + QPoint(40, 30), Qt::LeftButton);
+    drag(tick, tick + QPoint(40, -30), Qt::LeftButton);
     EXPECT_LT(camera().right().angleTo(before.right()), 1e-6) << "only about the axis from left to right";
     EXPECT_GT(camera().direction().angleTo(before.direction()), 0.1);
     click(middle + QPoint(0, 1));
