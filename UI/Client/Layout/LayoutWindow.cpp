@@ -181,8 +181,8 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     if (!wasHidden)
         return area->setSize(size);
     const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-    if (!size.isEmpty())
-        resizeDocks({panel}, {upright ? size.width() : size.height()}, upright ? Qt::Horizontal : Qt::Vertical);
+    if (const int wanted = upright ? size.width() : size.height(); wanted > 0)
+        resizeDocks({panel}, {wanted}, upright ? Qt::Horizontal : Qt::Vertical);
 }
 
 void LayoutWindow::placeInCentre(Area* area) {
