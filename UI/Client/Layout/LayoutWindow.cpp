@@ -107,6 +107,11 @@ void PanelWindow::follow() {
     fold(area_->collapsed());
 }
 
+QSize PanelWindow::sizeHint() const {
+    const QSize own = QDockWidget::sizeHint(), wanted = area_->size();
+    return {wanted.width() > 0 ? wanted.width() : own.width(), wanted.height() > 0 ? wanted.height() : own.height()};
+}
+
 void PanelWindow::fold(bool folded) {
     if (!widget())
         return;

@@ -35,6 +35,8 @@ public:
     Area* area() const { return area_; }
     /// Brings the panel in line with its area.
     void follow();
+    /// At first a panel is as large as its layout says.
+    QSize sizeHint() const override;
 
 private:
     void makeContents();
