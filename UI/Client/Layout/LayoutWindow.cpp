@@ -63,6 +63,7 @@ QWidget* AreaContents::make(Area* area, QWidget* parent) {
 PanelWindow::PanelWindow(Area* area, QWidget* parent)
     : QDockWidget(parent),
       area_(area),
+      wanted_(area->size()),
       title_(new QWidget(this)),
       text_(new QLabel(title_)),
       foldButton_(titleButton("fold", tr("Fold the panel"), title_)) {
@@ -108,8 +109,8 @@ void PanelWindow::follow() {
 }
 
 QSize PanelWindow::sizeHint() const {
-    const QSize own = QDockWidget::sizeHint(), wanted = area_->size();
-    return {wanted.width() > 0 ? wanted.width() : own.width(), wanted.height() > 0 ? wanted.height() : own.height()};
+    const QSize own = QDockWidget::sizeHint();
+    return {wanted_.width() > 0 ? wanted_.width() : own.width(), wanted_.height() > 0 ? wanted_.height() : own.height()};
 }
 
 void PanelWindow::fold(bool folded) {

@@ -44,6 +44,7 @@ private:
     void fold(bool folded);
 
     Area* const area_;
+    const QSize wanted_;
     QWidget* title_;
     QLabel* text_;
     QToolButton* foldButton_;
