@@ -63,7 +63,6 @@ QWidget* AreaContents::make(Area* area, QWidget* parent) {
 PanelWindow::PanelWindow(Area* area, QWidget* parent)
     : QDockWidget(parent),
       area_(area),
-      wanted_(area->size()),
       title_(new QWidget(this)),
       text_(new QLabel(title_)),
       foldButton_(titleButton("fold", tr("Fold the panel"), title_)) {
@@ -106,11 +105,6 @@ void PanelWindow::follow() {
     // A panel without contents, as of a feature that is not there, would be an empty box.
     setVisible(area_->visible() && widget());
     fold(area_->collapsed());
-}
-
-QSize PanelWindow::sizeHint() const {
-    const QSize own = QDockWidget::sizeHint();
-    return {wanted_.width() > 0 ? wanted_.width() : own.width(), wanted_.height() > 0 ? wanted_.height() : own.height()};
 }
 
 void PanelWindow::fold(bool folded) {
@@ -187,8 +181,13 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     if (!wasHidden)
         return area->setSize(size);
     const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-    if (const int wanted = upright ? size.width() : size.height(); wanted > 0)
+    const int wanted = upright ? size.width() : size.height();
+    if (wanted <= 0)
+        return;
+    // The window has a place for it only after the next layout.
+    QTimer::singleShot(0, panel, [this, panel, wanted, upright] {
         resizeDocks({panel}, {wanted}, upright ? Qt::Horizontal : Qt::Vertical);
+    });
 }
 
 void LayoutWindow::placeInCentre(Area* area) {

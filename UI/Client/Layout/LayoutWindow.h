@@ -35,8 +35,6 @@ public:
     Area* area() const { return area_; }
     /// Brings the panel in line with its area.
     void follow();
-    /// At first a panel is as large as its layout says.
-    QSize sizeHint() const override;
 
 private:
     void makeContents();
@@ -44,7 +42,6 @@ private:
     void fold(bool folded);
 
     Area* const area_;
-    const QSize wanted_;
     QWidget* title_;
     QLabel* text_;
     QToolButton* foldButton_;
