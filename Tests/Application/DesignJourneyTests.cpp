@@ -1,6 +1,8 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Tests/Application/Veltra.h"
 
+#include <QtCore/QRegularExpression>
+
 using testing::HasSubstr;
 
 namespace {
@@ -71,4 +73,12 @@ TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
     EXPECT_THAT(outcome.errors, HasSubstr("/proc/part.v3d"));
     EXPECT_THAT(outcome.errors, testing::Not(HasSubstr("SaveAs")));
     EXPECT_TRUE(std::filesystem::exists(folder / "part.v3d"));
+}
+
+TEST_F(DesignJourney, an_assembly_from_a_project_opens_with_all_its_parts) {
+    const QString tree = QString::fromStdString(run({"Store.Tree"}));
+    const QRegularExpression lamp("\"id\": \"([^\"]+)\",\\s+\"name\": \"Desk Lamp\"");
+    const std::string output = run({"Dashboard.OpenAttachmentCmd " + lamp.match(tree).captured(1), "Asset.List"});
+    EXPECT_THAT(output, HasSubstr("3 refdAssets"));
+    EXPECT_THAT(output, testing::Not(HasSubstr("Not loaded")));
 }

@@ -174,8 +174,9 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
         return StatusCode::makeError(
             text("CachedFileInUse", "The design is being opened or uploaded. Try again later."), "IN_USE");
     for (const CloudFile& file : files()) {
-        // What has never arrived exists only here.
-        if (file.lineageUrn == lineageUrn && file.isReady())
+        // What was saved and has never arrived exists only here.
+        std::error_code error;
+        if (file.lineageUrn == lineageUrn && (file.isReady() || !fs::exists(file.localPath, error)))
             status += data_->cache.remove(file.localPath);
     }
     return status;

@@ -130,7 +130,7 @@ void lampDrawing(const Draft& sheet, const Open& designs) {
 
 void wallBracket(const Draft& design, const Open&) {
     const Outline angle{{0, 0}, {6, 0}, {6, 0.4}, {1.4, 0.4}, {0.4, 1.4}, {0.4, 8}, {0, 8}};
-    design.sketch(L"Profile", upright, angle);
+    design.sketch(L"Profile", {}, angle);
     design.body(design.root(), L"Angle", Shapes::extruded(angle, 3), steel);
     auto* screw = design.component(
         L"Screw", Shapes::revolved({{0, 0}, {0.2, 0}, {0.2, 1.6}, {0.45, 1.9}, {0, 1.9}}, 24), brass);

@@ -68,7 +68,12 @@ void SplitViewMgr::cacheCameraSettingOfActiveCanvas() {
 void SplitViewMgr::updateArrangement(const Ks::IString& id, bool) {
     if (!arrangement_)
         return;
+    // While a canvas is the active one, the others get no view.
+    const QPointer<GraphicsCanvas> previous = std::exchange(active_, nullptr);
     arrangement_->updateArrangement(id);
+    if (const auto canvases = GraphicsCanvas::allCanvases();
+        std::find(canvases.begin(), canvases.end(), previous) != canvases.end())
+        activeCanvas(previous);
     GraphicsCanvas* const canvas = activeCanvas();
     if (keepsCamera_ && camera_ && canvas && canvas->view() && canvas->view()->camera())
         canvas->view()->camera()->parameters(*camera_);

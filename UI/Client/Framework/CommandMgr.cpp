@@ -64,6 +64,8 @@ bool CommandMgr::canExecuteCommand(std::wstring_view id, const CommandContext& c
 }
 
 Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& context) {
+    // The command may close the design whose manager this is.
+    const Ks::StrongRef<AssetSession> alive(session_);
     Ks::Status status;
     definition->clearCachedInfo();
     CommandEvent created(definition, nullptr);

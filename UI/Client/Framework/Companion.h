@@ -33,8 +33,8 @@ public:
     using Creator = std::function<Ks::StrongRef<ScCompanionBase>(Notifier*)>;
 
     static CompanionFactory* get() {
-        static auto* instance = new CompanionFactory;
-        return instance;
+        static CompanionFactory instance;
+        return &instance;
     }
     int add(Creator creator) {
         creators_.push_back(std::move(creator));

@@ -168,10 +168,21 @@ void LayoutWindow::placePanel(Area* area) {
     auto* const panel = new PanelWindow(area, this);
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
-    if (area->size().isEmpty())
+}
+
+void LayoutWindow::followPanel(PanelWindow* panel) {
+    Area* const area = panel->area();
+    const QSize size = area->size();
+    const bool wasHidden = panel->isHidden();
+    panel->follow();
+    if (wasHidden == panel->isHidden())
         return;
+    // A hidden panel comes back as large as it was.
+    if (!wasHidden)
+        return area->setSize(size);
     const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-    resizeDocks({panel}, {upright ? area->size().width() : area->size().height()}, upright ? Qt::Horizontal : Qt::Vertical);
+    if (!size.isEmpty())
+        resizeDocks({panel}, {upright ? size.width() : size.height()}, upright ? Qt::Horizontal : Qt::Vertical);
 }
 
 void LayoutWindow::placeInCentre(Area* area) {
@@ -188,7 +199,7 @@ void LayoutWindow::follow(Area* area) {
         return;
     for (Area* up = area; up; up = up->parent()) {
         if (auto* const panel = qobject_cast<PanelWindow*>(up->widget()))
-            return panel->follow();
+            return followPanel(panel);
     }
     if (area->widget() && area->widget() != centralWidget())
         area->widget()->setVisible(area->visible());
@@ -198,7 +209,7 @@ void LayoutWindow::follow(Area* area) {
 
 void LayoutWindow::fill() {
     for (PanelWindow* panel : findChildren<PanelWindow*>())
-        panel->follow();
+        followPanel(panel);
     for (const auto& [area, standIn] : std::map(standIns_)) {
         QWidget* const widget = AreaContents::make(area, centralWidget());
         if (!widget)

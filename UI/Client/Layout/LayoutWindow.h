@@ -66,6 +66,7 @@ public:
 private:
     void place(Area* area);
     void placePanel(Area* area);
+    void followPanel(PanelWindow* panel);
     void placeInCentre(Area* area);
 
     Layout* const layout_;

@@ -12,7 +12,8 @@ namespace Ku::Icons {
 
 namespace {
 
-/// Draws a vector picture whose ink is black or the dark grey of the icon theme, with the theme's text colour for ink.
+/// Draws a vector picture whose ink is black or the dark grey of the icon theme, with the theme's text colour
+/// for ink.
 class InkEngine : public QIconEngine {
 public:
     explicit InkEngine(QByteArray svg) : svg_(std::move(svg)) {}
@@ -31,11 +32,14 @@ public:
             painter->setOpacity(0.6);
         QSizeF size = renderer_->defaultSize();
         size.scale(rect.size(), Qt::KeepAspectRatio);
-        const QPointF corner(rect.x() + (rect.width() - size.width()) / 2, rect.y() + (rect.height() - size.height()) / 2);
+        const QPointF corner(rect.x() + (rect.width() - size.width()) / 2,
+                             rect.y() + (rect.height() - size.height()) / 2);
         renderer_->render(painter, QRectF(corner, size));
         painter->restore();
     }
     QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override {
+        if (size.isEmpty())
+            return {};
         QPixmap pixmap(size);
         pixmap.fill(Qt::transparent);
         QPainter painter(&pixmap);
@@ -65,7 +69,14 @@ QIcon of(const Ks::ImageSetResource* images) {
         return {};
     if (image->localPath().extension() == ".svg")
         return QIcon(new InkEngine(QByteArray::fromStdString(image->asHString())));
-    return images->icon(Theme::get()->isDark() ? Ks::ImageSetResource::typeDark : Ks::ImageSetResource::typeNormal);
+    return images->icon(Theme::get()->isDark() ? Ks::ImageSetResource::typeDark
+                                               : Ks::ImageSetResource::typeNormal);
+}
+
+QIcon fromFile(const QString& path) {
+    QFile file(path);
+    return path.endsWith(".svg") && file.open(QIODevice::ReadOnly) ? QIcon(new InkEngine(file.readAll()))
+                                                                   : QIcon(path);
 }
 
 }  // namespace Ku::Icons

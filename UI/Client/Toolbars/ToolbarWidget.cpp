@@ -83,6 +83,19 @@ void ToolbarWidget::refresh() {
         build();
     for (const Entry& entry : entries_)
         follow(entry);
+    // A line stands between two things that are shown, not beside nothing.
+    QWidget* line = nullptr;
+    bool begun = false;
+    for (const Entry& entry : entries_) {
+        if (entry.item->type() == ToolbarItem::separator) {
+            entry.widget->hide();
+            line = begun ? entry.widget : nullptr;
+        } else if (!entry.widget->isHidden()) {
+            begun = true;
+            if (line)
+                std::exchange(line, nullptr)->show();
+        }
+    }
 }
 
 void ToolbarWidget::build() {
@@ -248,16 +261,17 @@ QRect ToolbarWidget::boundsOf(const Toolbar* toolbar) {
     return {};
 }
 
-void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text) {
+void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text, const Ks::IString& icon) {
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
     InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
     if (!control || !definition->isVisible(&context) || !control->visible())
         return;
     const Info* info = control->info();
     const QString name = asText(text.empty() ? info->name() : text);
+    const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
     const bool applicable = definition->isApplicable(&context) && control->enabled();
     if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
-        QMenu* below = menu->addMenu(Icons::of(info->icon()), name);
+        QMenu* below = menu->addMenu(picture, name);
         below->setEnabled(applicable);
         QObject::connect(below, &QMenu::aboutToShow, below, [below, control] {
             below->clear();
@@ -265,7 +279,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
         });
         return;
     }
-    QAction* action = menu->addAction(Icons::of(info->icon()), name);
+    QAction* action = menu->addAction(picture, name);
     action->setObjectName(asText(info->key()));
     action->setEnabled(applicable);
     // Written beside the name only: the window itself reacts to the keys.
@@ -294,7 +308,7 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
             if (hasVisible(item->items, context))
                 fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), asText(item->text())), item->items);
         } else {
-            add(menu, item->definition());
+            add(menu, item->definition(), item->text(), item->icon);
         }
     }
     if (!menu->actions().isEmpty() && menu->actions().last()->isSeparator())

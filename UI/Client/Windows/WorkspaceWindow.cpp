@@ -1,7 +1,6 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/TextCommand.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -347,19 +346,5 @@ void ArrangementMgr::remove(Arrangement* arrangement) {
     if (arrangement && arrangement == current_)
         current_ = nullptr;
 }
-
-namespace {
-const Ks::TextCommandFunction snapshot{
-    "Window", "Snapshot", "Write a picture of the window to a file.", "%s",
-    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        const WorkspaceWindow* window = WorkspaceWindow::activeWorkspaceWindow();
-        if (!window || parameters[0].empty())
-            return {1, L"Name the file to write."};
-        QCoreApplication::processEvents();
-        const QPixmap picture = window->mainWindow1()->grab();
-        const bool written = picture.save(QString::fromStdWString(parameters[0]), "PNG");
-        return written ? Ks::TextCommandResult() : Ks::TextCommandResult{1, L"The file can't be written."};
-    }};
-}  // namespace
 
 }  // namespace Ku

@@ -63,10 +63,13 @@ void CloudSessionManager::showErrorMsg(int code) const {
         text = (boost::wformat(text) %
                 Ks::ToIString(Ks::Services::ApplicationEditionService::get()->frontFacingProductName()))
                    .str();
-    if (code == signInFailed)
-        text = (boost::wformat(text) % (Ks::ApplicationOptions::tryGet(L"supportUrl") +
-                                        L"/veltra-sign-in-error-solution-path"))
-                   .str();
+    if (code == signInFailed) {
+        const Ks::IString support = Ks::ApplicationOptions::tryGet(L"supportUrl");
+        // An installation without support pages has no article to show.
+        text = support.empty()
+                   ? text.substr(0, text.find(L"<br/>"))
+                   : (boost::wformat(text) % (support + L"/veltra-sign-in-error-solution-path")).str();
+    }
     if (!message.title) {
         MessageBox::error(text);
         return;

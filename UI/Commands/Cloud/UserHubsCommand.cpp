@@ -60,8 +60,8 @@ public:
 protected:
     bool onExecute() override {
         appLog(LogType::information, "SwitchUserHubTask: onExecute");
-        // A drag or a running command goes first.
-        if (!CommandMgr::getActiveCommandManager(-1)->idle()) {
+        const AssetSession* design = SessionMgr::get()->activeAssetSession();
+        if (design && design->currentInteraction() != 0) {
             appLog(LogType::information, "SwitchUserHubTask: interactions active");
             return false;
         }

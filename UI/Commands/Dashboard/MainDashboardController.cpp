@@ -36,6 +36,11 @@ Ks::HString unquoted(Ks::HString id) {
 MainDashboardController::MainDashboardController()
     : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {}
 
+MainDashboardController::~MainDashboardController() {
+    if (webControl)
+        webControl->destroy();
+}
+
 MainDashboardController* MainDashboardController::get() {
     static MainDashboardController controller;
     return &controller;

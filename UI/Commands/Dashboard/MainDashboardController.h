@@ -35,6 +35,7 @@ protected:
 
 private:
     MainDashboardController();
+    ~MainDashboardController() override;
     bool waiting_ = false;
 };
 

@@ -34,8 +34,10 @@ void SceneBasedShell::fillCanvases(bool first, bool second) {
         if (!shown)
             continue;
         canvas->view(shown, first, second);
-        if (!views->activeCanvas())
+        if (!views->activeCanvas()) {
             views->activeCanvas(canvas);
+            canvas->setFocus();
+        }
     }
     workspaceWindow()->forceImmediateRepaint();
 }

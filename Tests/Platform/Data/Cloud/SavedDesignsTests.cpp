@@ -69,7 +69,7 @@ TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
 }
 
 TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
-    CloudFileStore::get()->removeFromCache(lineage);
+    document->path((Tests::newFolder() / "elsewhere.v3d").wstring());
     document->save(status);
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());

@@ -28,6 +28,7 @@ TEST(OtherProgram, DISABLED_Writes) {
     ASSERT_TRUE(service.open(qEnvironmentVariable(folderVariable).toStdString(), 10000).isOk());
     service.signIn(service.localUserId());
     const HString folderId = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    std::cout << "@ready" << std::endl;
     const auto work = [&](unsigned seed) {
         const auto file = Tests::dataFolder() / std::to_string(seed);
         std::minstd_rand random(seed);
@@ -83,8 +84,11 @@ TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
     for (int i = 0; i < kills; ++i) {
         {
             OtherProgram writer("Writes", folder);
-            // The first start makes its content; being killed in it is part of the trial too.
-            const int time = int(QRandomGenerator::global()->bounded(i % 5 == 0 ? 300 : 1500));
+            // Being killed while it starts is part of the trial too.
+            if (i % 5 != 0) {
+                ASSERT_EQ(writer.line(), "ready");
+            }
+            const int time = int(QRandomGenerator::global()->bounded(800));
             QElapsedTimer timer;
             timer.start();
             while (timer.elapsed() < time)

@@ -158,7 +158,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         const LocalServiceActor actor(robin.id);
         ASSERT_EQ(service.invitations().size(), 1u);
         ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
-        EXPECT_EQ(service.projects(hub.id).size(), 1u);
+        EXPECT_EQ(service.projects(hub.id).size(), 2u);  // it and the samples, which everybody may see
     }
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
     ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());

@@ -51,7 +51,7 @@ TEST_F(WebShells, TheHomeTabIsShownAndKeepsItsPage) {
 
     EXPECT_TRUE(isAvailable(L"RefreshCommand"));
     EXPECT_FALSE(isAvailable(L"GoBackwardCommand"));
-    browser->injectScript(L"history.pushState(1, '', '#more')");
+    browser->load(L"about:blank");
     Tests::waitUntil([&] { return browser->canGoBack(); });
     EXPECT_TRUE(isAvailable(L"GoBackwardCommand"));
     Tests::run(L"Commands.Start GoBackwardCommand");

@@ -26,18 +26,6 @@ bool isSet(const CommandContext& context, const char* name) {
     return context.argument(Ks::UniqueString::find(name), CommandContext::intType, value) && value != 0;
 }
 
-/// Sessions that were left behind and wait for a quiet moment to let go of their designs.
-void releaseSessions() {
-    appLog(LogType::information, "Running deferred session release tasks");
-    static const auto* id = Ks::UniqueString::find("Ku::Commands::DeferredSessionReleaseTask");
-    for (Ks::Tasks* queue : {Ks::Application::get()->idleTasks(), Ks::Application::get()->tasks()}) {
-        for (Ks::Task* task : queue->tasks(id)) {
-            if (task->execute())
-                queue->remove(task);
-        }
-    }
-}
-
 class ExitApplicationText : public TranscriptedCommandTextCommand {
 public:
     ExitApplicationText()
@@ -105,7 +93,7 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
     const Ks::AutoSaveDisabler noAutoSave;
     if (!OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
-    releaseSessions();
+    // Closed designs are let go of when the queues are cleared: one of them may run this command.
     // TODO(scripts): ask the scripts that started with the program whether it may close.
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;

@@ -154,6 +154,8 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
         return true;
 
     Ks::DocumentSaveAsMgr::get()->removeDocument(localPath.wstring());
+    std::error_code error;
+    std::filesystem::remove(localPath, error);
     auto* store = CloudFileStore::get();
     if (const auto reserved = store->fileByPath(localPath))
         store->removeFromCache(reserved->lineageUrn);

@@ -130,8 +130,11 @@ void CyclonSaveCmdDefBase::onFileAllowedActionsUpdated(Ks::CloudBrowser::Browser
 }
 
 Info* CyclonSaveCmdDef::info() {
-    static Info info{CyclonStringsUtils::saveCmdKey(), localizedString("CyclonSaveCommand", "Save"),
-                     Resources::CloudSave()};
+    static Info info{CyclonStringsUtils::saveCmdKey(),
+                     localizedString("CyclonSaveCommand", "Save"),
+                     Resources::CloudSave(),
+                     {},
+                     "Ctrl+S"};
     return &info;
 }
 

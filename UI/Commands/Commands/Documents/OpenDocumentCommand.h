@@ -24,6 +24,7 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext*) const override;
+    bool onIsVisible(const CommandContext* context) const override { return onIsApplicable(context); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:

@@ -63,7 +63,7 @@ public:
 };
 
 /// Goes back to the workspace from which the present one was entered, and says which that is.
-class ReturnToEnvironmentCmdDef : public FunctionCommandDefinition {
+class ReturnToEnvironmentCmdDef : public FunctionCommandDefinition, private EnvironmentEventSite {
 public:
     ReturnToEnvironmentCmdDef()
         : FunctionCommandDefinition(
@@ -76,6 +76,7 @@ public:
                       shell->seamlessReturn(session->activeEnvironmentState());
               }) {
         readonly(false);
+        EnvironmentEventSource::get()->subscribe(this);
     }
     static Info* info() {
         static Info info{L"ReturnToEnvironmentCommand",
@@ -92,6 +93,11 @@ protected:
         const Ks::IString format = localizedString("ReturnToEnvironmentCommandFormat", "Return to %1% Workspace");
         const Ks::IString text = (boost::wformat(format) % previous->environmentDefinition()->info()->name()).str();
         changeAppearance(text, Resources::Return(), text);
+    }
+
+private:
+    void environmentActivated(EnvironmentEvent&) override {
+        updateInputControl(CommandContext::activeContext(CommandContext::programCode));
     }
 };
 

@@ -59,7 +59,9 @@ protected:
     /// Saves the current design and answers its lineage once it has arrived.
     std::wstring save(const std::wstring& arguments) {
         Tests::run(L"Dashboard.SaveCmd " + arguments);
-        Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+        Tests::waitUntil([this] {
+            return CloudFileStore::get()->numQueuedFiles() == 0 && !current()->lineageUrl().empty();
+        });
         return current()->lineageUrl();
     }
     std::vector<Ks::Store::Version> versions(const std::wstring& lineage) const {
@@ -87,8 +89,11 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
 
     change(L"Nut");
     const auto identifier = current()->identifier();
-    Tests::run(L"Commands.Start CyclonSaveAsCommand CyclonItemName string::Holder");
+    Tests::run(L"Test.Dialog editName Holder");
+    Tests::run(L"Test.Dialog SaveButton click");
+    Tests::run(L"Commands.Start CyclonSaveAsCommand");
     Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
+    EXPECT_EQ(current()->documentName(), L"Holder");
     EXPECT_NE(current()->lineageUrl(), bracket);
     EXPECT_NE(current()->identifier(), identifier);
     EXPECT_EQ(versions(bracket).size(), 2u) << "the original stays what it was";

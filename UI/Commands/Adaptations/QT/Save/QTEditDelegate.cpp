@@ -3,38 +3,47 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Styles/Theme.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QStandardItemModel>
 #include <QtWidgets/QLineEdit>
 
 namespace Ku {
 
+namespace {
+
+/// The key that ends the typing is not for the dialog's main button as well.
+class NameEdit : public QLineEdit {
+public:
+    using QLineEdit::QLineEdit;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        QLineEdit::keyPressEvent(event);
+        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+            event->accept();
+    }
+};
+
+}  // namespace
+
 QTEditDelegate::QTEditDelegate(const QString& editorObjectName, QWidget* spinnerView)
     : QStyledItemDelegate(spinnerView), editorObjectName(editorObjectName), spinnerView(spinnerView) {
     spinnerTimer.setInterval(35);
     connect(&spinnerTimer, &QTimer::timeout, this, &QTEditDelegate::rotate);
+    // By then the view has taken the name.
+    connect(this, &QAbstractItemDelegate::closeEditor, this, &QTEditDelegate::signalCommitEvent,
+            Qt::QueuedConnection);
 }
 
 QWidget* QTEditDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const {
-    auto* editor = new QLineEdit(parent);
+    auto* editor = new NameEdit(parent);
     editor->setAttribute(Qt::WA_MacShowFocusRect, false);
     editor->setMaxLength(60);
     editor->setValidator(new WIPDMIllegalCharactersValidator(editor));
     editor->setObjectName(editorObjectName);
-    connect(editor, &QLineEdit::editingFinished, this, &QTEditDelegate::on_editingFinished);
     connect(editor, &QObject::destroyed, this, &QTEditDelegate::editReallyEnded);
     return editor;
-}
-
-void QTEditDelegate::on_editingFinished() {
-    auto* editor = qobject_cast<QWidget*>(sender());
-    if (!editor)
-        return;
-    // Closing takes the focus away, which finishes the editing once more.
-    editor->disconnect(SIGNAL(editingFinished()), this);
-    Q_EMIT commitData(editor);
-    Q_EMIT closeEditor(editor, NoHint);
-    Q_EMIT signalCommitEvent();
 }
 
 void QTEditDelegate::start(QStandardItem* pNode) {

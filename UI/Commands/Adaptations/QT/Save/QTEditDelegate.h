@@ -25,16 +25,14 @@ public Q_SLOTS:
     void stop();
 
 Q_SIGNALS:
-    /// A name was entered.
+    /// The typing has ended. The entry has no text when it was given up.
     void signalCommitEvent();
     /// The editor is gone, whether its text was taken or not.
     void editReallyEnded();
 
-private Q_SLOTS:
-    void on_editingFinished();
+private:
     void rotate();
 
-private:
     QString editorObjectName;
     QWidget* spinnerView;
     QTimer spinnerTimer;

@@ -30,6 +30,11 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
 
 QTFolderBrowser::~QTFolderBrowser() {
     removeThisFromRunning();
+    // Editors that are still open end with the widgets, after this part of the dialog.
+    for (QTEditDelegate* delegate : {m_folderEditDelegate.data(), m_treeEditDelegate.data()}) {
+        if (delegate)
+            delegate->disconnect(this);
+    }
     // The table tells of its rows' end when they are no longer known here.
     if (m_folderTable)
         m_folderTable->model()->disconnect(this);

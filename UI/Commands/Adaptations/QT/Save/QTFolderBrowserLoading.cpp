@@ -1,6 +1,7 @@
 #include "UI/Commands/Adaptations/QT/Save/QTFolderBrowser.h"
 
 #include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QFileIconProvider>
@@ -101,6 +102,8 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
     if (m_bShowSamples || m_bShowLocal)
         m_projectTree->expandAll();
 
+    if (m_availableProjects == 0)
+        onProjectSelected(nullptr, 0);
     if (selectLastUsed)
         selectLastUsedProject();
     changeSelection(m_activeProjectId);
@@ -134,16 +137,16 @@ bool QTFolderBrowser::updateFolder() {
         return true;
     }
 
-    folder->content(whenOpen([this, id = folder->id()](const Ks::Status& status, const FileColl&,
-                                                       const FolderColl&, bool) {
-        // The user may have gone on to another folder.
-        if (id != m_loadingFolderId)
-            return;
-        if (status.isError())
-            initializeAfterContentError();
-        else
-            fillFolderContentFromAsync(QString::fromStdString(id));
-    }));
+    folder->content(whenOpen(
+        [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
+            // The user may have gone on to another folder.
+            if (id != m_loadingFolderId)
+                return;
+            if (status.isError())
+                initializeAfterContentError();
+            else
+                fillFolderContentFromAsync(QString::fromStdString(id));
+        }));
     const FileColl files = folder->files();
     const FolderColl folders = folder->folders();
     if (!files.empty() || !folders.empty())
@@ -192,7 +195,8 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
         if (!canAddDocument(file))
             continue;
         const Ks::IString path = iconPathForFile(file);
-        QIcon& picture = pictures.try_emplace(path, QString::fromStdWString(path)).first->second;
+        QIcon& picture =
+            pictures.try_emplace(path, Icons::fromFile(QString::fromStdWString(path))).first->second;
         const auto time = std::uint64_t(file->lastModified());
         insertItem(QString::fromStdString(file->id()), name(file), time, {}, row, &picture);
         if (const Ks::HString user = file->lastModifiedBy(); !user.empty())

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -245,7 +246,7 @@ bool QTFolderBrowser::checkisAddInFile(const Ks::IString& extension) const {
 
 QIcon QTFolderBrowser::folderIcon() {
     const QString path = QString::fromStdString(Resources::FolderImage()->localPath().string());
-    return QIcon(ToolbarFramework::Utility::convertIconThemePath(path, false));
+    return Icons::fromFile(path);
 }
 
 QLayout* QTFolderBrowser::buildTitle() {

@@ -60,8 +60,10 @@ public:
     void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
     /// Types a name into the editor that is open.
     void type(const QString& name, const QString& editorName) {
-        auto* editor = findChild<QLineEdit*>(editorName);
-        ASSERT_TRUE(editor);
+        // Former ones may still wait for their deletion.
+        const auto editors = findChildren<QLineEdit*>(editorName);
+        ASSERT_FALSE(editors.isEmpty());
+        QLineEdit* editor = editors.back();
         QTest::keyClicks(editor, name);
         QTest::keyClick(editor, Qt::Key_Return);
     }
@@ -128,7 +130,7 @@ TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
     for (int row = 0; row < picker.m_projectsItem->rowCount(); ++row)
         EXPECT_NE(picker.m_projectsItem->child(row)->text(), "Samples");
     picker.click("Samples", &Picker::m_samplesItem);
-    Tests::waitUntil([&] { return !picker.rows().empty(); });
+    Tests::waitUntil([&] { return picker.rowOf("Desk Lamp") >= 0; });
     EXPECT_FALSE(picker.m_newFolderButton->isEnabled());
     EXPECT_TRUE(picker.m_folderTable->isColumnHidden(1));
 }
@@ -161,11 +163,14 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
 TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     Picker picker;
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.crumbs() == "Bridge"; });
     ASSERT_TRUE(service.answers("failing").isOk());
-    picker.click("Bridge");
+    picker.click("Workshop");
     EXPECT_EQ(picker.message(), "One moment...");
     Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
     ASSERT_TRUE(service.answers("good").isOk());
+    picker.click("Workshop");
+    Tests::waitUntil([&] { return picker.rows() == Names{"Fixtures", "Tools"}; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });
 

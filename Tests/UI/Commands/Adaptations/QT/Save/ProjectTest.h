@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -10,6 +11,7 @@ namespace Tests {
 class ProjectTest : public ::testing::Test {
 protected:
     void SetUp() override {
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
         ASSERT_TRUE(service.open(newFolder()).isOk());
         service.signIn(service.localUserId());
         hub = service.hubs().at(0).id;

@@ -1,7 +1,6 @@
 #include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptions.h"
 
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Tests/UI/Commands/Adaptations/QT/Save/ProjectTest.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -27,7 +26,6 @@ protected:
         ProjectTest::TearDown();
         DialogScript::get()->clear();
         ScriptedAnswers::get()->clear();
-        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     }
 
     void image(Intent cloud, Intent computer) {

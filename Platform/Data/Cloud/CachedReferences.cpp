@@ -1,0 +1,27 @@
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+namespace {
+
+/// Designs from projects refer to each other by lineage: their files lie wherever this computer keeps its copies.
+class CachedReferences : public LinkResolverBase {
+public:
+    CachedReferences() { LinkResolverMgr::get()->setHighestPriorityLinkResolver(this); }
+
+    bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override {
+        const auto* const store = CloudService::CloudFileStore::get();
+        const auto file = store && !link->lineageId().empty() ? store->fileById(ToHString(link->lineageId())) : nullptr;
+        std::error_code ignored;
+        if (!file || !std::filesystem::is_regular_file(file->localPath, ignored))
+            return false;
+        path = file->localPath.wstring();
+        return true;
+    }
+};
+
+[[maybe_unused]] const auto* const references = new CachedReferences;
+
+}  // namespace
+}  // namespace Ks

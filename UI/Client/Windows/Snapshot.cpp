@@ -1,0 +1,53 @@
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include <QtCore/QElapsedTimer>
+#include <QtWebEngineCore/QWebEnginePage>
+#include <QtWebEngineWidgets/QWebEngineView>
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+namespace {
+
+bool isUnfinished(const QWebEngineView* view) {
+    return view->isVisible() && (view->url().isEmpty() || view->page()->isLoading());
+}
+
+/// Pages are loaded and drawn by other processes, which need their time.
+void waitForPages(const QWidget* window) {
+    constexpr int longest = 8000, drawing = 500;
+    QElapsedTimer clock;
+    clock.start();
+    const auto run = [](int milliseconds) {
+        QElapsedTimer part;
+        part.start();
+        while (!part.hasExpired(milliseconds))
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+    };
+    QCoreApplication::processEvents();
+    bool anyPage = false;
+    for (const QPointer<QWebEngineView> view : window->findChildren<QWebEngineView*>()) {
+        anyPage = anyPage || (view && view->isVisible());
+        while (view && isUnfinished(view) && !clock.hasExpired(longest))
+            run(50);
+    }
+    if (anyPage)
+        run(drawing);
+}
+
+const Ks::TextCommandFunction snapshot{
+    "Window", "Snapshot", "Write a picture of the window to a file.", "%s",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow();
+        if (!window || parameters[0].empty())
+            return {1, L"Name the file to write."};
+        const QPointer<QTMainWindow> frame = window->mainWindow1();
+        waitForPages(frame);
+        const bool written = frame && frame->grab().save(QString::fromStdWString(parameters[0]), "PNG");
+        return written ? Ks::TextCommandResult() : Ks::TextCommandResult{1, L"The file can't be written."};
+    }};
+
+}  // namespace
+}  // namespace Ku
