@@ -90,7 +90,8 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team, or reserves, releases, renames or comments on a file of yours.",
     "Store.Colleague invite | reserve|release|rename|comment <file> [text]",
     [](const TextCommandParameters& parameters) {
-        return TextCommandResult(act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
+        return TextCommandResult(
+            act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
     });
 
 }  // namespace

@@ -48,7 +48,10 @@ void addSamples(LocalService& service, const HString& folderId, const std::files
         version.shareFile = true;
         for (const std::size_t other : design.references) {
             const bool isDrawing = version.extension == "v2d";
-            version.references.push_back({{}, designs[other].lineageId, 0, isDrawing ? "DRAWING" : "XREF",
+            version.references.push_back({{},
+                                          designs[other].lineageId,
+                                          0,
+                                          isDrawing ? "DRAWING" : "XREF",
                                           ToHString(designs[other].name)});
         }
         Version created;

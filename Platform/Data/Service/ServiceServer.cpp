@@ -66,7 +66,8 @@ HString ServiceServer::address() {
 
 HString ServiceServer::authorization(const HString& url) const {
     const std::lock_guard lock(data_->mutex);
-    return !data_->address.empty() && url.starts_with(data_->address + "/") ? "Bearer " + data_->key : HString();
+    return !data_->address.empty() && url.starts_with(data_->address + "/") ? "Bearer " + data_->key
+                                                                            : HString();
 }
 
 HString ServiceServer::signedAddress(const HString& address) {
@@ -143,7 +144,8 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
     QUrlQuery query(clean);
     query.removeQueryItem("key");
     clean.setQuery(query.isEmpty() ? QString() : query.toString(QUrl::FullyEncoded));
-    response.set_header("Set-Cookie", cookieName + HString("=") + key + "; Path=/; HttpOnly; SameSite=Strict");
+    response.set_header("Set-Cookie",
+                        cookieName + HString("=") + key + "; Path=/; HttpOnly; SameSite=Strict");
     response.set_redirect(clean.toEncoded().toStdString());
     return false;
 }
@@ -173,8 +175,8 @@ void ServiceServer::Data::addHubs() {
                              const HString edition = wanted["edition"].asHString("business");
                              const HString name = edition == "personal" ? "Personal" : "My First Team";
                              Hub hub;
-                             const Status status = LocalService::get()->createHub(
-                                 wanted["name"].asHString(name), edition, hub);
+                             const Status status =
+                                 LocalService::get()->createHub(wanted["name"].asHString(name), edition, hub);
                              if (status.isError())
                                  return answerJson(response, "{}", 400);
                              answerJson(response, createdHubDocument(hub), 201);

@@ -98,14 +98,16 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                       });
 
 const TextCommandFunction answersCommand(
-    "Store", "Answers", "How the service answers requests: good, slow, failing, nonsense, absent, or an HTTP code.",
+    "Store", "Answers",
+    "How the service answers requests: good, slow, failing, nonsense, absent, or an HTTP code.",
     "Store.Answers <how> [milliseconds] [operation]", [](const TextCommandParameters& parameters) {
         const int milliseconds = parameters[1].empty() ? 2000 : parameters.parameterAsInt(1);
         return TextCommandResult(
             LocalService::get()->answers(ToHString(parameters[0]), milliseconds, ToHString(parameters[2])));
     });
 
-const TextCommandFunction diskCommand("Store", "Disk", "What changes of the stored data meet: a good, full or read-only disk.",
+const TextCommandFunction diskCommand("Store", "Disk",
+                                      "What changes of the stored data meet: a good, full or read-only disk.",
                                       "Store.Disk <state>", [](const TextCommandParameters& parameters) {
                                           return TextCommandResult(
                                               LocalService::get()->disk(ToHString(parameters[0])));

@@ -135,6 +135,8 @@ Ks::IString FileDialogUI::getLastDirectoryOrDefault(bool closed) const {
     QString folder = QString::fromStdWString(FileDialogOptionGroup::get()->lastDirectory());
     if (folder.isEmpty() || !QDir(folder).exists())
         folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    if (!QDir(folder).exists())
+        folder = QDir::homePath();
     if (closed && !folder.endsWith('/'))
         folder += '/';
     return folder.toStdWString();

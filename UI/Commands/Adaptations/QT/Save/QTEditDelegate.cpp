@@ -36,7 +36,8 @@ QTEditDelegate::QTEditDelegate(const QString& editorObjectName, QWidget* spinner
             Qt::QueuedConnection);
 }
 
-QWidget* QTEditDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const {
+QWidget* QTEditDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&,
+                                      const QModelIndex&) const {
     auto* editor = new NameEdit(parent);
     editor->setAttribute(Qt::WA_MacShowFocusRect, false);
     editor->setMaxLength(60);

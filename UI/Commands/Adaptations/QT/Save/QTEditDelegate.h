@@ -16,7 +16,8 @@ public:
     /// `spinnerView` is repainted while the spinner turns. It may be null.
     QTEditDelegate(const QString& editorObjectName, QWidget* spinnerView);
 
-    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override;
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem& option,
                           const QModelIndex& index) const override;
 

@@ -89,8 +89,12 @@ void QTFolderBrowser::saveUISize() {
     if (!m_bResizableDialog)
         return;
     const QRect place = geometry();
-    UIBaseOptionGroup::get()->SaveDialogUIWindowRect(
-        QString("%1,%2,%3,%4").arg(place.x()).arg(place.y()).arg(place.width()).arg(place.height()).toStdWString());
+    UIBaseOptionGroup::get()->SaveDialogUIWindowRect(QString("%1,%2,%3,%4")
+                                                         .arg(place.x())
+                                                         .arg(place.y())
+                                                         .arg(place.width())
+                                                         .arg(place.height())
+                                                         .toStdWString());
 }
 
 void QTFolderBrowser::setTitle(QString title) {

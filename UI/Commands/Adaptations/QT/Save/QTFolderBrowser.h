@@ -27,9 +27,9 @@ class ImageSetResource;
 
 namespace Ku {
 
-/// Base of the dialogs in which a place is chosen: a project of the hub and a folder in it, a sample, or a place
-/// on this computer. It lists, navigates and creates; derived dialogs build the frame around its path selector,
-/// then call `connectEvents` and `initializeProjectList`.
+/// Base of the dialogs in which a place is chosen: a project of the hub and a folder in it, a sample, or a
+/// place on this computer. It lists, navigates and creates; derived dialogs build the frame around its path
+/// selector, then call `connectEvents` and `initializeProjectList`.
 ///
 /// Qt connects the slots named on_<object name>_<signal> once, when `setupUI` finishes the dialog.
 class QTFolderBrowser : public QTFrameWindow, public Sortable, public Ks::OnlineStatusEventSite {
@@ -106,7 +106,8 @@ protected:
     /// Shows the open folder's content as soon as it is there. False: no folder is open.
     bool updateFolder();
     void fillFolderContent(const FileColl& files, const FolderColl& folders);
-    /// Shows the directory at a position of the local path, or the deepest one (-1). `reset` starts at the root.
+    /// Shows the directory at a position of the local path, or the deepest one (-1). `reset` starts at the
+    /// root.
     void fillLocalFolderContent(bool reset, int row, int segment);
     virtual void onFilledFolderContent(const FileColl& files, const FolderColl& folders);
 
@@ -170,8 +171,8 @@ protected:
     QTableWidgetItem* findItemById(const QString& id) const;
     int verticalScrollBarWidth(QTableWidget* table) const;
     /// Adds a row or renews the one with this id. Files have no folder id.
-    bool insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId, int& row,
-                    const QIcon* icon);
+    bool insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId,
+                    int& row, const QIcon* icon);
     Ks::IString iconPathForFile(const std::shared_ptr<File>& file) const;
     void updateFolderTableLabels();
     void adjustFolderTableForSamples();
@@ -248,8 +249,8 @@ protected Q_SLOTS:
     void fillUserName(QString name, int row, size_t timeUTC);
 
 protected:
-    /// A completion that does `work` later, on the user-interface thread, if the dialog is still open then. It may
-    /// be called on any thread.
+    /// A completion that does `work` later, on the user-interface thread, if the dialog is still open then.
+    /// It may be called on any thread.
     template <class Work>
     auto whenOpen(Work work) {
         return [self = QPointer<QTFolderBrowser>(this), work](const auto&... answer) {
@@ -294,7 +295,8 @@ protected:
     QPointer<QTEditDelegate> m_folderEditDelegate, m_treeEditDelegate;
     QPointer<QHBoxLayout> m_newButtonsLayout;
     QPointer<QFrame> m_standardActions, m_headerFrame;
-    QPointer<QPushButton> m_dontSaveButton, m_saveButton, m_cancelButton, m_newProjectButton, m_newFolderButton;
+    QPointer<QPushButton> m_dontSaveButton, m_saveButton, m_cancelButton, m_newProjectButton,
+        m_newFolderButton;
     QPointer<QCheckBox> m_replaceAllInstancesCheck;
     QPointer<QWidget> m_infoOverlay;
     QPointer<QLabel> m_overlayLabel;

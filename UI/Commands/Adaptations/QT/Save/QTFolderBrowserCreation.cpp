@@ -103,10 +103,11 @@ void QTFolderBrowser::createFolder() {
         m_folderTable->removeRow(std::exchange(m_newFolderRow, -1));
         return;
     }
-    folder->createFolder(name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Folder>& created) {
-        m_creationError = status.isError() ? status.toString() : Ks::IString();
-        folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
-    }));
+    folder->createFolder(
+        name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Folder>& created) {
+            m_creationError = status.isError() ? status.toString() : Ks::IString();
+            folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
+        }));
 }
 
 void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
@@ -167,9 +168,10 @@ void QTFolderBrowser::createProject() {
     }
     m_treeEditDelegate->start(item);
     hub->createGroup(name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Group>& created) {
-        m_creationError = status.isError() ? status.toString() : Ks::IString();
-        projectCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
-    }));
+                         m_creationError = status.isError() ? status.toString() : Ks::IString();
+                         projectCreated(status.isOk() && created,
+                                        QString::fromStdString(created ? created->id() : ""));
+                     }));
 }
 
 void QTFolderBrowser::projectCreated(bool bSuccess, QString strProjectId) {

@@ -96,9 +96,9 @@ bool QTFolderBrowser::isValidPath() const {
     Ks::IString error;
     if (m_path.empty() || isValidFolder(m_path.back(), error))
         return !m_path.empty();
-    MessageBox::error(error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.")
-                                    : error,
-                      false);
+    MessageBox::error(
+        error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.") : error,
+        false);
     return false;
 }
 

@@ -73,8 +73,8 @@ void QTFolderBrowser::setupProjectTree() {
         m_projectHeaderLayout->setContentsMargins(0, 0, 0, 0);
         setIcon(m_refreshButton, Commands::Resources::Refresh_16());
         m_refreshButton->setFlat(true);
-        m_refreshButton->setToolTip(QString::fromStdWString(
-            Commands::localizedString("qtfolderbrowser_Refresh", "Refresh")));
+        m_refreshButton->setToolTip(
+            QString::fromStdWString(Commands::localizedString("qtfolderbrowser_Refresh", "Refresh")));
         m_projectHeaderLayout->addWidget(m_projectLabel, 0, Qt::AlignBottom);
         m_projectHeaderLayout->addWidget(m_refreshButton, 0, Qt::AlignTop);
         m_projectColumnLayout->addLayout(m_projectHeaderLayout);
@@ -122,9 +122,10 @@ void QTFolderBrowser::setupFolderTable() {
 
     m_breadcrumbBar = new QTPathControl(this);
     m_breadcrumbBar->setObjectName("breadcrumbBar");
-    m_breadcrumbBar->setAppearance(ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
-                                   ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-                                   ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 33, -1);
+    m_breadcrumbBar->setAppearance(
+        ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 33, -1);
     connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
             &QTFolderBrowser::on_breadcrumb_pathItemClicked);
 
@@ -170,12 +171,15 @@ void QTFolderBrowser::connectEvents() {
     m_folderEditDelegate = new QTEditDelegate("controlLineEditFolder", nullptr);
     m_folderEditDelegate->setParent(m_folderTable);
     m_folderTable->setItemDelegate(m_folderEditDelegate);
-    connect(m_folderEditDelegate, &QTEditDelegate::signalCommitEvent, this, &QTFolderBrowser::on_editCommited);
-    connect(m_folderEditDelegate, &QTEditDelegate::editReallyEnded, this, &QTFolderBrowser::on_editReallyEnded);
+    connect(m_folderEditDelegate, &QTEditDelegate::signalCommitEvent, this,
+            &QTFolderBrowser::on_editCommited);
+    connect(m_folderEditDelegate, &QTEditDelegate::editReallyEnded, this,
+            &QTFolderBrowser::on_editReallyEnded);
 
     m_treeEditDelegate = new QTEditDelegate("controlLineEdit", m_projectTree);
     m_projectTree->setItemDelegate(m_treeEditDelegate);
-    connect(m_treeEditDelegate, &QTEditDelegate::signalCommitEvent, this, &QTFolderBrowser::on_treeEditCommited);
+    connect(m_treeEditDelegate, &QTEditDelegate::signalCommitEvent, this,
+            &QTFolderBrowser::on_treeEditCommited);
     connect(m_treeEditDelegate, &QTEditDelegate::editReallyEnded, this, &QTFolderBrowser::on_editReallyEnded);
     connect(m_projectTree, &QTreeView::clicked, this, &QTFolderBrowser::slotTreeClick);
 }
@@ -259,7 +263,7 @@ bool QTFolderBrowser::selectActiveProject(bool scroll) {
 }
 
 QStandardItem* QTFolderBrowser::findItemInTreeById(const QString& id) const {
-    const QStandardItem* group = id == localFile                              ? m_defaultsItem
+    const QStandardItem* group = id == localFile                        ? m_defaultsItem
                                  : m_bShowSamples && m_bSamplesSelected ? m_samplesItem
                                                                         : m_projectsItem;
     for (int row = 0; group && row < group->rowCount(); ++row) {

@@ -56,7 +56,8 @@ void QTFolderBrowser::on_folderTable_cellClicked(int iRow, int) {
     const std::size_t depth = m_localPath.size();
     appendLocalPath(iRow);
     if (m_saveButton)
-        m_saveButton->setEnabled(m_localPath.size() > depth && checkisAddInFile(extensionOf(m_localPath.back())));
+        m_saveButton->setEnabled(m_localPath.size() > depth &&
+                                 checkisAddInFile(extensionOf(m_localPath.back())));
     m_localPath.resize(depth);
 }
 
@@ -132,7 +133,8 @@ QTableWidgetItem* QTFolderBrowser::findItemById(const QString& id) const {
 }
 
 int QTFolderBrowser::verticalScrollBarWidth(QTableWidget* table) const {
-    return table && table->verticalScrollBar()->isVisible() ? table->verticalScrollBar()->sizeHint().width() : 0;
+    return table && table->verticalScrollBar()->isVisible() ? table->verticalScrollBar()->sizeHint().width()
+                                                            : 0;
 }
 
 }  // namespace Ku

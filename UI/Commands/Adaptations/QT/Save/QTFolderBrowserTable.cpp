@@ -58,8 +58,8 @@ QPixmap picture(const Ks::ImageSetResource* images) {
 
 // Rows.
 
-bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId,
-                                 int& row, const QIcon* icon) {
+bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uint64_t time,
+                                 const QString& folderId, int& row, const QIcon* icon) {
     if (!m_folderTable || m_folderTable->columnCount() == 0)
         return false;
     const QSignalBlocker table(m_folderTable), selection(m_folderTable->selectionModel());
@@ -72,7 +72,9 @@ bool QTFolderBrowser::insertItem(const QString& id, const QString& name, std::ui
 
     const bool isFolder = !folderId.isEmpty();
     auto* nameCell = new QTSortableItem(
-        this, icon ? *icon : QFileIconProvider().icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File),
+        this,
+        icon ? *icon
+             : QFileIconProvider().icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File),
         name, 0);
     auto* timeCell = new QTSortableItem(this, uiTime(time), 0);
     for (QTableWidgetItem* cell : {nameCell, timeCell}) {
@@ -104,7 +106,6 @@ void QTFolderBrowser::cleanFolderTable(const QString& message) {
     if (!m_folderTable)
         return;
     m_bShowingMessage = true;
-    m_folderTable->horizontalHeader()->setDefaultAlignment(Qt::AlignCenter);
     removeFolderRows();
     m_messageLabel->setText(message);
     m_folderStack->setCurrentIndex(1);
@@ -187,9 +188,9 @@ void QTFolderBrowser::fillUserName(QString name, int row, size_t timeUTC) {
     if (!m_folderTable || !m_folderTable->item(row, 1))
         return;
     // Tooltips read names as rich text, if they look like it.
-    const QString text = QString::fromStdWString(localizedString(
-        "qtfolderbrowser_lastModifiedBy", "Last modified%1% by %2%", relativeTime(timeUTC).toStdWString(),
-        name.toHtmlEscaped().toStdWString()));
+    const QString text = QString::fromStdWString(
+        localizedString("qtfolderbrowser_lastModifiedBy", "Last modified%1% by %2%",
+                        relativeTime(timeUTC).toStdWString(), name.toHtmlEscaped().toStdWString()));
     for (const int column : {0, 1})
         m_folderTable->item(row, column)->setToolTip("<span>" + text + "</span>");
 }

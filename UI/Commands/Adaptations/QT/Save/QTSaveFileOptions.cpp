@@ -6,8 +6,10 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
 
 #include <QtCore/QDateTime>
 
@@ -42,6 +44,7 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
     setObjectName("dlgSaveFileOptions");
     setWindowModality(Qt::ApplicationModal);
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
     m_bExportMode = question.isExport;
     m_bShowDontSaveButton = question.offerDontSave;
     m_bShowPartNumber = question.offerPartNumber;
@@ -49,8 +52,8 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
     m_bResizableDialog = true;
     // Nothing was typed yet that a key could belong to.
     m_ignoreEventsSince = 0;
-    setTitle(QString::fromStdWString(question.title.empty() ? localizedString("QTSaveFileOptions_Save_1", "Save")
-                                                            : question.title));
+    setTitle(QString::fromStdWString(
+        question.title.empty() ? localizedString("QTSaveFileOptions_Save_1", "Save") : question.title));
     build();
     if (question.callback)
         question.callback->setQTSaveFileOptions(this);
@@ -95,11 +98,13 @@ void QTSaveFileOptions::connectEvents() {
     if (m_comboType)
         connect(m_comboType, &QComboBox::currentTextChanged, this, &QTSaveFileOptions::fileTypeChanged);
     if (m_configExportType) {
-        connect(m_configExportType, &QComboBox::currentIndexChanged, this, &QTSaveFileOptions::configIndexChanged);
+        connect(m_configExportType, &QComboBox::currentIndexChanged, this,
+                &QTSaveFileOptions::configIndexChanged);
         configIndexChanged(m_configExportType->currentIndex());
     }
     if (m_partNumberType) {
-        connect(m_partNumberType, &QComboBox::currentIndexChanged, this, &QTSaveFileOptions::partNumberTypeChanged);
+        connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
+                &QTSaveFileOptions::partNumberTypeChanged);
         const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count() ? last : 0);
         partNumberTypeChanged(m_partNumberType->currentIndex());
@@ -175,7 +180,8 @@ std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
 void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
     Ks::IString path = getLocalSavePath().wstring(), fileType = getFileType().toStdWString();
     if (!FileDialog::getFilenameForSave(m_question.filters, path, m_labelLocalSavePath->text().toStdWString(),
-                                        localizedString("dlgSaveFileOptions_Title", "Select Location"), &fileType))
+                                        localizedString("dlgSaveFileOptions_Title", "Select Location"),
+                                        &fileType))
         return;
     const std::filesystem::path file(path);
     m_agreedPath = file;
@@ -212,14 +218,16 @@ QString QTSaveFileOptions::nameProblem() const {
         return text("dlgSaveFileOptions_warning",
                     "A file name may not contain any of the following characters") +
                ": " + forbidden;
-    if (SystemForbiddenChars::check(name.toStdWString()) || (isLocalSaveChosen() && (name == "." || name == "..")))
+    if (SystemForbiddenChars::check(name.toStdWString()) ||
+        (isLocalSaveChosen() && (name == "." || name == "..")))
         return text("dlgSaveFileOptions_badName", "This name can't be used. Choose another one.");
     return {};
 }
 
 QString QTSaveFileOptions::localFolderProblem() const {
     std::error_code error;
-    if (!isLocalSaveChosen() || std::filesystem::is_directory(m_labelLocalSavePath->text().toStdWString(), error))
+    if (!isLocalSaveChosen() ||
+        std::filesystem::is_directory(m_labelLocalSavePath->text().toStdWString(), error))
         return {};
     return text("dlgSaveFileOptions_noFolder", "This folder does not exist. Choose another one.");
 }
@@ -252,7 +260,8 @@ void QTSaveFileOptions::partNumberTypeChanged(int index) {
 }
 
 QString QTSaveFileOptions::getPartNumber() const {
-    return m_partNumberType && m_partNumberType->currentData().toInt() == 1 ? m_partNumberEdit->text() : QString();
+    return m_partNumberType && m_partNumberType->currentData().toInt() == 1 ? m_partNumberEdit->text()
+                                                                            : QString();
 }
 
 // The file type.
@@ -264,9 +273,8 @@ QString QTSaveFileOptions::extensionOf(const QString& fileType) {
 
 void QTSaveFileOptions::fillFileTypes() {
     const bool archive = m_configExportType && m_question.configExport.type == ConfigExport::configuredDesign;
-    const QString filters =
-        archive ? text("ExportCmd_Archive", "Varnholt Veltra Archive Files") + " (*.v3z)"
-                : QString::fromStdWString(m_question.filters);
+    const QString filters = archive ? text("ExportCmd_Archive", "Varnholt Veltra Archive Files") + " (*.v3z)"
+                                    : QString::fromStdWString(m_question.filters);
     {
         const QSignalBlocker quiet(m_comboType);
         m_comboType->clear();
@@ -275,7 +283,8 @@ void QTSaveFileOptions::fillFileTypes() {
                 m_comboType->addItem(filter.trimmed());
         }
         if (m_bExportMode && !m_configExportType)
-            m_comboType->setCurrentIndex(lastExportTypeIndex < m_comboType->count() ? lastExportTypeIndex : 0);
+            m_comboType->setCurrentIndex(lastExportTypeIndex < m_comboType->count() ? lastExportTypeIndex
+                                                                                    : 0);
     }
     fileTypeChanged(getFileType());
 }
@@ -302,8 +311,9 @@ void QTSaveFileOptions::configIndexChanged(int index) {
     ConfigExport& options = m_question.configExport;
     options.type = ConfigExport::Type(m_configExportType->itemData(index).toInt());
     m_configExportType->setToolTip(m_configExportType->itemData(index, Qt::ToolTipRole).toString());
-    m_editName->setText(QString::fromStdWString(
-        options.type == ConfigExport::activeConfiguration ? options.activeConfigurationName : m_question.name));
+    m_editName->setText(QString::fromStdWString(options.type == ConfigExport::activeConfiguration
+                                                    ? options.activeConfigurationName
+                                                    : m_question.name));
     if (m_comboType)
         fillFileTypes();
 }
@@ -319,13 +329,14 @@ void QTSaveFileOptions::updateExportAsConfiguredDesigns(const QString& fileType)
     box->setVisible(possible);
     box->setEnabled(!forced);
     box->setChecked(possible && (forced || remembered == Ks::DConfigOptionGroup::configuredDesignChoice));
-    box->setToolTip(
-        forced ? text("dlgSaveFileOptions_ExportAsConfiguredDesignsDisabled_tooltip",
-                      "<b>Export As Standard Designs (unavailable)</b><br><br>Cannot export configured components as "
-                      "Standard Designs because this design is a configurable assembly.")
-               : text("dlgSaveFileOptions_ExportAsConfiguredDesigns_tooltip",
-                      "Exports Configured Designs for all configured components in the assembly.<br><br>Uncheck to "
-                      "export each configured component as a Standard Design."));
+    box->setToolTip(forced ? text("dlgSaveFileOptions_ExportAsConfiguredDesignsDisabled_tooltip",
+                                  "<b>Export As Standard Designs (unavailable)</b><br><br>Cannot export "
+                                  "configured components as "
+                                  "Standard Designs because this design is a configurable assembly.")
+                           : text("dlgSaveFileOptions_ExportAsConfiguredDesigns_tooltip",
+                                  "Exports Configured Designs for all configured components in the "
+                                  "assembly.<br><br>Uncheck to "
+                                  "export each configured component as a Standard Design."));
 }
 
 void QTSaveFileOptions::askCallback() {
@@ -333,8 +344,8 @@ void QTSaveFileOptions::askCallback() {
         m_question.callback->onFileFilterChanged(getFileType().toStdWString());
 }
 
-void QTSaveFileOptions::showFileFilterStatus(QTSaveFileOptionsCallback::StatusKind kind, const Ks::IString& richText,
-                                             bool block) {
+void QTSaveFileOptions::showFileFilterStatus(QTSaveFileOptionsCallback::StatusKind kind,
+                                             const Ks::IString& richText, bool block) {
     if (!m_statusLabel)
         return;
     constexpr const char* pictures[] = {"information", "warning", "error"};

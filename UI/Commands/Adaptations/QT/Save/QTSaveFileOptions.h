@@ -10,8 +10,8 @@
 
 namespace Ku {
 
-/// The dialog of every save and export: a name, what kind of file, and where it goes. It shows what the question
-/// offers and leaves the answer there.
+/// The dialog of every save and export: a name, what kind of file, and where it goes. It shows what the
+/// question offers and leaves the answer there.
 class QTSaveFileOptions : public QTFolderBrowser {
     Q_OBJECT
 public:
@@ -36,7 +36,8 @@ public:
     bool isIncludeConfigRulesChecked() const { return isChecked(m_IncludeConfigRulesButton); }
     bool isExportAsConfiguredDesignsChecked() const { return isChecked(m_ExportAsConfiguredDesignsButton); }
 
-    void showFileFilterStatus(QTSaveFileOptionsCallback::StatusKind kind, const Ks::IString& richText, bool block);
+    void showFileFilterStatus(QTSaveFileOptionsCallback::StatusKind kind, const Ks::IString& richText,
+                              bool block);
     void hideFileFilterStatus();
 
     /// The next export starts with the first file type again, as after a sign-in.
@@ -60,7 +61,8 @@ protected:
 
 protected Q_SLOTS:
     void on_ExpandButton_clicked();
-    void on_folderSelection_selectionChanged(const QItemSelection& selected, const QItemSelection& unselected);
+    void on_folderSelection_selectionChanged(const QItemSelection& selected,
+                                             const QItemSelection& unselected);
     void on_checkLocalSave_clicked();
     void on_labelLocalSavePath_textChanged();
     void on_checkSaveIn_clicked();
@@ -111,7 +113,8 @@ private:
 
     SaveQuestion& m_question;
     QPointer<QLineEdit> m_editName, m_partNumberEdit;
-    QPointer<QLabel> m_labelNameWarning, m_hiddenFileLabelWarning, m_labelLocationWarning, m_labelLocalWarning;
+    QPointer<QLabel> m_labelNameWarning, m_hiddenFileLabelWarning, m_labelLocationWarning,
+        m_labelLocalWarning;
     QPointer<QLabel> m_labelReminder, m_labelInstruction, m_labelFixedFolder;
     QPointer<QLabel> m_statusIcon, m_statusLabel;
     QPointer<QComboBox> m_comboType, m_configExportType, m_partNumberType;

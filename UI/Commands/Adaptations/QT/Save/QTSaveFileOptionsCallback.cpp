@@ -22,7 +22,8 @@ QTSaveFileOptions* QTSaveFileOptionsCallback::getQTSaveFileOptions() const {
     return panel_;
 }
 
-void QTSaveFileOptionsCallback::showFileFilterStatus(StatusKind kind, const Ks::IString& richText, bool block) {
+void QTSaveFileOptionsCallback::showFileFilterStatus(StatusKind kind, const Ks::IString& richText,
+                                                     bool block) {
     if (panel_)
         panel_->showFileFilterStatus(kind, richText, block);
 }
@@ -37,9 +38,10 @@ void FileExportOptionsCallback::onFileFilterChanged(const Ks::IString& fileType)
     if (is(L".v3z") || is(L".zpt") || is(L".dwg") || is(L".dxf") || is(L".fbx") || is(L".skp"))
         commentOnTranslation();
     else if (context_ == image)
-        showFileFilterStatus(
-            error, localizedString("SaveImageAs3MF_StatusCloud", "The 3MF file format isn't viewable in Veltra Team."),
-            false);
+        showFileFilterStatus(error,
+                             localizedString("SaveImageAs3MF_StatusCloud",
+                                             "The 3MF file format isn't viewable in Veltra Team."),
+                             false);
     else if (is(L".usdz"))
         commentOnAppearances();
     else
@@ -50,9 +52,10 @@ void FileExportOptionsCallback::commentOnTranslation() {
     if (Ks::OfflineFileCache::get()->isOffline())
         return showFileFilterStatus(
             error,
-            localizedString("dlgSaveFileOptions_StatusCloudOffline",
-                            "This file type requires cloud translation, but there is no internet connection.<br>Please "
-                            "connect to the internet and try again, or choose another file type."),
+            localizedString(
+                "dlgSaveFileOptions_StatusCloudOffline",
+                "This file type requires cloud translation, but there is no internet connection.<br>Please "
+                "connect to the internet and try again, or choose another file type."),
             true);
     const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     switch (context_) {
@@ -66,19 +69,22 @@ void FileExportOptionsCallback::commentOnTranslation() {
             return showFileFilterStatus(
                 note,
                 rebranded
-                    ? localizedString("dlgSaveFileOptions_StatusCloudDirty_ccy",
-                                      "This file type requires cloud translation, which may take a few minutes.<br>The "
-                                      "design has pending changes.  A new change will be saved before exporting.")
-                    : localizedString("dlgSaveFileOptions_StatusCloudDirty",
-                                      "This file type requires cloud translation, which may take a few minutes.<br>The "
-                                      "design has pending changes.  A new version will be saved before exporting."),
+                    ? localizedString(
+                          "dlgSaveFileOptions_StatusCloudDirty_ccy",
+                          "This file type requires cloud translation, which may take a few minutes.<br>The "
+                          "design has pending changes.  A new change will be saved before exporting.")
+                    : localizedString(
+                          "dlgSaveFileOptions_StatusCloudDirty",
+                          "This file type requires cloud translation, which may take a few minutes.<br>The "
+                          "design has pending changes.  A new version will be saved before exporting."),
                 false);
         case neverSaved:
             return showFileFilterStatus(
                 error,
-                localizedString("dlgSaveFileOptions_StatusCloudUnsaved",
-                                "This file type requires cloud translation, but the design has not been saved to the "
-                                "cloud.<br>Please save the design and try again, or choose another file type."),
+                localizedString(
+                    "dlgSaveFileOptions_StatusCloudUnsaved",
+                    "This file type requires cloud translation, but the design has not been saved to the "
+                    "cloud.<br>Please save the design and try again, or choose another file type."),
                 true);
         case image:
             return;
@@ -88,8 +94,8 @@ void FileExportOptionsCallback::commentOnTranslation() {
 void FileExportOptionsCallback::commentOnAppearances() {
     const auto* session = SessionMgr::get()->activeDocumentSession();
     std::vector<Ks::IString> names;
-    if (!session ||
-        !Commands::Utils::DocumentUtility::hasUnsupportedAppearanceForMaterialX(session->document(), names, true))
+    if (!session || !Commands::Utils::DocumentUtility::hasUnsupportedAppearanceForMaterialX(
+                        session->document(), names, true))
         return hideFileFilterStatus();
 
     const Ks::IString replacement =
@@ -115,9 +121,10 @@ void FileExportOptionsCallback::commentOnAppearances() {
     for (const Ks::IString& name : names)
         list += L"\n" + name;
     Ks::Status alert;
-    alert.addWarning(list + L"\n" +
-                     localizedString("dlgSaveFileOptions_AlertDefaultAppearanceForUSDz",
-                                     "Unsupported appearances will be replaced with the appearance: Steel Satin."));
+    alert.addWarning(
+        list + L"\n" +
+        localizedString("dlgSaveFileOptions_AlertDefaultAppearanceForUSDz",
+                        "Unsupported appearances will be replaced with the appearance: Steel Satin."));
     if (const auto* commands = CommandMgr::getActiveCommandManager(-1)) {
         AlertMessage::clearAllAlerts(commands->assetSession());
         AlertMessage::enabled(commands->assetSession(), true);

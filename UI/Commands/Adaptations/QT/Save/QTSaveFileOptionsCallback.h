@@ -19,7 +19,8 @@ public:
 
 protected:
     friend class QTSaveFileOptions;
-    /// Called when the dialog opens, for each choice, when Save is pressed, and when the connection comes or goes.
+    /// Called when the dialog opens, for each choice, when Save is pressed, and when the connection comes or
+    /// goes.
     virtual void onFileFilterChanged(const Ks::IString& /*fileType*/) {}
 
     /// A line below the file types. `block` keeps the user from saving with this type.

@@ -49,12 +49,14 @@ Ks::IString partlyOutOfDateTooltip(const Drawings& drawings, bool copiesOutOfDat
                               "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>",
                               "IncludeDrawingsTooltip_MultipleOOD",
                               "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>");
-    return base + counted(drawings.outOfDate, "IncludeDrawingsTooltip_OneOOD_FlagOff",
-                          " <br/>1 drawing can't be copied because it is out-of-date. Open <br/>and update it so it "
-                          "can be copied with the design.</p>",
-                          "IncludeDrawingsTooltip_MultipleOOD_FlagOff",
-                          "<br/>%1% drawings can't be copied because they are out-of-date. Open <br/>and update them "
-                          "so they can be copied <br/>with the design.</p>");
+    return base +
+           counted(
+               drawings.outOfDate, "IncludeDrawingsTooltip_OneOOD_FlagOff",
+               " <br/>1 drawing can't be copied because it is out-of-date. Open <br/>and update it so it "
+               "can be copied with the design.</p>",
+               "IncludeDrawingsTooltip_MultipleOOD_FlagOff",
+               "<br/>%1% drawings can't be copied because they are out-of-date. Open <br/>and update them "
+               "so they can be copied <br/>with the design.</p>");
 }
 
 }  // namespace
@@ -73,8 +75,8 @@ void QTSaveFileOptions::updateIncludeDrawings() {
     Drawings found;
     if (Ks::Utility::selworthSaveAsConfigDesignDrawingEnabled() &&
         (!isMember || Ks::Utility::selworthSaveAsSingleConfigDrawingEnabled()))
-        found = drawings(isMember ? DocumentUtils::getConfigMemberDrawingCounts(document, m_question.configurationId,
-                                                                                false)
+        found = drawings(isMember ? DocumentUtils::getConfigMemberDrawingCounts(
+                                        document, m_question.configurationId, false)
                                   : DocumentUtils::getConfigDesignDrawingCounts(document, false));
     else if (configured)
         return m_IncludeDrawingsButton->hide();
@@ -90,40 +92,46 @@ void QTSaveFileOptions::updateIncludeDrawings() {
     };
 
     if (!found.known && document->isCloud())
-        return unavailable(0, localizedString("IncludeDrawingsTooltip_ServiceDown",
-                                              "<b>Include Drawings (unavailable)</b><p>The service to copy related "
-                                              "drawings <br/>is temporarily unavailable. Try again <br/>later.</p>"));
+        return unavailable(
+            0, localizedString("IncludeDrawingsTooltip_ServiceDown",
+                               "<b>Include Drawings (unavailable)</b><p>The service to copy related "
+                               "drawings <br/>is temporarily unavailable. Try again <br/>later.</p>"));
     if (historic && found.upToDate == 0 && found.outOfDate == 0)
         return unavailable(
-            0, rebranded ? localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy_ccy",
-                                           "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
-                                           "reference the <br/>selected design change.</p>")
-                         : localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy",
-                                           "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
-                                           "reference the <br/>selected design version.</p>"));
+            0, rebranded
+                   ? localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy_ccy",
+                                     "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
+                                     "reference the <br/>selected design change.</p>")
+                   : localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy",
+                                     "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
+                                     "reference the <br/>selected design version.</p>"));
     if (found.upToDate > limit)
         return unavailable(
-            found.total, localizedString("IncludeDrawingsTooltip_LimitExceeded",
-                                         "<b>Include Drawings (unavailable)</b><p>You can only include drawings when "
-                                         "you <br/>copy a design with 20 or fewer related <br/>drawings. <br/>There "
-                                         "are %1% drawings related to this <br/>design. Reduce the number of drawings "
-                                         "<br/>or manually copy them.</p>",
-                                         found.total));
+            found.total,
+            localizedString("IncludeDrawingsTooltip_LimitExceeded",
+                            "<b>Include Drawings (unavailable)</b><p>You can only include drawings when "
+                            "you <br/>copy a design with 20 or fewer related <br/>drawings. <br/>There "
+                            "are %1% drawings related to this <br/>design. Reduce the number of drawings "
+                            "<br/>or manually copy them.</p>",
+                            found.total));
     if (found.total == 0)
-        return unavailable(0, localizedString("IncludeDrawingsTooltip_NoDrawings",
-                                              "<b>Include Drawings (unavailable)</b><p>There are no drawings related "
-                                              "<br/>to the selected design.</p>"));
+        return unavailable(
+            0, localizedString("IncludeDrawingsTooltip_NoDrawings",
+                               "<b>Include Drawings (unavailable)</b><p>There are no drawings related "
+                               "<br/>to the selected design.</p>"));
     if (found.outOfDate == found.total)
-        return unavailable(copied, localizedString("IncludeDrawingsTooltip_AllOOD_FeatureFlagOn",
-                                                   "<b>Include Drawings (unavailable)</b><p>All related drawings are "
-                                                   "out-of-date.<br/>Open and update related drawings so they <br/>can "
-                                                   "be copied with the design.</p>"));
+        return unavailable(
+            copied, localizedString("IncludeDrawingsTooltip_AllOOD_FeatureFlagOn",
+                                    "<b>Include Drawings (unavailable)</b><p>All related drawings are "
+                                    "out-of-date.<br/>Open and update related drawings so they <br/>can "
+                                    "be copied with the design.</p>"));
     if (found.outOfDate > 0)
         return available(partlyOutOfDateTooltip(found, copiesOutOfDate));
     if (!historic)
-        return available(localizedString("IncludeDrawingsTooltip_Design_Default",
-                                         "<b>Include Drawings</b><p>Copies all drawings related to the selected "
-                                         "design.</p>"));
+        return available(
+            localizedString("IncludeDrawingsTooltip_Design_Default",
+                            "<b>Include Drawings</b><p>Copies all drawings related to the selected "
+                            "design.</p>"));
     available(rebranded ? localizedString("IncludeDrawingsTooltip_historicCopy_ccy",
                                           "<b>Include Drawings</b><p>Copies all drawings that reference the "
                                           "<br/>selected design change.</p>")
@@ -132,7 +140,8 @@ void QTSaveFileOptions::updateIncludeDrawings() {
                                           "<br/>selected design version.</p>"));
 }
 
-void QTSaveFileOptions::setIncludeDrawings(const Ks::IString& text, const Ks::IString& tooltip, bool available) {
+void QTSaveFileOptions::setIncludeDrawings(const Ks::IString& text, const Ks::IString& tooltip,
+                                           bool available) {
     m_IncludeDrawingsButton->setText(QString::fromStdWString(text));
     m_IncludeDrawingsButton->tooltipText(tooltip);
     m_IncludeDrawingsButton->setEnabled(available);

@@ -28,12 +28,14 @@ QString text(const char* key, const char* english) {
 QString versionText(const Ks::HString& key, const Ks::HString& english) {
     if (!Ks::Utility::isVersionRebrandingEnabled())
         return QString::fromStdWString(localizedString(key, english));
-    return QString::fromStdWString(
-        localizedString(key + "_ccy", QString::fromStdString(english).replace("latest version", "latest change").toStdString()));
+    return QString::fromStdWString(localizedString(
+        key + "_ccy",
+        QString::fromStdString(english).replace("latest version", "latest change").toStdString()));
 }
 
 constexpr const char* exportSteps =
-    "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, then click "
+    "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, then "
+    "click "
     "Export.";
 
 }  // namespace
@@ -123,34 +125,43 @@ void QTSaveFileOptions::buildConfigExport() {
         m_configExportType->setObjectName("configExportType");
         const auto add = [this](const Ks::ImageResource* image, const QString& name, ConfigExport::Type type,
                                 const QString& tooltip) {
-            m_configExportType->addItem(QIcon(QString::fromStdString(image->localPath().string())), name, int(type));
+            m_configExportType->addItem(QIcon(QString::fromStdString(image->localPath().string())), name,
+                                        int(type));
             m_configExportType->setItemData(m_configExportType->count() - 1, tooltip, Qt::ToolTipRole);
         };
         add(Resources::ConfiguredFileImage(), text("ConfigExportTypeCD", "Configured Design"),
             ConfigExport::configuredDesign,
-            versionText("ExportDCTooltipMenu",
-                        Ks::HString("<b>Configured Design</b><br><br>Exports the latest version of the Configured "
-                                    "<br>Design as a separate Configured Design document <br>") +
-                            exportSteps));
+            versionText(
+                "ExportDCTooltipMenu",
+                Ks::HString("<b>Configured Design</b><br><br>Exports the latest version of the Configured "
+                            "<br>Design as a separate Configured Design document <br>") +
+                    exportSteps));
         add(Resources::ConfigurationFileImage(), text("ConfigExportTypeActiveConfig", "Active Configuration"),
             ConfigExport::activeConfiguration,
             options.hasSimulationData
                 ? text("ExportActiveTooltip_HasSIMGD",
-                       "<b>Active Configuration</b><br><br>Exports the latest version of the Active Configuration as "
-                       "a Standard Design document and saves it to your device.<br><br>Enter a name, select the file "
-                       "type, specify the location, then click Export.<br><br>Note: To include related Simulation and "
-                       "Generative Design data, right-click the default component in the browser, and use Save "
+                       "<b>Active Configuration</b><br><br>Exports the latest version of the Active "
+                       "Configuration as "
+                       "a Standard Design document and saves it to your device.<br><br>Enter a name, select "
+                       "the file "
+                       "type, specify the location, then click Export.<br><br>Note: To include related "
+                       "Simulation and "
+                       "Generative Design data, right-click the default component in the browser, and use "
+                       "Save "
                        "Configuration As.")
-                : versionText("ExportActiveTooltipMenu",
-                              Ks::HString("<b>Active Configuration</b><br><br>Exports the latest version of the Active "
-                                          "<br>Configuration as a Standard Design document <br>") +
-                                  exportSteps));
+                : versionText(
+                      "ExportActiveTooltipMenu",
+                      Ks::HString(
+                          "<b>Active Configuration</b><br><br>Exports the latest version of the Active "
+                          "<br>Configuration as a Standard Design document <br>") +
+                          exportSteps));
         if (options.nestedDisabled) {
             m_configExportType->setItemData(0, 0, Qt::UserRole - 1);  // disables the entry
             m_configExportType->setItemData(
                 0,
                 text("ExportDCTooltipDisabledMenu",
-                     "<b>Configured Design</b> (unavailable)<br><br>Export is unavailable for Configured Designs that "
+                     "<b>Configured Design</b> (unavailable)<br><br>Export is unavailable for Configured "
+                     "Designs that "
                      "contain Configured Components whose Insert features are configured."),
                 Qt::ToolTipRole);
             m_configExportType->setCurrentIndex(1);
@@ -158,17 +169,19 @@ void QTSaveFileOptions::buildConfigExport() {
         m_contentLayout->addWidget(m_configExportType);
     }
     if (options.offerConfiguredDesigns) {
-        m_ExportAsConfiguredDesignsButton = new QCheckBox(text("dlgSaveFileOptions_ExportAsConfiguredDesigns",
-                                                               "Export configured components as Configured Designs"),
-                                                          m_mainWidget);
+        m_ExportAsConfiguredDesignsButton =
+            new QCheckBox(text("dlgSaveFileOptions_ExportAsConfiguredDesigns",
+                               "Export configured components as Configured Designs"),
+                          m_mainWidget);
         m_ExportAsConfiguredDesignsButton->setObjectName("ExportAsConfiguredDesignsButton");
         m_contentLayout->addWidget(m_ExportAsConfiguredDesignsButton);
     }
 }
 
 void QTSaveFileOptions::buildName() {
-    addLabel(m_question.offerSendTo ? localizedString("dlgSaveFileOptions_S2A_Name", "New Component Name") + L":"
-                                    : localizedString("dlgSaveFileOptions_Name", "Name") + L":",
+    addLabel(m_question.offerSendTo
+                 ? localizedString("dlgSaveFileOptions_S2A_Name", "New Component Name") + L":"
+                 : localizedString("dlgSaveFileOptions_Name", "Name") + L":",
              "labelName");
     m_editName = new QLineEdit(m_mainWidget);
     m_editName->setObjectName("editName");
@@ -215,8 +228,9 @@ void QTSaveFileOptions::buildLocation() {
     const bool optional = m_question.cloud.intent == Intent::optional;
     if (optional) {
         m_checkSaveIn = new QCheckBox(
-            m_question.isExport ? text("dlgSaveFileOptions_SaveInOptionalExport", "Export to a project in the cloud")
-                                : text("dlgSaveFileOptions_SaveInOptional", "Save to a project in the cloud"),
+            m_question.isExport
+                ? text("dlgSaveFileOptions_SaveInOptionalExport", "Export to a project in the cloud")
+                : text("dlgSaveFileOptions_SaveInOptional", "Save to a project in the cloud"),
             m_mainWidget);
         m_checkSaveIn->setObjectName("checkSaveIn");
         m_checkSaveIn->setChecked(m_question.cloud.checkedByDefault);
@@ -232,9 +246,10 @@ void QTSaveFileOptions::buildLocation() {
     auto* row = new QHBoxLayout;
     m_pahSaveIn = new QTPathControl(m_mainWidget);
     m_pahSaveIn->setObjectName("pahSaveIn");
-    m_pahSaveIn->setAppearance(ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::backgroundRole, 0, Qt::white),
-                               ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-                               ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 13, -1);
+    m_pahSaveIn->setAppearance(
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::backgroundRole, 0, Qt::white),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 13, -1);
     m_pahSaveIn->setPathLabel(text("QTDestinationsDlg_ReceivingData", "Receiving data..."));
     m_ExpandButton = new ElideLabel(m_mainWidget);
     m_ExpandButton->setObjectName("ExpandButton");
@@ -274,7 +289,8 @@ void QTSaveFileOptions::buildLocalTarget() {
     m_labelLocalSavePath = new ElideLabel(m_mainWidget);
     m_labelLocalSavePath->setObjectName("labelLocalSavePath");
     m_labelLocalSavePath->setTextFormat(Qt::PlainText);
-    m_labelLocalSavePath->setText(QString::fromStdWString(FileDialogUI::get()->getLastDirectoryOrDefault(false)));
+    m_labelLocalSavePath->setText(
+        QString::fromStdWString(FileDialogUI::get()->getLastDirectoryOrDefault(false)));
     m_BrowseLocalSave = new QPushButton(text("dlgSaveFileOptions_BrowseLocalSave", "..."), m_mainWidget);
     m_BrowseLocalSave->setObjectName("BrowseLocalSave");
     m_BrowseLocalSave->setAccessibleName(text("dlgSaveFileOptions_Title", "Select Location"));
@@ -287,8 +303,8 @@ void QTSaveFileOptions::buildLocalTarget() {
 }
 
 void QTSaveFileOptions::buildRelatedFiles() {
-    addLabel(localizedString("QTSaveFileOptions_Save", "Saving %1% will also save the following related files",
-                             m_question.name),
+    addLabel(localizedString("QTSaveFileOptions_Save",
+                             "Saving %1% will also save the following related files", m_question.name),
              "relatedFiles")
         ->setTextFormat(Qt::PlainText);
     auto* list = new QListWidget(m_mainWidget);
@@ -305,7 +321,7 @@ void QTSaveFileOptions::buildOptions() {
         if (!offered)
             return nullptr;
         auto* box = new QTCheckBox(true, true, text, Ks::ToIString(name), tooltip, *offered, this);
-        m_mainLayout->addWidget(box, 0, Qt::AlignLeft);
+        m_mainLayout->addWidget(box, 0, Qt::AlignLeft | Qt::AlignAbsolute);
         return box;
     };
     m_replaceAllInstancesCheck =
@@ -334,19 +350,22 @@ void QTSaveFileOptions::buildButtons() {
     if (m_hideableUI) {
         m_newProjectButton =
             add("NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
-        m_newFolderButton = add("NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
+        m_newFolderButton =
+            add("NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
         updateNewProjectButtonState(true);
         updateNewFolderButtonState();
     }
     m_newButtonsLayout->addStretch();
     if (m_question.offerDontSave)
-        m_dontSaveButton = add("DoNotSaveButton", localizedString("dlgSaveFileOptions_DontSave", "Don't Save"));
+        m_dontSaveButton =
+            add("DoNotSaveButton", localizedString("dlgSaveFileOptions_DontSave", "Don't Save"));
     m_cancelButton = add("CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
     const bool replaces =
         m_question.replaceAllInstances && Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled();
-    m_saveButton = add("SaveButton", m_question.isExport ? localizedString("dlgSaveFileOptions_Save", "Export")
-                                     : replaces ? localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace")
-                                                : localizedString("QTSaveFileOptions_Save_1", "Save"));
+    m_saveButton =
+        add("SaveButton", m_question.isExport ? localizedString("dlgSaveFileOptions_Save", "Export")
+                          : replaces ? localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace")
+                                     : localizedString("QTSaveFileOptions_Save_1", "Save"));
     m_saveButton->setDefault(true);
     m_mainLayout->addLayout(m_newButtonsLayout);
 }

@@ -63,8 +63,8 @@ bool QTSaveFileOptions::setPath(FolderPath path, bool byUser) {
     return true;
 }
 
-/// The place may be the remembered one: the next dialog does without it. This one stays where the user is, who can
-/// try again or go elsewhere.
+/// The place may be the remembered one: the next dialog does without it. This one stays where the user is,
+/// who can try again or go elsewhere.
 void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
     lastSave.path.clear();
@@ -91,18 +91,19 @@ void QTSaveFileOptions::on_ExpandButton_clicked() {
 // What the user should know about the place.
 
 void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const int& projectCount) {
-    showHint(m_labelInstruction,
-             projectCount == 0
-                 ? QString::fromStdWString(localizedString("QTSaveFileOptions_NoProjectInstruction",
-                                                           "No projects available. Create one to save your design."))
-                 : QString());
+    showHint(m_labelInstruction, projectCount == 0
+                                     ? QString::fromStdWString(localizedString(
+                                           "QTSaveFileOptions_NoProjectInstruction",
+                                           "No projects available. Create one to save your design."))
+                                     : QString());
     const Ks::IString name = project ? Ks::ToIString(project->name()) : Ks::IString();
     const bool isDemo = project && project->isDemo();
     showHint(m_labelReminder,
              isDemo ? QString::fromStdWString(localizedString(
                           "QTSaveFileOptions_DemoProjectWarning",
                           "%1% is usually used for trying out project features such as data uploads, project "
-                          "settings, and so on.\nAlthough you can save your design in %1%, consider using or creating "
+                          "settings, and so on.\nAlthough you can save your design in %1%, consider using or "
+                          "creating "
                           "a different project.",
                           name))
                     : QString());
@@ -116,9 +117,10 @@ void QTSaveFileOptions::updateLabels() {
     const bool readOnly = isCloudSaveChosen() && !m_bOffline && getFolder(false) &&
                           !hasPermissionForCurrentFolder(Actions::WRITE_ACTION);
     const QString warning =
-        readOnly ? QString::fromStdWString(localizedString("dlgSaveFileOptions_save_warning",
-                                                           "You do not have permission to save to this location."))
-                 : QString();
+        readOnly
+            ? QString::fromStdWString(localizedString("dlgSaveFileOptions_save_warning",
+                                                      "You do not have permission to save to this location."))
+            : QString();
     showHint(m_labelLocationWarning, warning);
     m_saveButton->setToolTip(warning);
     updateSaveButtonState();

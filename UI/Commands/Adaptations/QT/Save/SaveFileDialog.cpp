@@ -93,9 +93,9 @@ void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) 
     report.addAttribute(L"filename", panel.getEditedName().toStdWString());
     if (question.configExport.type != ConfigExport::none)
         report.addAttribute(L"SubTypes",
-                           Ks::ToIString(question.configExport.type == ConfigExport::configuredDesign
-                                             ? Ks::CloudFileUtility::ConfiguredDesignSubType
-                                             : Ks::CloudFileUtility::ConfigurationSubType));
+                            Ks::ToIString(question.configExport.type == ConfigExport::configuredDesign
+                                              ? Ks::CloudFileUtility::ConfiguredDesignSubType
+                                              : Ks::CloudFileUtility::ConfigurationSubType));
     Ks::Analytics::trackEvent(report, true);
 }
 
@@ -150,7 +150,8 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     if (place.offerConfigurationRules)
         question.includeConfigurationRules = true;
     SaveFileDialogCloud& cloud = question.cloud;
-    cloud.folder = place.folder ? place.folder : Browser::get()->getCachedFolderById(Ks::ToHString(place.relatedLocation));
+    cloud.folder = place.folder ? place.folder
+                                : Browser::get()->getCachedFolderById(Ks::ToHString(place.relatedLocation));
     cloud.name = place.name;
     cloud.description = place.description;
     cloud.options = place.options;
@@ -174,8 +175,9 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
 void SaveFileDialog::showErrorMessage() {
     MessageBox box;
     box.title(localizedString("SaveFileErrTitle", "Cannot Save"));
-    box.text(localizedString("SaveFileErrText",
-                             "Cannot save file because Veltra cannot connect to a required service in this session."));
+    box.text(localizedString(
+        "SaveFileErrText",
+        "Cannot save file because Veltra cannot connect to a required service in this session."));
     box.icon(MessageBox::errorIcon);
     box.addButton(MessageBox::ok, true);
     box.show();

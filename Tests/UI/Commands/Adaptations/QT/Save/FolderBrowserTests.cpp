@@ -60,10 +60,10 @@ public:
     void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
     /// Types a name into the editor that is open.
     void type(const QString& name, const QString& editorName) {
-        // Former ones may still wait for their deletion.
-        const auto editors = findChildren<QLineEdit*>(editorName);
-        ASSERT_FALSE(editors.isEmpty());
-        QLineEdit* editor = editors.back();
+        // Former ones go first, as they do in a running program.
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        auto* editor = findChild<QLineEdit*>(editorName);
+        ASSERT_TRUE(editor);
         QTest::keyClicks(editor, name);
         QTest::keyClick(editor, Qt::Key_Return);
     }
@@ -72,18 +72,19 @@ public:
     Files selected;
 
     using QTFolderBrowser::getFolderHierarchyFromUrn;
+    using QTFolderBrowser::justCreatingProjectOrFolder;
+    using QTFolderBrowser::m_breadcrumbBar;
+    using QTFolderBrowser::m_defaultsItem;
+    using QTFolderBrowser::m_folderTable;
+    using QTFolderBrowser::m_newFolderButton;
+    using QTFolderBrowser::m_newProjectButton;
+    using QTFolderBrowser::m_projectsItem;
+    using QTFolderBrowser::m_projectTree;
+    using QTFolderBrowser::m_samplesItem;
     using QTFolderBrowser::on_folderTable_cellClicked;
     using QTFolderBrowser::on_sortingHeader_sectionClicked;
     using QTFolderBrowser::relativeTime;
     using QTFolderBrowser::repairString;
-    using QTFolderBrowser::m_breadcrumbBar;
-    using QTFolderBrowser::m_folderTable;
-    using QTFolderBrowser::m_newFolderButton;
-    using QTFolderBrowser::m_newProjectButton;
-    using QTFolderBrowser::m_projectTree;
-    using QTFolderBrowser::m_defaultsItem;
-    using QTFolderBrowser::m_projectsItem;
-    using QTFolderBrowser::m_samplesItem;
 };
 
 using FolderBrowserTest = Tests::ProjectTest;
@@ -150,12 +151,13 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     picker.m_newFolderButton->click();
     picker.type("zeta", "controlLineEditFolder");
     Tests::waitUntil([&] { return picker.rows().size() == 4; });
-    Tests::waitUntil([&] { return log.lines.find("already something with this name") != std::string::npos; });
+    Tests::waitUntil([&] { return log.lines.find("already a folder with this name") != std::string::npos; });
 
     const int projects = picker.m_projectsItem->rowCount();
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
-    Tests::waitUntil([&] { return service.projects(hub).size() == std::size_t(projects) + 2; });
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });
+    Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
     picker.click("Tower");
     Tests::waitUntil([&] { return picker.crumbs() == "Tower"; });
 }

@@ -24,7 +24,8 @@ protected:
     }
     void TearDown() override { EXPECT_TRUE(service.answers("good").isOk()); }
 
-    Ks::HString add(const Ks::HString& name, const Ks::HString& folderId, const Ks::HString& extension = "v3d") {
+    Ks::HString add(const Ks::HString& name, const Ks::HString& folderId,
+                    const Ks::HString& extension = "v3d") {
         const auto file = newFolder() / "file";
         Ks::FileUtil::writeFile(file, name);
         Ks::Store::NewVersion version;

@@ -114,7 +114,8 @@ TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
     EXPECT_EQ(question.local.path, (local / "Bracket.png").wstring());
     EXPECT_EQ(question.fileType, L"PNG (*.png)");
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::cancelled);
-    EXPECT_EQ(ask({{L"comboType", L"JPEG (*.jpg *.jpeg)"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(ask({{L"comboType", L"JPEG (*.jpg *.jpeg)"}, {L"SaveButton", L"click"}}),
+              SaveFileDialog::confirmed);
     EXPECT_EQ(question.local.path, (local / "Bracket.jpeg").wstring());
 }
 
