@@ -83,7 +83,7 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
     picture.fill(0);
     state.trace(0);
     if (options.antiAliasing)
-        for (int sample = 1; sample <= finished; ++sample)
+        for (int sample = 1; sample <= std::clamp(options.samples, 1, finished); ++sample)
             state.trace(sample);
     state.paint(picture);
     return picture;

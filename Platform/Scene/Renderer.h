@@ -22,6 +22,8 @@ public:
     struct Picture {
         bool transparentBackground = false;
         bool antiAliasing = true;
+        /// Looks through each pixel. Shadows need many, edges few.
+        int samples = 64;
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }

@@ -263,6 +263,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     show(fragment.get());
     fragment->scene(design_.get());
     fragment->renderParams()->layoutGrid(false);
+    fragment->renderParams()->ambientOcclusionEnabled(false);
     fragment->renderParams()->hiddenCategories({Category::workPlanes, Category::jointOrigins});
     goHome(*fragment->camera(), double(width) / std::max(1, height));
     const auto view = makeViewNode();
@@ -273,6 +274,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     view->colors(colors);
     Renderer::Picture options;
     options.transparentBackground = true;
+    options.samples = 8;  // enough for smooth edges
     return Renderer::picture(*view, {width, height}, options).save(QString::fromStdWString(path), "PNG");
 }
 
