@@ -168,14 +168,15 @@ void LayoutWindow::placePanel(Area* area) {
     auto* const panel = new PanelWindow(area, this);
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
+    panel->hide();
 }
 
 void LayoutWindow::followPanel(PanelWindow* panel) {
     Area* const area = panel->area();
     const QSize size = area->size();
-    const bool wasHidden = panel->isHidden();
+    const bool wasHidden = panel->isHidden(), wasEmpty = !panel->widget();
     panel->follow();
-    if (wasHidden == panel->isHidden())
+    if (wasHidden == panel->isHidden() || (wasEmpty && !wasHidden))
         return;
     // A hidden panel comes back as large as it was.
     if (!wasHidden)
