@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <source_location>
 
 namespace Tests {
 
@@ -19,8 +20,10 @@ std::filesystem::path dataFolder();
 std::filesystem::path newFolder();
 
 /// Runs the event loop until `done` is true. Fails the test after the time.
-inline void waitUntil(const std::function<bool()>& done, int milliseconds = 10000) {
-    EXPECT_TRUE(Ks::waitFor(done, milliseconds)) << "still waiting after " << milliseconds << " ms";
+inline void waitUntil(const std::function<bool()>& done, int milliseconds = 10000,
+                      const std::source_location& place = std::source_location::current()) {
+    EXPECT_TRUE(Ks::waitFor(done, milliseconds))
+        << place.file_name() << ":" << place.line() << ": still waiting after " << milliseconds << " ms";
 }
 
 /// Runs a text command that has to succeed, and answers its message.

@@ -181,8 +181,13 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     if (!wasHidden)
         return area->setSize(size);
     const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-    if (!size.isEmpty())
-        resizeDocks({panel}, {upright ? size.width() : size.height()}, upright ? Qt::Horizontal : Qt::Vertical);
+    const int wanted = upright ? size.width() : size.height();
+    if (wanted <= 0)
+        return;
+    // The window has a place for it only after the next layout.
+    QTimer::singleShot(0, panel, [this, panel, wanted, upright] {
+        resizeDocks({panel}, {wanted}, upright ? Qt::Horizontal : Qt::Vertical);
+    });
 }
 
 void LayoutWindow::placeInCentre(Area* area) {

@@ -170,6 +170,8 @@ void QTMainWindow::keyReleaseEvent(QKeyEvent* event) {
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {
+    // The bar's commands ask for the window while it is being made.
+    frame_ = nullptr;
     windows().push_back(this);
     frame_ = new QTMainWindow(this);
     updateTitle({});
@@ -213,7 +215,7 @@ Workspace* WorkspaceWindow::workspace() const {
 }
 
 ApplicationBar* WorkspaceWindow::applicationBar() const {
-    return frame_->applicationBar();
+    return frame_ ? frame_->applicationBar() : nullptr;
 }
 
 QWidget* WorkspaceWindow::innerMainWindow() const {

@@ -9,6 +9,7 @@
 #include "UI/Commands/Web/PageCommandList.h"
 
 #include <QtGui/QGuiApplication>
+#include <QtWidgets/QWidget>
 
 namespace Ku::Commands {
 
@@ -62,6 +63,8 @@ WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
         webControl->destroy();
     const WebBrowserSettings settings(jsObjectIdentifier());
     webControl = WebControl::make(this, &settings, parent, true);
+    // Names can be read in it.
+    webControl->getQWidget()->setMinimumWidth(280);
     browser()->subscribe(this);
     loadUrl();
     return webControl;

@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -141,6 +142,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
 
     document->clearPath();
     if (save.saveAs) {
+        if (place.includeDrawings)
+            Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(true);
         document->lineageUrl({});
         document->setIsConfigMember(false);
         Ks::DocumentSaveAsEvent event(document, 1);

@@ -24,7 +24,9 @@ static std::optional<Ks::IString> partNumberOf(const Ks::Document* document, con
         const auto* service = Ks::LocalService::get();
         if (const auto item = version.empty() ? service->item(lineage) : std::nullopt)
             version = item->tipVersionId();
-        const Ks::HString number = Ks::DesignFile::readPartNumber(service->content(version).wstring(), id);
+        const auto file = service->content(version);
+        const Ks::HString number =
+            file.empty() ? Ks::HString() : Ks::DesignFile::readPartNumber(file.wstring(), id);
         return number.empty() ? std::nullopt : std::optional(Ks::ToIString(number));
     });
 }

@@ -5,7 +5,6 @@
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QComboBox>
-#include <QtWidgets/QDialogButtonBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
@@ -22,6 +21,8 @@ QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*
                                                  const std::shared_ptr<Ks::CloudBrowser::Folder>& proposed)
     : folders_(new QComboBox(this)) {
     setWindowTitle(text("MissingLocationTitle", "Choose a Folder"));
+    auto* const title = new QLabel(windowTitle(), this);
+    title->setProperty("look", "title");
     auto* const explanation =
         new QLabel(text("MissingLocationText", "These components are saved as designs of their own. Where to?"), this);
     explanation->setWordWrap(true);
@@ -29,6 +30,7 @@ QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*
     names->setObjectName("components");
     names->setSelectionMode(QAbstractItemView::NoSelection);
     names->setFocusPolicy(Qt::NoFocus);
+    names->setMaximumHeight(120);
     for (const Ks::Document* document : documents)
         names->addItem(QString::fromStdWString(document->displayName()));
 
@@ -42,17 +44,24 @@ QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*
     if (proposed)
         folders_->setCurrentIndex(std::max(0, folders_->findData(QString::fromStdString(proposed->id()))));
 
-    auto* const buttons = new QDialogButtonBox(QDialogButtonBox::Cancel, this);
-    auto* const save = buttons->addButton(text("SaveDirtyDocument", "Save"), QDialogButtonBox::AcceptRole);
+    auto* const cancel = new QPushButton(text("Cancel", "Cancel"), this);
+    auto* const save = new QPushButton(text("SaveDirtyDocument", "Save"), this);
     save->setObjectName("save");
     save->setDefault(true);
     save->setEnabled(folders_->count() > 0);
-    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    connect(save, &QPushButton::clicked, this, &QDialog::accept);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* const buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(cancel);
+    buttons->addWidget(save);
 
     auto* const layout = new QVBoxLayout(this);
-    for (QWidget* widget : std::initializer_list<QWidget*>{explanation, names, folders_, buttons})
+    layout->setContentsMargins(20, 20, 20, 16);
+    layout->setSpacing(12);
+    for (QWidget* widget : std::initializer_list<QWidget*>{title, explanation, names, folders_})
         layout->addWidget(widget);
+    layout->addLayout(buttons);
     setupUI();
 }
 
