@@ -27,6 +27,19 @@ struct Gesture {
 
 class MouseNavigation : public Tests::DesignOnCanvas {};
 
+/// Counts what keeps a canvas busy.
+class Work : public QObject {
+public:
+    explicit Work(QObject* canvas) { canvas->installEventFilter(this); }
+    int done = 0;
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        done += event->type() == QEvent::Timer || event->type() == QEvent::Paint || event->type() == QEvent::UpdateRequest;
+        return false;
+    }
+};
+
 }  // namespace
 
 TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
@@ -119,4 +132,15 @@ TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
     EXPECT_TRUE(Ku::TransitionMgr::get()->isPlaying());
     Tests::waitUntil([] { return !Ku::TransitionMgr::get()->isPlaying(); });
     EXPECT_EQ(camera().shown(), camera().parameters());
+}
+
+TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {
+    Work work(canvas);
+    camera().orbit(10, 0);
+    // The picture is refined whenever nothing else happens, so that each turn of the event loop would show work.
+    int idleTurns = 0;
+    Tests::waitUntil([&] {
+        idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;
+        return idleTurns > 200;
+    }, 60000);
 }
