@@ -23,9 +23,8 @@ if(VELTRA_SANITIZE)
     add_compile_options(-Wno-maybe-uninitialized -Wno-null-dereference)
     add_link_options(-fsanitize=address,undefined)
 elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
-    # Nor what it suspects once it has optimised.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-null-dereference
-        -Wno-restrict -Wno-array-bounds)
+    # Nor what it suspects once it has optimised; and whoever only wants to use the program gets it in any case.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overread -Wno-null-dereference -Wno-error)
 endif()
 
 # One set of precompiled headers serves all targets.

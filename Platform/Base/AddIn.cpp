@@ -66,9 +66,9 @@ void AddInMgr::unloadAddIns() {
     // What still waits is partly code of the modules.
     Application::get()->dropPending();
     while (!modules_.empty()) {
-        void* const library = modules_.back().library;
+        void* const handle = modules_.back().handle;
         modules_.pop_back();
-        ::dlclose(library);
+        ::dlclose(handle);
     }
 }
 

@@ -46,7 +46,7 @@ public:
 private:
     struct Module {
         std::string name;
-        void* library;
+        void* handle;
         IAddIn* addIn;
     };
     std::vector<Module> modules_;
