@@ -123,6 +123,11 @@ void QTFolderBrowser::folderCreated(bool bSuccess, QString strFolderId) {
     // The user may have gone on to another folder.
     if (!waiting)
         return;
+    // Its folder's content may have arrived meanwhile, with the new one in it.
+    if (findItemById(strFolderId)) {
+        m_folderTable->removeRow(row);
+        return;
+    }
     item->setData(folderNodeIdRole(), strFolderId);
     item->setData(folderItemIdRole(), strFolderId);
     m_rowsById.clear();

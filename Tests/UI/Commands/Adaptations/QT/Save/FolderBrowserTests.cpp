@@ -144,7 +144,8 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     picker.m_newFolderButton->click();
     picker.type("new one", "controlLineEditFolder");
     Tests::waitUntil([&] { return service.folders(project.rootFolderId).size() == 2; });
-    Tests::waitUntil([&] { return picker.rows() == Names{"new one", "zeta", "alpha", "Beta"}; });
+    Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
+    EXPECT_EQ(picker.rows(), (Names{"new one", "zeta", "alpha", "Beta"}));
 
     // A refusal says why, and nothing stays behind.
     Tests::LoggedLines log;
