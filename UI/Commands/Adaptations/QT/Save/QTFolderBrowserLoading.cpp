@@ -188,15 +188,15 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     }
 
     std::map<Ks::HString, std::map<int, std::uint64_t>> rowsByUser;
-    std::map<Ks::IString, QIcon> pictures;
+    std::map<std::pair<Ks::HString, Ks::HString>, QIcon> pictures;
     for (const auto& file : files) {
         if (!m_bShowFiles)
             break;
         if (!canAddDocument(file))
             continue;
-        const Ks::IString path = iconPathForFile(file);
-        QIcon& picture =
-            pictures.try_emplace(path, Icons::fromFile(QString::fromStdWString(path))).first->second;
+        QIcon& picture = pictures[{file->mimeType(), file->subType()}];
+        if (picture.isNull())
+            picture = Icons::fromFile(QString::fromStdWString(iconPathForFile(file)));
         const auto time = std::uint64_t(file->lastModified());
         insertItem(QString::fromStdString(file->id()), name(file), time, {}, row, &picture);
         if (const Ks::HString user = file->lastModifiedBy(); !user.empty())
