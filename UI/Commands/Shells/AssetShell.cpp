@@ -6,7 +6,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Shells/ActivationLog.h"
+#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Shells/DeferredSessionReleaseTask.h"
 #include "UI/Commands/Shells/DocumentTabEventHandler.h"
 #include "UI/Commands/Utility/SharedWorkflows.h"
@@ -113,7 +113,7 @@ void AssetShell::onPreActivate(Shell* previous) {
 }
 
 void AssetShell::onPostActivate() {
-    ActivationLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
+    StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
                       L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());

@@ -5,7 +5,7 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Shells/ActivationLog.h"
+#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -29,7 +29,7 @@ void ManagementShell::onPreActivate(Shell* previous) {
 
 void ManagementShell::onPostActivate() {
     const Ks::IString slowStep = L"\t\t\tPERF: onPostActivate %1% %2$.5f";
-    ActivationLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
+    StepLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
     WorkspaceWindow* const window = workspaceWindow();
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();

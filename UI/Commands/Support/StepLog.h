@@ -7,13 +7,13 @@
 
 namespace Ku::Commands {
 
-/// Writes how long the steps of showing a shell take.
-class ActivationLog {
+/// Writes how long the steps of some work take.
+class StepLog {
 public:
-    ActivationLog(Ks::IString start, Ks::IString end) : end_(std::move(end)) { Ks::AppLog::appPerfLog(start); }
-    ~ActivationLog() { write(end_, whole_.elapsed()); }
-    ActivationLog(const ActivationLog&) = delete;
-    ActivationLog& operator=(const ActivationLog&) = delete;
+    StepLog(Ks::IString start, Ks::IString end) : end_(std::move(end)) { Ks::AppLog::appPerfLog(start); }
+    ~StepLog() { write(end_, whole_.elapsed()); }
+    StepLog(const StepLog&) = delete;
+    StepLog& operator=(const StepLog&) = delete;
 
     /// `format` may hold the seconds since the step before.
     void step(const Ks::IString& format) {
