@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Links.h"
 
 namespace Ks::MissingXRefUtil {
 
@@ -32,9 +33,13 @@ IString missingReasonAndActionUIString(const MissingLinkData& link) {
                                            "It can't be loaded now. Try again later.");
 }
 
-bool buComputeNeeded(const Document*) {
-    // TODO(documents): designs don't keep results of their references yet, so none can be out of date.
-    return false;
+bool buComputeNeeded(const Document* document) {
+    if (!document)
+        return false;
+    const LinkInfos& links = document->linkMgr()->allLinkInfos();
+    return std::any_of(links.begin(), links.end(), [](const auto& link) {
+        return link.second->linkType() != LinkInfo::own && !link.second->toDocument();
+    });
 }
 
 }  // namespace Ks::MissingXRefUtil

@@ -5,7 +5,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Components.h"
@@ -166,6 +166,9 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     context.argument(argumentName("bIsVisible"), CommandContext::intType, visible);
     const CleanupCloudBrowserUtil busy(Ks::ToHString(item.empty() ? event.pathOrUrl() : item));
     opened_ = openAttachment(event.pathOrUrl(), arguments, status, offline, visible != 0, &context);
+    if (opened_ && arguments["composition"].asHString() == "latest")
+        status += Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->executeBUComputeOnOAL(
+            opened_->activeAsset());
     if (opened_)
         commandDefinition()->cacheCommandResult(opened_.get());
     commandDefinition()->cacheCommandStatus(status);
