@@ -124,7 +124,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         return;
     Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
                               L"VeltraImportCommand");
-    Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, Ks::DrGeMatrix3d());
+    Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
 }
 

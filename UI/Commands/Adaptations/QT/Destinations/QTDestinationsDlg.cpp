@@ -244,6 +244,10 @@ Ks::IString QTDestinationsDlg::getDisplayPath() const {
 
 // ---- buttons
 
+bool QTDestinationsDlg::hasLocalButton() const {
+    return action().localKey && (m_action != eSelect || m_allowLocalSelect);
+}
+
 bool QTDestinationsDlg::uploadsOnTheWeb() const {
     return !Ks::Utility::appStreamHasLocalStorageAccess() && action().uploadKey;
 }

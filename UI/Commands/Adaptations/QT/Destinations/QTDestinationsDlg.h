@@ -112,7 +112,7 @@ private:
     QLayout* buildButtons();
     void buildCopyOptions(QHBoxLayout* row);
 
-    bool hasLocalButton() const { return action().localKey && (m_action != eSelect || m_allowLocalSelect); }
+    bool hasLocalButton() const;
     /// Files of this computer can only come through the hub's web pages.
     bool uploadsOnTheWeb() const;
     void openFromThisComputer();
