@@ -87,7 +87,8 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
 
     service.query(design, {}, status, listener.id()).get();
     Tests::waitUntil([&] { return !listener.answers.empty(); });
-    const Ks::JSONNode shown(Ks::ToHString(TreeNode::sort(listener.answers[0], DateCompare())->toJsonString()));
+    const Ks::JSONNode shown(
+        Ks::ToHString(TreeNode::sort(listener.answers[0], DateCompare())->toJsonString()));
     ASSERT_EQ(shown.size(), 2u);
     EXPECT_EQ(shown[1]["body"].asHString(), "Too thin");
     EXPECT_EQ(shown[1]["actor"]["id"].asHString(), store.localUserId());
@@ -120,13 +121,14 @@ TEST_F(Comments, OfOthersAreToldWhileSomebodyFollowsThem) {
     EXPECT_EQ(listener.tokens.back(), "");
 
     HString text = "Ask @robin.berg@varn.local or @nobody@varn.local.";
-    EXPECT_TRUE(Utilities::updateAtMention({}, text));
+    EXPECT_TRUE(Utilities::updateAtMention(Ks::CloudService::CloudFile(), text));
     EXPECT_EQ(text, "Ask @Robin Berg or @nobody@varn.local.");
 }
 
 TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     const auto folder = Tests::newFolder();
-    service.helper(std::make_shared<ServiceHelper>([=](HString) { return std::make_unique<Pictures>(folder); }));
+    service.helper(
+        std::make_shared<ServiceHelper>([=](HString) { return std::make_unique<Pictures>(folder); }));
     const auto picture = Tests::newFolder() / "shot.png";
     QImage image(600, 300, QImage::Format_RGB32);
     image.fill(Qt::red);
@@ -147,7 +149,8 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     const CameraInfo kept = CameraInfo::fromJson(comment.data()["camera"]);
     EXPECT_EQ(kept.eye, camera.eye);
     EXPECT_EQ(kept.projection, camera.projection);
-    EXPECT_EQ(comment.data()["links"].stringify(), R"([{"entity":"body"},{"entity":"face","point":[4.0,5.0,6.0]}])");
+    EXPECT_EQ(comment.data()["links"].stringify(),
+              R"([{"entity":"body"},{"entity":"face","point":[4.0,5.0,6.0]}])");
     const auto small = folder / comment.data()["image"]["thumbnailUrn"].asHString();
     EXPECT_EQ(QImage(QString::fromStdString(small.string())).size(), QSize(256, 128));
 }
@@ -156,13 +159,16 @@ TEST_F(Comments, RequestsThatFailSaySo) {
     ASSERT_TRUE(store.answers("503").isOk());
     EXPECT_TRUE(service.post(design, RequestData(L"lost?"), "post", status).get().second.isError());
     ASSERT_TRUE(store.answers("good").isOk());
-    EXPECT_TRUE(service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
-    EXPECT_TRUE(service.post(design, L"no picture", RequestData(L"?"), "picture", status).get().second.isError());
+    EXPECT_TRUE(
+        service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
+    EXPECT_TRUE(
+        service.post(design, L"no picture", RequestData(L"?"), "picture", status).get().second.isError());
     service.erase("nothing", {}, status).get();
     Tests::waitUntil([&] { return listener.errors.size() == 4; });
     EXPECT_EQ(listener.errors, (std::vector<HString>{"post", "reply", "picture", ""}));
     std::vector<Ks::Notification*> notices;
-    Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(), notices);
+    Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(),
+                                                              notices);
     EXPECT_EQ(notices.size(), 1u);
     EXPECT_TRUE(store.comments(design).empty());
 }
