@@ -34,12 +34,20 @@ IString missingReasonAndActionUIString(const MissingLinkData& link) {
 }
 
 bool buComputeNeeded(const Document* document) {
-    if (!document)
-        return false;
-    const LinkInfos& links = document->linkMgr()->allLinkInfos();
-    return std::any_of(links.begin(), links.end(), [](const auto& link) {
-        return link.second->linkType() != LinkInfo::own && !link.second->toDocument();
-    });
+    std::set<const Document*> seen;
+    const std::function<bool(const Document*)> waits = [&](const Document* design) {
+        if (!seen.insert(design).second)
+            return false;
+        const LinkInfos& links = design->linkMgr()->allLinkInfos();
+        return std::any_of(links.begin(), links.end(), [&](const auto& entry) {
+            const LinkInfo& link = *entry.second;
+            if (link.linkType() == LinkInfo::own)
+                return false;
+            const Document* target = link.toDocument();
+            return !target || waits(target);
+        });
+    };
+    return document && waits(document);
 }
 
 }  // namespace Ks::MissingXRefUtil
