@@ -138,15 +138,14 @@ void PasteRequest::onExecute(Status& status) {
 namespace DataModel {
 
 Request* IDeletable::provideDeleteRequest(const ObjectPath& path) {
-    Entity* const leaf = path.leaf();
-    return leaf ? new DeleteRequest(leaf->asset(), {path}) : nullptr;
+    return path.leaf() ? new DeleteRequest(path.entities().front()->asset(), {path}) : nullptr;
 }
 
 Request* IDeletable::provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
                                                std::vector<ObjectPath>& covered) {
     covered = paths;
-    Entity* const leaf = paths.empty() ? nullptr : paths.front().leaf();
-    return leaf ? new DeleteRequest(leaf->asset(), paths) : nullptr;
+    const bool any = !paths.empty() && paths.front().leaf();
+    return any ? new DeleteRequest(paths.front().entities().front()->asset(), paths) : nullptr;
 }
 
 }  // namespace DataModel
