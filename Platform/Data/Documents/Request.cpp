@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
@@ -43,9 +44,16 @@ void RenameRequest::onExecute(Status& status) {
         Entity* const named = instance && instance->targetComponent() ? instance->targetComponent() : leaf;
         if (!named)
             continue;
-        if (named->asset()->document() != asset()->document())
+        if (named->asset()->document() == asset()->document()) {
+            named->name(name);
+            continue;
+        }
+        if (named->asset() != EIPMgr::get()->editingAsset(asset()->document()))
             return status.addError(text("RenameExternal", "Open the external design to rename it."));
+        // The step belongs to the history of the design that is edited in place.
+        TransactionScope step(named->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
         named->name(name);
+        step.commit();
     }
 }
 
