@@ -80,7 +80,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     params.composition = arguments["composition"].asHString() == "latest" ? Ks::eComposition::latest
                                                                           : Ks::eComposition::asSaved;
     params.workflowId = requestInfo->workflowId;
-    params.regionId = arguments["regionId"].asHString();
+    params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
     params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
     params.openAsLatest = Ks::Utility::openAsLatestEnabled();
     params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
@@ -98,6 +98,8 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     if (result == eDownloadStatus::latestNotYetAvailable && !openVersion)
         result = retryLatestNotYetAvailable(params);
 
+    Ks::appLog(Ks::LogType::information,
+               L"[RG] " + uri + L": " + Ks::ToIString(Ks::downloadStatusToString(result)));
     if (graph) {
         path = graph->getRootNode()->filePath();
     } else if (result == eDownloadStatus::alreadyOpen && response.documentAlreadyOpened) {
@@ -272,6 +274,8 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     const Ks::HString lineage =
         Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
     try {
+        Ks::appLog(Ks::LogType::information,
+                   (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
         if (openVersion && lineage != wanted) {
             path = store->downloadVersion(wanted, content, requestInfo);
         } else {
