@@ -87,11 +87,11 @@ int QTDestinationsDlg::doModal(bool, bool, bool) {
 
 // ---- the dialog
 
+/// The keyboard goes through the widgets in the order in which they are made.
 void QTDestinationsDlg::build() {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(12);
-    column->addLayout(buildTitle());
 
     m_pages = new QStackedWidget(this);
     m_overlayLabel = new QLabel(text("QTDestinationsDlg_ReceivingData", "Receiving data..."), m_pages);
@@ -103,18 +103,6 @@ void QTDestinationsDlg::build() {
     browser->setObjectName("projectsAndFolders");
     m_pages->addWidget(browser);
     column->addWidget(m_pages, 1);
-
-    auto* options = new QHBoxLayout;
-    column->addLayout(options);
-    buildCopyOptions(options);
-    if (m_allowCreateCopy) {
-        m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
-        m_createCopy->setObjectName("CreateCopyCheckBox");
-        options->addStretch();
-        options->addWidget(m_createCopy);
-    }
-    column->addLayout(buildButtons());
-
     if (hasLocalButton() && uploadsOnTheWeb()) {
         m_refreshButton = new QPushButton(this);
         m_refreshButton->setObjectName("RefreshButton");
@@ -128,6 +116,19 @@ void QTDestinationsDlg::build() {
     connectEvents();
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
+
+    auto* options = new QHBoxLayout;
+    column->addLayout(options);
+    buildCopyOptions(options);
+    if (m_allowCreateCopy) {
+        m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
+        m_createCopy->setObjectName("CreateCopyCheckBox");
+        options->addStretch();
+        options->addWidget(m_createCopy);
+    }
+    column->addLayout(buildButtons());
+    column->insertLayout(0, buildTitle());
+
     const bool opens = m_action == eOpen;
     setMinimumSize(opens ? openDefault : smallest);
     resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())

@@ -27,6 +27,16 @@ void QTCheckBox::enterEvent(QEnterEvent*) {
                          {{ToolTip::position, 1}}, false, {});
 }
 
+void QTCheckBox::leaveEvent(QEvent* event) {
+    ToolTip::get()->hide();
+    QCheckBox::leaveEvent(event);
+}
+
+void QTCheckBox::hideEvent(QHideEvent* event) {
+    ToolTip::get()->hide();
+    QCheckBox::hideEvent(event);
+}
+
 void QTCheckBox::mousePressEvent(QMouseEvent* event) {
     ToolTip::get()->hide();
     QCheckBox::mousePressEvent(event);
