@@ -285,8 +285,7 @@ void QTDestinationsDlg::choose() {
 }
 
 void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
-    const bool takesFiles = m_action == eOpen || m_action == eInsert || m_action == eSelect;
-    if (!takesFiles || getProjectId() == localFile || isFolder(row))
+    if (isDestination() || getProjectId() == localFile || isFolder(row))
         return QTFolderBrowser::on_folderTable_cellDoubleClicked(row, column);
     on_folderTable_cellClicked(row, column);
     if (m_saveButton->isEnabled())
