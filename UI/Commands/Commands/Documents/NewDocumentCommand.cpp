@@ -51,7 +51,8 @@ NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* NewDocumentCmdDef::info() {
-    static Info info{L"NewDocumentCommand", localizedString("NewDocumentCommand", "New Design"), Resources::New()};
+    static Info info{L"NewDocumentCommand", localizedString("NewDocumentCommand", "New Design"), Resources::New(), {},
+                     "Ctrl+N"};
     return &info;
 }
 

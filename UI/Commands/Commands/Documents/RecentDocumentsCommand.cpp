@@ -23,7 +23,6 @@ namespace Ku::Commands {
 
 namespace {
 
-constexpr wchar_t separatorKey[] = L"eSeparator";
 constexpr wchar_t clearKey[] = L"clearRecentItems";
 constexpr wchar_t emptyKey[] = L"emptyRecentItems";
 constexpr int listed = 6;
@@ -63,6 +62,7 @@ public:
         return &info;
     }
 
+    void onPrepareList() override { refresh(); }
     void onListSelectionChanged(Info* item) override;
 
 protected:
@@ -110,7 +110,7 @@ void RecentDocumentsCmdDef::refresh() {
     if (items.empty()) {
         items.push_back(std::make_unique<Info>(emptyKey, localizedString("emptyRecentItems", "Empty")));
     } else {
-        items.push_back(std::make_unique<Info>(separatorKey, separatorKey));
+        items.push_back(std::make_unique<Info>(ListControl::separatorKey, ListControl::separatorKey));
         items.push_back(std::make_unique<Info>(clearKey, localizedString("clearRecentItems", "Clear Recent")));
     }
     std::vector<Info*> shown;
@@ -126,7 +126,7 @@ bool RecentDocumentsCmdDef::isListed(const Ks::IString& path) const {
 }
 
 void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
-    if (!item || item == info() || item->key() == emptyKey || item->key() == separatorKey)
+    if (!item || item == info() || item->key() == emptyKey || item->key() == ListControl::separatorKey)
         return;
     if (item->key() == clearKey) {
         RecentDocumentMgr::get()->clearRecent();
