@@ -353,7 +353,7 @@ bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool per
 
 bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
     Ks::HString team;
-    if (!TeamPickerMgr::get()->showPersonalHubRetirement(team))
+    if (!TeamPickerMgr::get()->getNewTeamUrlForRetirement(team))
         return false;
     status = eReady;
     setCreatedSiteUrl(team);
@@ -363,7 +363,7 @@ bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
 
 bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
     Ks::HString team;
-    if (!showPicker || !TeamPickerMgr::get()->showTeamPicker(team))
+    if (!showPicker || !TeamPickerMgr::get()->getNewTeamUrl(team))
         return false;
     if (team.empty()) {
         appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
@@ -488,12 +488,14 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     auto* browser = Browser::get();
     if (!browser->getCurrentUserAsync())
         browser->getCurrentUserAsync([](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
-    if (browser->currentHubId() == hub->hubId())
-        return;
+    const bool isCurrent = browser->currentHubId() == hub->hubId();
+    // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());
         return;
     }
+    if (isCurrent)
+        return;
     appLog(LogType::information, "ClientDelivery Side :: Hub Switch : CloudSessionManager::setHubAndSendEvent");
     Ks::CloudFileStoreEvent event(hub->region());
     event.hubUrl = hub->hubUrl();

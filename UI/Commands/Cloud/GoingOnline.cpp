@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
@@ -83,7 +84,7 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
     if (!async)
         return finish(canGoOnline());
     attempt_ = std::async(std::launch::async, [this, finish] {
-        Ks::OS::platformThreadSetName("GoingOnline");
+        const Ks::NamedThread thread("OSCImpl::goOnlineImpl");
         const ResultInfo result = canGoOnline();
         Ks::Application::get()->tasks()->add([finish, result] { finish(result); }, "SwitchTask");
     });
@@ -122,7 +123,7 @@ void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
     if (earlyCheck_.valid())
         return;
     earlyCheck_ = std::async(std::launch::async, [this] {
-        Ks::OS::platformThreadSetName("CanGoOnlineChecker");
+        const Ks::NamedThread thread("CanGoOnlineChecker");
         const ResultInfo result = checkConditions();
         earlyCheckEnd_ = std::chrono::steady_clock::now();
         return result;

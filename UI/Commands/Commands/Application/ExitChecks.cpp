@@ -9,6 +9,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
 #include "UI/Commands/Support/Localized.h"
@@ -140,7 +141,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         if (!confirm({"UnopenedTranslations_Message",
                       "One or more files are ready to open.  Do you still want to quit ?"},
                      {"UnopenedTranslations_Quit", "Quit now"}, showMe)) {
-            // TODO(jobs): show the job list.
+            CommandMgr::get()->executeCommand(L"ShowJobManagerDlgCmd", CommandContext(CommandContext::programCode));
             return false;
         }
         abort(unopened, false);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
@@ -113,7 +114,7 @@ QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay,
     setupUi();
     if (createSite) {
         question_ = std::async(std::launch::async, [this, request] {
-            Ks::OS::platformThreadSetName("threadCreateAndCheckDefaultSite");
+            const Ks::NamedThread thread("threadCreateAndCheckDefaultSite");
             bool lasting = false;
             const HubStatus made = createHub(request, lasting);
             failureLasts_ = lasting;
@@ -207,7 +208,7 @@ void QTHubWaitDialog::tick() {
 
 void QTHubWaitDialog::ask() {
     question_ = std::async(std::launch::async, [] {
-        Ks::OS::platformThreadSetName("QTHubWaitDialog");
+        const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
         return Session::get()->hubStatus(false);
     });
 }
