@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OnlineStatusControllerImpl.h"
 
@@ -154,7 +155,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
                Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected);
     result.set(ResultInfo::manuallyOffline, options->workInManualOfflineMode());
     result.set(ResultInfo::circuitBreakerOpen, Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen());
-    result.set(ResultInfo::updatePending, options->workInOfflineModeOnUpdatePending());
+    result.set(ResultInfo::updatePending, UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
     if (!result.success())
         return result;
 

@@ -117,8 +117,22 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
     return false;
 }
 
+/// Pictures that are being made on this machine, and are lost without it.
 bool ExitApplicationCmdDef::confirmRenders() {
-    // TODO(render): ask about pictures that are being made on this machine.
+    Jobs renders;
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        Ks::JSONNode description;
+        job->toJSON(description);
+        if (description["localRender"].asInt() == 1 && !job->complete())
+            renders.push_back(job);
+    }
+    if (renders.empty())
+        return true;
+    if (!confirm({"BatchRenderInProgress_Message",
+                  "The unfinished local renderings will be lost. Do you really want to quit?"},
+                 {"BatchRenderInProgress_Quit", "Quit"}))
+        return false;
+    abort(renders, true);
     return true;
 }
 
