@@ -9,8 +9,8 @@ namespace Ku {
 class AnalyticsMgr {
 public:
     static AnalyticsMgr* get() {
-        static auto* instance = new AnalyticsMgr;
-        return instance;
+        static AnalyticsMgr instance;
+        return &instance;
     }
     static bool allowTracking() { return true; }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report, true); }

@@ -100,7 +100,7 @@ void showStage(const Ks::HString& key, const Ks::HString& text) {
         return;
     const Ks::IString stage = Commands::localizedString(key, text);
     window->mainWindow1()->showWallpaper(true, QString::fromStdWString(stage));
-    window->updateTitle(L"", stage);
+    window->updateTitle(L"", stage + L" - ");
 }
 
 bool wantsCloudDialogs() {
