@@ -109,6 +109,7 @@ public:
                          [] { CloudFileStore::get()->stopNonUploadingThreads(); });
     }
     bool isCancelled() const { return dialog_.wasCanceled(); }
+    void hide() { dialog_.reset(); }
 
 private:
     QProgressDialog dialog_;
@@ -133,7 +134,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
-        const DownloadProgress progress(opening.context);
+        DownloadProgress progress(opening.context);
+        opening.hideProgress = [&progress] { progress.hide(); };
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
         if (progress.isCancelled()) {
@@ -161,7 +163,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
-/// Whether an earlier version was asked for. It can be looked at; changing it would undo the work of the later ones.
+/// Whether an earlier version was asked for. It can be looked at; changing it would undo the work of the
+/// later ones.
 bool isEarlierVersion(const AttachmentOpening& opening) {
     const auto cached = CloudFileStore::get()->fileByPath(opening.path);
     const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
@@ -277,8 +280,8 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     if (!warning.hasChildren())
         return;
     if (isService)
-        warning.addChild(Ks::StatusCode::makeError(
-            localizedString("CTXVASError", "DataFile contains external references located in another team.")));
+        warning.addChild(Ks::StatusCode::makeError(localizedString(
+            "CTXVASError", "DataFile contains external references located in another team.")));
     status.add(std::move(warning));
 }
 

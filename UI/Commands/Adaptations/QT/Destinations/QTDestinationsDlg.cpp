@@ -52,9 +52,10 @@ Ks::HString webAddress(const Folder& folder) {
 
 std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
                                                              const DocumentCategory& category) {
-    // A parent that goes takes the dialog with it.
-    const QPointer<QTDestinationsDlg> dialog =
-        new QTDestinationsDlg(QApplication::activeModalWidget(), action, std::move(info), category);
+    // With a parent it stays in front of it. A parent that goes takes the dialog with it.
+    QWidget* const modal = QApplication::activeModalWidget();
+    const QPointer<QTDestinationsDlg> dialog = new QTDestinationsDlg(
+        modal ? modal : QApplication::activeWindow(), action, std::move(info), category);
     return {dialog.data(), [dialog](QTDestinationsDlg*) { delete dialog.data(); }};
 }
 
