@@ -255,10 +255,15 @@ void QTJobManagerDlg::show(QTreeWidgetItem* item, const Job& job) {
         bar->setToolTip(details);
     }
 
+    // A button that stays the same keeps the keyboard.
+    const QString action = QString::fromStdWString(row.actionText);
+    if (item->data(actionColumn, idRole).toString() == action)
+        return;
+    item->setData(actionColumn, idRole, action);
     uploads_->removeItemWidget(item, actionColumn);
     if (row.action == JobRow::Action::none)
         return;
-    auto* const button = new QPushButton(QString::fromStdWString(row.actionText));
+    auto* const button = new QPushButton(action);
     button->setObjectName("jobAction");
     button->setAutoDefault(false);
     button->setToolTip(QString::fromStdWString(row.actionToolTip));
@@ -299,7 +304,7 @@ void QTJobManagerDlg::follow(const Ks::JSONNode& json) {
         return show(item, *job);
     if (filled_)
         refill();
-    if (!json.exists("suppressUI"))
+    if (!json.exists("suppressUI") && !isVisible())
         showNonModal(kUploadsTab);
 }
 
