@@ -20,7 +20,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
-#include <boost/lexical_cast.hpp>
 #include <boost/uuid/uuid_generators.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
