@@ -83,12 +83,14 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
-    const QString tree =
-        run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
-             "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
-             "Commands.Start CyclonSaveAsCommand", "KuCommands.WorkOffline 1", "Document.Rename Longer",
-             "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader", "Test.Answer \"Save As\"",
-             "Test.Dialog projectTree \"My First Project\"", "Test.Dialog editName Longer",
-             "Test.Dialog SaveButton click", "KuCommands.WorkOffline 0"});
+    // Each run waits for its uploads.
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
+         "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
+         "Commands.Start CyclonSaveAsCommand"});
+    const QString bolt = lineage(run({"Store.Tree"}), "Bolt");
+    run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "Document.Rename Longer",
+         "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader", "Test.Answer \"Save As\"",
+         "Test.Dialog projectTree \"My First Project\"", "Test.Dialog editName Longer",
+         "Test.Dialog SaveButton click", "KuCommands.WorkOffline 0"});
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
 }
