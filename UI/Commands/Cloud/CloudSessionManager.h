@@ -121,6 +121,7 @@ private:
     void forceOffline() const;
     bool whenAuthenticated_postCheck(bool& signedIn, HubStatus status);
     bool settleOnHub();
+    void leaveWithoutHub() const;
     void userIdUpdated();
     void updateUserFilterData() const;
     void onAuthenticated() const;

@@ -136,29 +136,34 @@ void CloudSessionManager::forceOffline() const {
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
 }
 
+/// Goes on with the hub in which the user worked last. False: there is none.
 bool CloudSessionManager::settleOnHub() {
     UserMachineSpecificOptionGroup::get()->loadForCurrentUser();
     bool found = false;
     const auto hub = discoverCurrentHub(found);
-    if (found) {
+    if (found)
         setHubAndSendEvent(hub, L"");
-        return true;
-    }
+    return found;
+}
+
+void CloudSessionManager::leaveWithoutHub() const {
     auto* network = Ks::NetworkOptionGroup::get();
     if (network->workInManualOfflineMode()) {
         network->workInManualOfflineMode(false);
-        return false;
+        return;
     }
     appLog(LogType::warning, "Logout and load login page : Unable to discover current hub for the user");
     if (showDialogs())
         showErrorMsg(2);
     logOut(automatedRun);
-    return false;
 }
 
 bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus status) {
-    if ((status == eReady || status == eSkipCheckAndUseChache) && !settleOnHub())
+    // While the service is away nobody can tell whether there is a hub, and the user keeps working.
+    if (!settleOnHub() && (status == eReady || status == eSkipCheckAndUseChache)) {
+        leaveWithoutHub();
         return false;
+    }
     if (signedIn)
         updateUserFilterData();
     return true;

@@ -13,6 +13,7 @@
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
@@ -21,8 +22,6 @@
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-
-#include <QtWidgets/QApplication>
 
 #include <boost/format.hpp>
 
@@ -154,7 +153,7 @@ private:
         if (Ks::TranscriptMgr::get()->replaying())
             return false;
         const Ks::JobManager::DontShowDialog noJobList(true);
-        QTSignOutMenu menu(QApplication::activeWindow());
+        QTSignOutMenu menu(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow())));
         return menu.hasEntries() && !menu.ask();
     }
 };

@@ -10,13 +10,13 @@
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/DocumentUtilities.h"
 
 #include <QtCore/QScopedValueRollback>
-#include <QtWidgets/QApplication>
 
 namespace Ku::Commands {
 
@@ -219,7 +219,7 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
     if (Ks::TranscriptMgr::get()->replaying())
         return true;
     const Ks::JobManager::DontShowDialog noJobList(true);
-    QWidget* parent = QApplication::activeWindow();
+    QWidget* parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
     auto* store = Ks::CloudService::CloudFileStore::get();
     if (!store || store->numQueuedFiles() == 0)
         return showQTShutdownMenu(parent);
