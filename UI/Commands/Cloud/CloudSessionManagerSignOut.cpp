@@ -67,6 +67,7 @@ class LogoutTask : public Ks::Task {
 protected:
     bool onExecute() override {
         const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
+        CloudSessionManager::showStage("SplashSigningOut", "Signing out");
         CloudSessionManager::get()->logOut(false);
         // Also when nobody was signed in, or the sign-out failed: else no sign-in would ever start again.
         endSigningOut();
@@ -131,6 +132,9 @@ void CloudSessionManager::closeAllDocuments() const {
     if (!definition)
         return;
     definition->executeCommand(context);
+    // Who signs out here has agreed that uploads go on at the next sign-in.
+    if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
+        return;
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitFor([store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
