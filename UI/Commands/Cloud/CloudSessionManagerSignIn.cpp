@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/SignIn.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 
@@ -111,7 +112,7 @@ void CloudSessionManager::takeOverUser() {
     });
     auto* service = BaseAuth::globalInstance();
     service->getUserId(userId);
-    Ks::OptionMgr::get()->userFolderId(Ks::ToHString(userId));
+    OptionFileUtility::setUserId(userId);
     Ks::HString token;
     if (BaseAuth::isCircuitBreakerEnabled() && !service->getAccessToken(token))
         forceOffline();

@@ -15,6 +15,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -92,7 +93,7 @@ void CloudSessionManager::whenSignedIn() {
     auto* service = BaseAuth::globalInstance();
     if (!service->getUserId(userId))
         return;
-    Ks::OptionMgr::get()->userFolderId(Ks::ToHString(userId));
+    OptionFileUtility::setUserId(userId);
     auto* network = Ks::NetworkOptionGroup::get();
     Ks::IString name;
     if (network->lastFullUserName().empty() && service->getUserName(name))
@@ -122,6 +123,7 @@ void CloudSessionManager::whenSigningOut() {
     Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);
     UIBaseOptionGroup::get()->lastVersionLaunched(Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
     Ks::OptionMgr::get()->save(false, true, false);
+    OptionFileUtility::forceUploadFiles();
     leaveCrashRecoveryMark();
 }
 
@@ -147,7 +149,7 @@ void CloudSessionManager::whenSignedOut() {
         store->logOut();
     Ks::JobManager::Manager::get()->logOut();
     Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
-    Ks::OptionMgr::get()->userFolderId({});
+    OptionFileUtility::setUserId({});
     Ks::AppLogMgr::get()->clearHidden();
     Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);

@@ -10,7 +10,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
-#include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -19,6 +19,7 @@
 #include "UI/Commands/Cloud/OptionsUpload.h"
 #include "UI/Commands/Cloud/UserMenuCommands.h"
 #include "UI/Commands/Commands/Documents/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -119,8 +120,11 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         auto* store = Ks::CloudService::CloudFileStore::get();
-        const bool stopsUploads = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing() &&
-                                  showOptionsUploadSignoutDialog() && store && store->isUploading();
+        const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
+        if (asks && !showOptionsUploadSignoutDialog())
+            return;
+        UploadOptionsThread::get()->stop();
+        const bool stopsUploads = asks && store && store->isUploading();
         if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
             return;
         if (stopsUploads)
@@ -152,9 +156,19 @@ private:
     bool shouldCancelSignOut() const {
         if (Ks::TranscriptMgr::get()->replaying())
             return false;
-        const Ks::JobManager::DontShowDialog noJobList(true);
+        QTJobManagerDlg* const list = QTJobManagerDlg::get();
+        const bool wasShown = list && list->isVisible();
+        if (wasShown)
+            list->closeUI();
         QTSignOutMenu menu(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow())));
-        return menu.hasEntries() && !menu.ask();
+        {
+            const Ks::JobManager::DontShowDialog noJobList(true);
+            if (!menu.hasEntries() || menu.ask())
+                return false;
+        }
+        if (wasShown)
+            list->showNonModal(QTJobManagerDlg::kUploadsTab);
+        return true;
     }
 };
 
