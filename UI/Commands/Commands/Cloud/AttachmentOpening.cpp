@@ -355,8 +355,10 @@ public:
     ~FinishAttachmentOpen() {
         static const auto* const item = Ks::UniqueString::find("extUrn");
         static const auto* const isEmpty = Ks::UniqueString::find("isDocumentEmpty");
-        if (context_ && context_->hasArgument(item) && !context_->hasArgument(isEmpty))
-            Browser::get()->addRecentItemToTop(Ks::ToHString(context_->argumentAsString(item)));
+        const auto* const opened =
+            context_ && context_->hasArgument(item) ? item : CyclonOpenAttachmentCmdDef::fileUri();
+        if (context_ && context_->hasArgument(opened) && !context_->hasArgument(isEmpty))
+            Browser::get()->addRecentItemToTop(Ks::ToHString(context_->argumentAsString(opened)));
         MainDashboardController::get()->showWaitCursor(false, L"");
     }
     FinishAttachmentOpen(const FinishAttachmentOpen&) = delete;
