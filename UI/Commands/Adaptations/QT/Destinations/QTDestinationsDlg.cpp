@@ -14,6 +14,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
 
 namespace Ku {
@@ -115,6 +116,7 @@ void QTDestinationsDlg::build() {
                                 ? QString()
                                 : text("dlgSaveFileOptions_Projects", "Project"));
     connectEvents();
+    m_projectTree->installEventFilter(this);
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
 
@@ -176,6 +178,17 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
     QTFolderBrowser::resizeEvent(event);
     if (m_projectTree)
         m_projectTree->setFixedWidth((width() - 50) / 3);
+}
+
+/// The project that is open is a place to go to as well: Enter takes it.
+bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
+    const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+    const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
+    if (!enter || object != m_projectTree || !isDestination() || m_bContentError ||
+        !m_saveButton->isEnabled())
+        return QTFolderBrowser::eventFilter(object, event);
+    choose();
+    return true;
 }
 
 void QTDestinationsDlg::hideInfoOverlay() {

@@ -97,6 +97,7 @@ protected:
     void onFolderChanged() override;
     void on_folderTable_cellDoubleClicked(int row, int column) override;
     void resizeEvent(QResizeEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 protected Q_SLOTS:
     // Whether the items may go, and where to begin.
