@@ -94,8 +94,10 @@ TEST_F(Destinations, ACopyTakesItsDrawingsAlongOnRequest) {
     ASSERT_TRUE(service.addVersion(drawing, created).isOk());
 
     script({{L"folderTable", L"Housing"}, {L"IncludeDrawingsButton", L"click"}, {L"SaveButton", L"click"}});
+    CloudBrowser::Aggregator::get()->setUIHelperInterface(std::make_unique<Commands::AggregatorUIHelper>());
     CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + itemsJson(id) + "}", {});
     Tests::waitUntil([&] { return service.items(inner).size() == 2; });
+    CloudBrowser::Aggregator::get()->setUIHelperInterface(nullptr);
 }
 
 TEST_F(Destinations, ACancelChangesNothingAndIsTold) {

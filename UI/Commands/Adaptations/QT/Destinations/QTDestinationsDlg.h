@@ -87,6 +87,7 @@ protected:
     void initializeAfterContentError() override;
     void onFilledFolderContent(const FileColl& files, const FolderColl& folders) override;
     void hideInfoOverlay() override;
+    void onSetOffline(bool offline) override;
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
     void setLastFolderPath(const FolderPath& path) override;
 
