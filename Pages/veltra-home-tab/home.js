@@ -10,7 +10,7 @@ const say = (...content) => {
 };
 
 const open = (file) =>
-    call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id } }).then((opened) => {
+    call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id, extUrn: file.id } }).then((opened) => {
         if (opened !== true) say(`“${file.name}” could not be opened.`);
     });
 

@@ -159,12 +159,13 @@ TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
     EXPECT_EQ(current(), latest);
 
     const auto first = Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lineage), 1);
-    Tests::run(L"Dashboard.OpenAttachmentCmd /o fileUri string::" + first +
-               L" openVersion string::true readOnly string::true");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
     EXPECT_NE(current(), latest);
     EXPECT_EQ(components(), 1u);
     EXPECT_TRUE(current()->isReadOnly());
     EXPECT_FALSE(current()->isTipVersion());
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
+    EXPECT_EQ(current(), latest) << "the latest one is still open for editing";
 }
 
 TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
