@@ -51,7 +51,7 @@ function offer({ commands: offered = [] }) {
     );
 }
 
-for (const event of ["ActivateHomeTab", "CDERefresh", "file_update"]) on(event, load);
+for (const event of ["ActivateHomeTab", "CDERefresh", "file_update", "refreshRecentData"]) on(event, load);
 offer((await call("getCDEConfig")).inputData);
 await load();
 call("CDEDataLoadFinished");

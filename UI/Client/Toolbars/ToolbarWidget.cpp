@@ -329,6 +329,10 @@ void Menus::fill(QMenu* menu, InputControl* control) {
         if (list->handler())
             list->handler()->onPrepareList();
         for (Info* item : std::vector(list->items())) {
+            if (item->key() == ListControl::separatorKey) {
+                menu->addSeparator();
+                continue;
+            }
             QAction* action = menu->addAction(Icons::of(item->icon()), asText(item->name()));
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());

@@ -207,6 +207,32 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     EXPECT_EQ(versions(arm).size(), 2u);
 }
 
+TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
+    const auto arm = save(L"First Arm");
+    const auto armPath = Ks::Strings::quote(current()->path());
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + armPath);
+    const auto lamp = save(L"First Lamp");
+    change(L"Bulb");
+    save(L"Second");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + arm);
+    change(L"Spring");
+    save(L"Second");
+    Tests::run(L"Document.CloseAll");
+
+    const auto partsOfArm = [&] {
+        const Ks::Asset* const shown = current()->activeAsset()->refdAsset(0);
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(shown->adapter())->rootComponent()->instances().size();
+    };
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
+    EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
+    Tests::run(L"Document.CloseAll");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " +
+               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1));
+    EXPECT_EQ(partsOfArm(), 0u);
+    EXPECT_THAT(Tests::run(L"Document.DumpOODReferences"), HasSubstr("[XREF] => [Lamp v1 >> Arm"));
+}
+
 TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     const auto file = Tests::newFolder() / "steps.txt";
     auto* const transcripts = Ks::TranscriptMgr::get();
