@@ -1,5 +1,6 @@
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
@@ -20,7 +21,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
-#include <boost/lexical_cast.hpp>
 #include <boost/uuid/uuid_generators.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
@@ -53,10 +53,14 @@ Ks::IString documentIdText(const Ks::Document* document) {
     return Ks::ToIString(to_string(document->identifier()));
 }
 
+Ks::IString extensionOf(const Ks::Document* document) {
+    const auto* type = document->documentType();
+    const Ks::IString extension = type ? type->extension() : L"";
+    return extension.starts_with(L'.') ? extension.substr(1) : extension;
+}
+
 boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
-    const Ks::HString text = Ks::ToHString(context.argumentAsString(Args::documentId()));
-    boost::uuids::uuid id{};
-    return boost::conversion::try_lexical_convert(text, id) ? id : boost::uuids::uuid{};
+    return SessionTranscriptingHelper::fromText(context.argumentAsString(Args::documentId()));
 }
 
 Ks::Document* openDocument(const CommandContext& context) {
@@ -145,6 +149,22 @@ Ks::Document* documentToSave(const CommandContext& context) {
 
 void CyclonNewItemCmd::onExecute(Ks::Status& status) {
     createPLMItem(commandContext(), status);
+}
+
+void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+    auto* session = Ks::query<DocumentSession>(
+        commandContext().argument(CommandContext::documentSessionArgumentName()));
+    if (!session && assetSession())
+        session = assetSession()->documentSession();
+    const Ks::Document* const document = session ? session->document() : nullptr;
+    if (reason != completed || !document)
+        return;
+    for (int i = 0; i < document->assets(); ++i) {
+        const Ks::AssetSubType* const subType = document->asset(i)->assetSubType();
+        if (subType && !subType->identifier().empty())
+            report.misc += (report.misc.empty() ? L"" : L"_") + Ks::ToIString(subType->identifier());
+    }
+    report.addAttribute(L"extension", extensionOf(document));
 }
 
 bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {

@@ -13,12 +13,19 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Commands/Cloud/CyclonCmd.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
+#include "UI/Commands/Utility/Documents/DocumentUtils.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QApplication>
 
 using Ks::CloudService::CloudFileStore;
 using testing::HasSubstr;
@@ -258,6 +265,34 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     EXPECT_NE(current()->lineageUrl(), first);
 }
 
+TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
+    const auto first = save(L"First Bracket");
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    save(L"First Holder");
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+
+    auto* const recent = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
+    recent->handler()->onPrepareList();
+    ASSERT_GE(recent->items().size(), 2u);
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the last one comes first";
+    recent->choose(recent->items()[1]);
+    ASSERT_TRUE(current());
+    EXPECT_EQ(current()->lineageUrl(), first);
+    EXPECT_EQ(service->recents().size(), 2u) << "pages list them too";
+}
+
+TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
+    using Ku::Commands::Utils::DocumentUtils;
+    EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";
+    auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+    adapter->rootComponent()->partNumber(L"VB-7");
+    save(L"First Bracket");
+    adapter->rootComponent()->partNumber(L"VB-8");
+    EXPECT_EQ(DocumentUtils::getSharedPartNumber(current(), true), L"VB-7") << "what is stored counts";
+}
+
 TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
     save(L"First Bracket");
     const int before = documents->documents();
@@ -276,6 +311,23 @@ TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
     EXPECT_THAT(Ks::ToHString(refused.message), HasSubstr("Not now."));
     EXPECT_EQ(documents->documents(), before);
     EXPECT_EQ(current()->lineageUrl(), lineage);
+}
+
+TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
+    service->answers("slow", 30000, "download");
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == "DownloadProgress" && window->isVisible())
+                window->findChild<QAbstractButton*>("cancel")->click();
+        }
+    });
+    look.start(100);
+    const int before = documents->documents();
+    const auto cancelled = tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    EXPECT_EQ(cancelled.code, 1);
+    EXPECT_THAT(Ks::ToHString(cancelled.message), HasSubstr("has been manually canceled"));
+    EXPECT_EQ(documents->documents(), before);
 }
 
 TEST(CloudItemCommand, reads_only_whole_numbers) {
