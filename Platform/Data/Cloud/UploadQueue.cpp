@@ -288,7 +288,7 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::next() {
     for (const auto& entry : entries_) {
         // The versions of a design arrive in the order in which they were saved.
         if (!waitingItems.insert(entry->item.lineageUrn).second ||
-            entry->item.state == QueueItem::State::failed)
+            entry->item.state != QueueItem::State::waiting)
             continue;
         if (entry->due <= std::chrono::steady_clock::now())
             return entry;
@@ -407,7 +407,7 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    const bool again = isPassing(status);
+    const bool again = isPassing(status), asks = status.matchingError("NO_PERMISSION");
     std::shared_ptr<Entry> entry;
     int attempts = 0;
     {
@@ -418,7 +418,10 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry = *found;
         attempts = ++entry->item.attempts;
         entry->handedOver = false;
-        entry->item.state = again ? QueueItem::State::waiting : QueueItem::State::failed;
+        // It counts as on its way until the user has been asked.
+        entry->item.state = again  ? QueueItem::State::waiting
+                            : asks ? QueueItem::State::running
+                                   : QueueItem::State::failed;
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
@@ -429,7 +432,7 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     });
     if (again)
         return;
-    if (status.matchingError("NO_PERMISSION"))
+    if (asks)
         return askWhatNow(item);
     const IString text =
         StringTable::getLocalizedString("KsData", "UploadRefused",
@@ -444,6 +447,11 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
 /// be the only copy.
 void UploadQueue::askWhatNow(const QueueItem& item) {
     const auto ask = [this, item] {
+        {
+            std::lock_guard lock(mutex_);
+            if (const auto found = find(item.id); found != entries_.end())
+                (*found)->item.state = QueueItem::State::failed;
+        }
         auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
         if (item.target == QueueItem::Target::newItem)
             return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
