@@ -5,10 +5,13 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/StartPage.h"
 
+#include <QtGui/QHideEvent>
 #include <QtGui/QPainter>
+#include <QtGui/QWindow>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QStyle>
 #include <QtWidgets/QToolButton>
 
 namespace Ku {
@@ -105,7 +108,8 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
       area_(area),
       title_(new QWidget(this)),
       text_(new QLabel(title_)),
-      strip_(new PanelStrip(this)) {
+      strip_(new PanelStrip(this)),
+      contents_(new QFrame(this)) {
     setObjectName(QString::fromStdString(area->name()->name()));
     setAllowedAreas(Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea | Qt::BottomDockWidgetArea);
     area->widget(this);
@@ -130,12 +134,22 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         });
     }
     setTitleBarWidget(title_);
+    contents_->setObjectName("panelContents");
+    (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);
+    setWidget(contents_);
+}
+
+/// False also after another window has taken them, as with pages that there is only one of.
+bool PanelWindow::hasContents() const {
+    return contents_->layout()->count() > 0;
 }
 
 void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
-        if (QWidget* const contents = AreaContents::make(child, this))
-            return setWidget(contents);
+        if (QWidget* const made = AreaContents::make(child, contents_)) {
+            contents_->layout()->addWidget(made);
+            return made->show();
+        }
     }
 }
 
@@ -145,15 +159,29 @@ void PanelWindow::follow() {
     text_->setText(title);
     strip_->setText(title);
     // Contents are made when somebody wants to see them.
-    if (area_->visible() && !widget())
+    if (area_->visible() && !hasContents())
         makeContents();
     // A panel without contents, as of a feature that is not there, would be an empty box.
-    setVisible(area_->visible() && widget());
+    setVisible(area_->visible() && hasContents() && (!isFloating() || parentWidget()->isVisible()));
+}
+
+void PanelWindow::showEvent(QShowEvent* event) {
+    // Only floating panels need a border.
+    for (QWidget* part : {title_, static_cast<QWidget*>(contents_)}) {
+        if (part->property("floating").toBool() == isFloating())
+            continue;
+        part->setProperty("floating", isFloating());
+        part->style()->unpolish(part);
+        part->style()->polish(part);
+    }
+    const int border = isFloating() ? 1 : 0;
+    contents_->layout()->setContentsMargins(border, 0, border, border);
+    if (isFloating() && windowHandle())
+        windowHandle()->setTransientParent(parentWidget()->window()->windowHandle());
+    QDockWidget::showEvent(event);
 }
 
 void PanelWindow::fold(bool isAlone) {
-    if (!widget())
-        return;
     const bool folded = area_->collapsed(), asStrip = folded && isAlone;
     QWidget* const bar = asStrip ? static_cast<QWidget*>(strip_) : title_;
     if (titleBarWidget() != bar) {
@@ -162,7 +190,7 @@ void PanelWindow::fold(bool isAlone) {
         setTitleBarWidget(bar);
         bar->show();
     }
-    widget()->setVisible(!folded);
+    contents_->setVisible(!folded);
     const int height = title_->sizeHint().height();
     const bool asTitle = folded && !asStrip;
     setMinimumSize(asStrip ? PanelStrip::width : leastPanelWidth, asTitle ? height : 0);
@@ -274,7 +302,24 @@ void LayoutWindow::resizePanels() {
 
 void LayoutWindow::showEvent(QShowEvent* event) {
     QMainWindow::showEvent(event);
+    showFloatingPanels(true);
     QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+}
+
+void LayoutWindow::hideEvent(QHideEvent* event) {
+    QMainWindow::hideEvent(event);
+    if (!event->spontaneous())
+        showFloatingPanels(false);
+}
+
+void LayoutWindow::showFloatingPanels(bool shown) {
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (!panel->isFloating() || !panel->area()->visible() || !panel->hasContents())
+            continue;
+        // One that was there before this window stands behind it.
+        panel->hide();
+        panel->setVisible(shown);
+    }
 }
 
 void LayoutWindow::foldPanels() {

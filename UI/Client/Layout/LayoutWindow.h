@@ -3,6 +3,7 @@
 #include "UI/Client/Layout/Arrangement.h"
 
 #include <QtWidgets/QDockWidget>
+#include <QtWidgets/QFrame>
 #include <QtWidgets/QMainWindow>
 
 class QAbstractButton;
@@ -39,7 +40,11 @@ public:
     /// Folded panels show their title only. One that has its side of the window for itself becomes a strip along
     /// the edge.
     void fold(bool isAlone);
-    bool isOpen() const { return !isHidden() && widget() && !widget()->isHidden(); }
+    bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
+    bool hasContents() const;
+
+protected:
+    void showEvent(QShowEvent* event) override;
 
 private:
     void makeContents();
@@ -48,6 +53,7 @@ private:
     QWidget* title_;
     QLabel* text_;
     QAbstractButton* strip_;
+    QFrame* contents_;
 };
 
 /// The widgets of a layout: a bar above everything, panels around the centre, and the centre's own bars.
@@ -72,6 +78,7 @@ public:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
     void place(Area* area);
@@ -80,6 +87,8 @@ private:
     /// Gives panels that have opened the sizes that they had.
     void resizePanels();
     void foldPanels();
+    /// Floating panels are windows of their own, and come and go with this one.
+    void showFloatingPanels(bool shown);
     /// Null when there are none, or several.
     PanelWindow* onlyPanelOn(Qt::DockWidgetArea side) const;
     void placeInCentre(Area* area);
