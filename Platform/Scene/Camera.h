@@ -40,9 +40,13 @@ class Camera : public RefCounted {
 public:
     using EProjection = Scene::EProjection;
 
+    Camera();
+    ~Camera() override;
     static StrongRef<Camera> make(Segment* segment = nullptr);
     /// A number by which scripts find it, never used again.
     int id() const { return id_; }
+    /// The camera with this number, or null when it has gone.
+    static Camera* find(int id);
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);
     static double defaultExtentsWidthAtUnitDistance();
@@ -127,8 +131,7 @@ private:
     void set(const CameraParameters& next, Change change);
     void orbit(double dx, double dy, const DrGePoint3d& centre);
 
-    static int nextId();
-    const int id_ = nextId();
+    const int id_;
     CameraParameters now_;
     std::optional<CameraParameters> shown_;
     DrGePoint3d pivot_;

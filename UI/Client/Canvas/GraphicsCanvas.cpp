@@ -2,6 +2,7 @@
 
 #include "Platform/Scene/Renderer.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Styles/Theme.h"
@@ -249,12 +250,38 @@ void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
-    const bool upright = std::abs(event->angleDelta().y()) >= std::abs(event->angleDelta().x());
-    MouseEvent turned(this, event->globalPosition().toPoint(), event->position().toPoint(), 0,
-                      int(event->modifiers()), upright ? event->angleDelta().y() : event->angleDelta().x(),
-                      upright ? Qt::Vertical : Qt::Horizontal);
-    MouseEventSource::get()->fireMouseScroll(turned);
     event->accept();
+    const QPoint by = event->angleDelta();
+    const bool upright = std::abs(by.y()) >= std::abs(by.x());
+    scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
+    // Fingers that move the view go any way; to a wheel only one way counts.
+    if (by.x() && by.y() && UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures())
+        scroll(*event, upright ? Qt::Horizontal : Qt::Vertical);
+}
+
+void GraphicsCanvas::scroll(const QWheelEvent& event, Qt::Orientation orientation) {
+    const int by = orientation == Qt::Vertical ? event.angleDelta().y() : event.angleDelta().x();
+    MouseEvent turned(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()), by,
+                      orientation);
+    MouseEventSource::get()->fireMouseScroll(turned);
+}
+
+bool GraphicsCanvas::event(QEvent* event) {
+    if (event->type() != QEvent::NativeGesture)
+        return QWidget::event(event);
+    gesture(*static_cast<QNativeGestureEvent*>(event));
+    return true;
+}
+
+void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
+    if (event.gestureType() == Qt::BeginNativeGesture || event.gestureType() == Qt::EndNativeGesture)
+        return TouchGestures::active(event.gestureType() == Qt::BeginNativeGesture);
+    if (event.gestureType() != Qt::ZoomNativeGesture)
+        return;
+    // As large as a turn of the wheel that does the same.
+    MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()),
+                       int(std::lround(event.value() * 1200)), Qt::Vertical, true);
+    MouseEventSource::get()->fireMouseScroll(pinched);
 }
 
 void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {

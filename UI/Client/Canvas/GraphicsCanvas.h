@@ -53,12 +53,15 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void timerEvent(QTimerEvent* event) override;
+    bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:
     void draw();
     void paintPerformance(QPainter& painter) const;
     MouseEvent mouseEvent(const QMouseEvent& event, int button);
+    void scroll(const QWheelEvent& event, Qt::Orientation orientation);
+    void gesture(const QNativeGestureEvent& event);
 
     Area* const area_;
     Ks::StrongRef<GraphicsView> view_;

@@ -22,6 +22,11 @@ public:
     }
 
 protected:
+    /// A command that has an open transaction goes on: only its own steps come and go.
+    ECommandType onCommandType() const override {
+        const Ks::TransactionMgr* const history = transactions(assetSession());
+        return history && history->currentTransaction() ? undisturbing : ordinary;
+    }
     void onExecute(Ks::Status&) override {
         Ks::TransactionMgr* history = transactions(assetSession());
         for (int i = 0; i < steps_; ++i) {
@@ -78,10 +83,10 @@ Info* UndoRedoCmdDef::info(bool isUndo) {
 
 std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
     const Ks::TransactionMgr* history = transactions(session);
-    if (!history || history->currentTransaction())
+    if (!history)
         return {};
     std::vector<Ks::Transaction*> steps;
-    const auto* all = history->sessionTransaction();
+    const auto* all = history->controllingTransaction();
     for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
         Ks::Transaction* step = change->transaction();
         if (step && step->isCommitted() && step->undoable() && step->type() == Ks::Change::ordinary)
