@@ -13,6 +13,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QApplication>
@@ -71,6 +72,7 @@ int Program::run() {
         return 1;
     Ks::Application::get()->start();
     Ku::Theme::get()->apply();
+    QApplication::setWindowIcon(Ku::Icons::named("mark"));
     loadModules();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(

@@ -16,6 +16,10 @@ std::filesystem::path dataFolder() {
     return root;
 }
 
+std::filesystem::path sourceFolder() {
+    return VELTRA_SOURCE;
+}
+
 std::filesystem::path newFolder() {
     static int counter = 0;
     const auto folder = root / ("test" + std::to_string(++counter));

@@ -19,6 +19,9 @@ std::filesystem::path dataFolder();
 /// A folder below it that no other test uses.
 std::filesystem::path newFolder();
 
+/// The checkout that the tests were built from.
+std::filesystem::path sourceFolder();
+
 /// Runs the event loop until `done` is true. Fails the test after the time.
 inline void waitUntil(const std::function<bool()>& done, int milliseconds = 10000,
                       const std::source_location& place = std::source_location::current()) {

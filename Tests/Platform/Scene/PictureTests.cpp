@@ -56,7 +56,7 @@ TEST_P(Pictures, AreAsTheyWere) {
         ASSERT_TRUE(picture.save(folder + name));
         return;
     }
-    const QImage known(VELTRA_SOURCE "/Tests/Platform/Scene/Pictures" + name);
+    const QImage known(QString::fromStdString(Tests::sourceFolder() / "Tests/Platform/Scene/Pictures") + name);
     const double off = difference(picture, known.convertToFormat(picture.format()));
     EXPECT_LE(off, 0.001);
 }

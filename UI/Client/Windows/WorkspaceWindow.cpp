@@ -17,9 +17,11 @@
 #include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
+#include <QtQuickWidgets/QQuickWidget>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QStackedWidget>
+#include <QtWidgets/QStyle>
 #include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
@@ -74,6 +76,8 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
     middle->addStretch(3);
     pages_->addWidget(wallpaper_);
 
+    // Pages are drawn by the graphics interface. A window that learns this only later is taken down and made anew.
+    (new QQuickWidget(this))->hide();
     new Shortcuts(this);
     restorePlace();
 }
@@ -108,7 +112,8 @@ void QTMainWindow::restorePlace() {
     const Ks::HString place = options->option<Ks::HString>("WindowPlace", {})();
     if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place))))
         return;
-    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    screen.setTop(screen.top() + style()->pixelMetric(QStyle::PM_TitleBarHeight));
     resize(QSize(1440, 900).boundedTo(screen.size()));
     move(screen.center() - rect().center());
 }
@@ -272,12 +277,8 @@ void WorkspaceWindow::windowState(int state) {
 }
 
 void WorkspaceWindow::updateTitle(const Ks::IString& title, const Ks::IString& prefix) {
-    QStringList parts;
-    for (const Ks::IString& part : {prefix, title}) {
-        if (!part.empty())
-            parts << QString::fromStdWString(part);
-    }
-    frame_->setWindowTitle((parts << QCoreApplication::applicationName()).join(" - "));
+    const QString shown = QString::fromStdWString(title.empty() ? prefix : prefix + title + L" - ");
+    frame_->setWindowTitle(shown + QCoreApplication::applicationName());
 }
 
 void WorkspaceWindow::invalidate(int) {

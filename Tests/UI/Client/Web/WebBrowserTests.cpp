@@ -36,7 +36,7 @@ public:
 /// Writes a page that uses the bridge, and answers its address.
 Ks::IString page(const std::string& script) {
     const auto folder = Tests::newFolder();
-    std::filesystem::copy(std::filesystem::path(VELTRA_SOURCE) / "Pages/common", folder / "common");
+    std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
     EXPECT_TRUE(Ks::FileUtil::writeFile(folder / "page.html",
                                         "<!doctype html><title>Page</title><a id=link href='https://example.com/a'>x</a>"
                                         "<script type=module>import {call, on} from './common/bridge.js';" +

@@ -21,7 +21,7 @@ namespace {
 /// Writes a page that talks through the bridge, and answers its address.
 Ks::IString page(const std::string& script) {
     const auto folder = Tests::newFolder();
-    std::filesystem::copy(std::filesystem::path(VELTRA_SOURCE) / "Pages/common", folder / "common");
+    std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
     EXPECT_TRUE(Ks::FileUtil::writeFile(folder / "page.html",
                                         "<!doctype html><div>Text of the page</div><script type=module>"
                                         "import {call, on} from './common/bridge.js';" +
