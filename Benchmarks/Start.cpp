@@ -1,5 +1,6 @@
 #include "Benchmarks/BareProgram.h"
 
+#include <QtCore/QDir>
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QProcess>
 #include <QtCore/QTemporaryDir>
@@ -8,9 +9,12 @@
 
 #include <benchmark/benchmark.h>
 
+static constexpr char stayArgument[] = "stay";
+
 int showBarePage() {
     QWebEngineView view;
-    QObject::connect(&view, &QWebEngineView::loadFinished, qApp, &QCoreApplication::quit);
+    if (!QCoreApplication::arguments().contains(stayArgument))
+        QObject::connect(&view, &QWebEngineView::loadFinished, qApp, &QCoreApplication::quit);
     view.setHtml("<h1>Home</h1>");
     view.show();
     return QApplication::exec();
@@ -41,5 +45,55 @@ void start(benchmark::State& state) {
     state.counters["timesBareProgram"] = own / bare;
 }
 BENCHMARK(start)->Iterations(3)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// Megabytes of a process and all that it has started. What several of them share counts once.
+double memoryOf(qint64 process) {
+    const QString folder = QString("/proc/%1/").arg(process);
+    QFile sums(folder + "smaps_rollup");
+    double memory = 0;
+    if (sums.open(QFile::ReadOnly)) {
+        for (const QByteArray& line : sums.readAll().split('\n')) {
+            if (line.startsWith("Pss:"))
+                memory += line.mid(4).trimmed().split(' ').front().toDouble() / 1024;
+        }
+    }
+    for (const QString& task : QDir(folder + "task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        QFile children(folder + "task/" + task + "/children");
+        if (!children.open(QFile::ReadOnly))
+            continue;
+        for (const QByteArray& child : children.readAll().split(' ')) {
+            if (child.toLongLong() > 0)
+                memory += memoryOf(child.toLongLong());
+        }
+    }
+    return memory;
+}
+
+/// What a program needs once it has come to rest.
+double restingMemory(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.start(QCoreApplication::applicationDirPath() + "/" + program, arguments);
+    double memory = 0;
+    for (int unchanged = 0, seconds = 0; unchanged < 5 && seconds < 120; ++seconds) {
+        process.waitForFinished(1000);
+        const double now = memoryOf(process.processId());
+        unchanged = now > 0 && std::abs(now - memory) < 2 ? unchanged + 1 : 0;
+        memory = now;
+    }
+    process.kill();
+    process.waitForFinished();
+    return memory;
+}
+
+/// Promise: with the design of the start open, at most 150 MB more than a bare program that shows one web page.
+void memoryAtRest(benchmark::State& state) {
+    const QTemporaryDir data;
+    run("veltra", {"-data", data.path(), "execute"});  // signs in
+    for (auto _ : state)
+        state.counters["MB"] = restingMemory("veltra", {"-data", data.path()});
+    state.counters["MBMoreThanBareProgram"] =
+        state.counters["MB"] - restingMemory("benchmarks", {barePageArgument, stayArgument});
+}
+BENCHMARK(memoryAtRest)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 
 }  // namespace

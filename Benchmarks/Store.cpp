@@ -1,5 +1,7 @@
+#include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <benchmark/benchmark.h>
@@ -8,6 +10,9 @@
 #include <unistd.h>
 
 #include <QtCore/QTemporaryDir>
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QTableWidget>
 
 using namespace Ks;
 
@@ -60,6 +65,50 @@ void contentsOfALargeFolder(benchmark::State& state) {
     }
 }
 BENCHMARK(contentsOfALargeFolder)->Unit(benchmark::kMillisecond);
+
+/// Tells when a widget was painted.
+class Painted : public QObject {
+public:
+    explicit Painted(QWidget* widget) { widget->installEventFilter(this); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        count += event->type() == QEvent::Paint;
+        return false;
+    }
+    int count = 0;
+};
+
+/// Promise: 200 ms from the click on the folder until its rows are painted, when nothing of it is known yet.
+void tableOfALargeFolder(benchmark::State& state) {
+    LargeProject& project = LargeProject::get();
+    AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    const auto measure = [&] {
+        QWidget* dialog = QApplication::activeModalWidget();
+        auto* table = dialog->findChild<QTableWidget*>("folderTable");
+        Painted painted(table->viewport());
+        const auto wait = [&](auto rows) {
+            for (painted.count = 0; !rows(table->rowCount()) || !painted.count;)
+                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        };
+        const auto isLarge = [](int rows) { return rows > 10'000; };
+        wait(isLarge);
+        const HString fileId = project.service.items(project.folderId).at(0).id;
+        int round = 0;
+        for (auto _ : state) {
+            state.PauseTiming();
+            Q_EMIT table->cellDoubleClicked(0, 0);
+            wait(std::logical_not<int>());
+            project.service.renameItem(fileId, "Design " + std::to_string(--round));
+            state.ResumeTiming();
+            QMetaObject::invokeMethod(dialog->findChild<QObject*>("breadcrumbBar"), "pathItemClicked", Q_ARG(int, 0));
+            wait(isLarge);
+        }
+        dialog->close();
+    };
+    QTimer::singleShot(0, qApp, measure);
+    CloudBrowser::Aggregator::get()->getUIHelperInterface()->selectFile(L"Open", "*", project.folderId, 0);
+}
+BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 /// Promise: 10 ms.
 void recentFilesAsPageData(benchmark::State& state) {

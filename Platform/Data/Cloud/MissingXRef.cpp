@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Links.h"
 
 namespace Ks::MissingXRefUtil {
 
@@ -32,9 +33,21 @@ IString missingReasonAndActionUIString(const MissingLinkData& link) {
                                            "It can't be loaded now. Try again later.");
 }
 
-bool buComputeNeeded(const Document*) {
-    // TODO(documents): designs don't keep results of their references yet, so none can be out of date.
-    return false;
+bool buComputeNeeded(const Document* document) {
+    std::set<const Document*> seen;
+    const std::function<bool(const Document*)> waits = [&](const Document* design) {
+        if (!seen.insert(design).second)
+            return false;
+        const LinkInfos& links = design->linkMgr()->allLinkInfos();
+        return std::any_of(links.begin(), links.end(), [&](const auto& entry) {
+            const LinkInfo& link = *entry.second;
+            if (link.linkType() == LinkInfo::own)
+                return false;
+            const Document* target = link.toDocument();
+            return !target || waits(target);
+        });
+    };
+    return document && waits(document);
 }
 
 }  // namespace Ks::MissingXRefUtil

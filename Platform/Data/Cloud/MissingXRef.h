@@ -35,7 +35,7 @@ struct MissingLinkData {
 
 /// What happened, and what to do now.
 IString missingReasonAndActionUIString(const MissingLinkData& link);
-/// Whether references of the design wait for a compute.
+/// Whether references of the design, or of one that it shows, still lead nowhere.
 bool buComputeNeeded(const Document* document);
 
 }  // namespace MissingXRefUtil

@@ -7,6 +7,8 @@
 #include <tbb/parallel_for.h>
 #include <unistd.h>
 
+#include <future>
+
 #include <QtCore/QCryptographicHash>
 
 namespace fs = std::filesystem;
@@ -139,17 +141,21 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         ~Remover() { ::unlink(path.c_str()); }
     } remover{incoming};
 
-    // The name is made from the bytes that are kept, whatever happens to the original meanwhile.
     Status status = linkOrCopy(file, incoming, share);
-    if (status.isOk())
-        status = hashFile(incoming, name);
+    if (status.isError())
+        return status;
+    // The name is made from the bytes that are kept, whatever happens to the original meanwhile, and while they
+    // are on their way to the disk.
+    std::future<int> flushed = std::async([&] { return flush(incoming); });
+    status = hashFile(incoming, name);
+    const int code = flushed.get();
     if (status.isError())
         return status;
 
     const fs::path target = path(name);
     std::error_code ignored;
     if (!fs::exists(target, ignored)) {
-        if (const int code = flush(incoming))
+        if (code)
             return failure(target, code);
         if (fs::create_directory(target.parent_path(), ignored))
             flush(folder_);

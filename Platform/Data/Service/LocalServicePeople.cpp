@@ -52,7 +52,11 @@ Status LocalService::removeComment(const HString& id) {
         const Comment comment = change.need<Comment>(id);
         if (comment.authorId != change.userId)
             change.allow(change.need<Item>(comment.itemId).folderId, Role::administrator);
-        change.db.run("DELETE FROM comments WHERE id = ? OR parent = ?", id, id);
+        // With all answers, and the answers to them.
+        change.db.run(
+            "WITH RECURSIVE thread(id) AS (VALUES(?) UNION SELECT comments.id FROM comments, thread "
+            "WHERE parent = thread.id) DELETE FROM comments WHERE id IN thread",
+            id);
         change.announce(LocalServiceEvent::comment, LocalServiceEvent::removed, id, comment.itemId);
     });
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -176,8 +177,26 @@ TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
         EXPECT_EQ(document->linkMgr()->numLinks(), int(sample.references.size()));
         for (const auto* instance : adapter->rootComponent()->instances())
             EXPECT_TRUE(instance->targetComponent()) << ToHString(instance->name());
+        EXPECT_FALSE(MissingXRefUtil::buComputeNeeded(document));
         document->close();
         EXPECT_EQ(DocumentMgr::get()->documents(), 0) << "references stay open";
+    }
+}
+
+TEST(SampleDesigns, TellWhichReferencesLeadNowhere) {
+    Status status;
+    const auto samples = makeSampleDesigns(Tests::newFolder(), status);
+    for (const SampleDesign& sample : samples) {
+        if (sample.references.empty())
+            std::filesystem::remove(sample.file);
+    }
+    for (const SampleDesign& sample : samples) {
+        if (sample.references.empty())
+            continue;
+        Document* document = DocumentMgr::get()->open(sample.file.wstring(), status);
+        ASSERT_TRUE(document) << ToHString(status.toString());
+        EXPECT_TRUE(MissingXRefUtil::buComputeNeeded(document)) << ToHString(sample.name);
+        document->close();
     }
 }
 

@@ -4,21 +4,23 @@
 
 namespace Ku {
 
-bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
-    const bool ascending = sortable_->isSortAscending();
-    const bool isFolder = data(folderItemIsFolderRole()).toBool();
-    // The table compares the swapped pair when it sorts downwards.
-    if (isFolder != other.data(folderItemIsFolderRole()).toBool())
-        return isFolder == ascending;
+void QTSortableItem::setData(int role, const QVariant& value) {
+    key_.reset();
+    QTableWidgetItem::setData(role, value);
+}
 
-    switch (sortable_->getSortColumn()) {
-        case 0:
-            return text().toUpper() < other.text().toUpper();
-        case 1:
-            return data(folderItemTimeRole()).toLongLong() < other.data(folderItemTimeRole()).toLongLong();
-        default:
-            return text() < other.text();
-    }
+const QTSortableItem::Key& QTSortableItem::key() const {
+    if (!key_)
+        key_ = Key{data(folderItemIsFolderRole()).toBool(), text().toUpper(), data(folderItemTimeRole()).toLongLong()};
+    return *key_;
+}
+
+bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
+    const Key &own = key(), &others = static_cast<const QTSortableItem&>(other).key();
+    // The table compares the swapped pair when it sorts downwards.
+    if (own.isFolder != others.isFolder)
+        return own.isFolder == sortable_->isSortAscending();
+    return sortable_->getSortColumn() == 1 ? own.time < others.time : own.name < others.name;
 }
 
 bool QTResizeTableWidget::event(QEvent* event) {

@@ -48,9 +48,19 @@ public:
         : QTableWidgetItem(text, type), sortable_(sortable) {}
 
     bool operator<(const QTableWidgetItem& other) const override;
+    void setData(int role, const QVariant& value) override;
 
 private:
+    /// What sorting compares, at hand: large tables compare a hundred thousand times.
+    struct Key {
+        bool isFolder;
+        QString name;
+        qlonglong time;
+    };
+    const Key& key() const;
+
     const Sortable* sortable_;
+    mutable std::optional<Key> key_;
 };
 
 /// A table that tells when it was resized and when Return was pressed in it.

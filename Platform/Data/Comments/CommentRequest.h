@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Platform/Base/Geometry.h"
+#include "Platform/Base/Json.h"
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+
+namespace Ks::CloudBrowser::Comments {
+
+/// What a new comment consists of, besides its picture.
+class RequestData {
+public:
+    explicit RequestData(IString text, HString version = {}) : text_(std::move(text)), version_(std::move(version)) {}
+    RequestData(const RequestData& other)
+        : text_(other.text_), version_(other.version_), properties_(other.properties_.duplicate()) {}
+    RequestData& operator=(const RequestData&) = delete;
+
+    const IString& text() const { return text_; }
+    /// The design's version that is commented, as text.
+    const HString& version() const { return version_; }
+    void version(const HString& version) { version_ = version; }
+    /// What was on the canvas: an id that names the workspace.
+    void setViewable(const HString& id) { properties_["layoutName"] = id; }
+    /// Leads to a body, or to a point on it.
+    void addLinkEntity(const HString& entityId) { addLink(entityId); }
+    void addLinkPoint(const HString& entityId, const DrGePoint3d& point);
+    const JSONNode& properties() const { return properties_; }
+
+private:
+    JSONRef addLink(const HString& entityId);
+
+    IString text_;
+    HString version_;
+    JSONNode properties_;
+};
+
+enum class CameraProjectionType { orthographic = 1, perspective = 2, perspectiveWithOrthoFaces = 3 };
+
+/// From where a design was seen. Lengths are in the design's own unit.
+struct CameraInfo {
+    DrGePoint3d eye, target, pivotPoint;
+    DrGeVector3d up;
+    bool pivotEnabled = false;
+    double fieldOfView = 0;  // degrees
+    CameraProjectionType projection = CameraProjectionType::orthographic;
+    double extentsHeight = 0;
+    double aspectRatio = 1;
+
+    void updateRequestData(RequestData& request) const { request.properties()["camera"] = toJson(); }
+    JSONNode toJson() const;
+    static CameraInfo fromJson(const JSONRef& json);
+};
+
+/// What the comments need of the view that shows the design.
+class UIAdapter {
+public:
+    /// Null while nothing is shown.
+    virtual std::unique_ptr<CameraInfo> getActiveCamera() const = 0;
+    virtual void setActiveCamera(const CameraInfo& camera) = 0;
+    /// Between internal lengths and those in the design's own unit.
+    virtual double toActiveUnit(double length) const = 0;
+    virtual DrGePoint3d toActiveUnit(const DrGePoint3d& point) const = 0;
+    virtual double fromActiveUnit(double length) const = 0;
+    virtual DrGePoint3d fromActiveUnit(const DrGePoint3d& point) const = 0;
+    virtual ~UIAdapter() = default;
+};
+
+/// Where the pictures of comments are kept. Each has a key that ends in a file name.
+class IOSSService {
+public:
+    virtual ~IOSSService() = default;
+    virtual bool uploadFile(const HString& key, const IString& file, HString& answer, void* = nullptr) = 0;
+    virtual bool downloadFile(const HString& key, const HString& format, HString& file, void* = nullptr) = 0;
+    /// Whether the picture is on this computer.
+    virtual bool cachedFile(const HString& key, HString& file) const = 0;
+    virtual void addToCache(const HString& key, const HString& file) = 0;
+    virtual HString cacheFileName(const HString& key) const = 0;
+    virtual bool queryObject(const HString& key, HString& answer) = 0;
+};
+
+/// Makes picture stores for whoever needs one.
+class ServiceHelper {
+public:
+    using Factory = std::function<std::unique_ptr<IOSSService>(HString nameSpace)>;
+    explicit ServiceHelper(Factory factory) : factory_(std::move(factory)) {}
+
+    std::unique_ptr<IOSSService> ossService(const HString& nameSpace) const {
+        return factory_ ? factory_(nameSpace) : nullptr;
+    }
+
+private:
+    const Factory factory_;
+};
+
+}  // namespace Ks::CloudBrowser::Comments

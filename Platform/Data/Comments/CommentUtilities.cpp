@@ -1,0 +1,78 @@
+#include "Platform/Data/Comments/CommentUtilities.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <QtCore/QRegularExpression>
+
+namespace Ks::CloudBrowser::Comments::Utilities {
+
+CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HString& version, Status& status) {
+    IString noDocument;
+    document = Utility::getDefaultDocument(noDocument);
+    return getDocucmentUrn(document, urn, version, status);
+}
+
+CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status) {
+    const auto* store = CloudService::CloudFileStore::get();
+    CloudFilePointer file = document && store ? store->fileByPath(document->path()) : nullptr;
+    if (file && getCloudFileUrn(*file, urn, version))
+        return file;
+    if (document)
+        status.addWarning(StringTable::getLocalizedString("LocalService", "CommentsNeedProject",
+                                                          "Save the design to a project to see its comments."));
+    return nullptr;
+}
+
+bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString& version) {
+    if (!file.isReady())
+        return false;
+    urn = file.lineageUrn;
+    version = ToHString(file.versionText());
+    return true;
+}
+
+bool currentUser(HString& id, HString& fullName) {
+    const auto user = LocalService::get()->user(LocalService::get()->currentUserId());
+    if (!user)
+        return false;
+    id = user->id;
+    fullName = user->name();
+    return true;
+}
+
+HString generateRequestToken() {
+    return Store::newId();
+}
+
+HString rootAnalyticsName() {
+    return "Comments";
+}
+
+int getLinkEntitySupportStatus(const Document* document) {
+    return document && document->isOnDisk() ? 1 : 0;
+}
+
+bool updateAtMention(const CloudService::CloudFile&, HString& text) {
+    static const QRegularExpression mention(R"(@([\w.+-]+@[\w-]+(?:\.[\w-]+)+))",
+                                            QRegularExpression::UseUnicodePropertiesOption);
+    const QString given = QString::fromStdString(text);
+    QString named;
+    qsizetype done = 0;
+    for (const auto& match : mention.globalMatch(given)) {
+        const auto person = LocalService::get()->userByEmail(match.captured(1).toStdString());
+        if (!person)
+            continue;
+        named += given.mid(done, match.capturedStart() - done) + "@" + QString::fromStdString(person->name());
+        done = match.capturedEnd();
+    }
+    if (done == 0)
+        return false;
+    text = (named + given.mid(done)).toStdString();
+    return true;
+}
+
+}  // namespace Ks::CloudBrowser::Comments::Utilities

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <memory>
+
+namespace Ks {
+
+class Document;
+namespace CloudService {
+struct CloudFile;
+}
+
+/// Between designs and their comments. Some names are misspelt; other modules know them so.
+namespace CloudBrowser::Comments::Utilities {
+
+using CloudFilePointer = std::unique_ptr<CloudService::CloudFile>;
+
+/// The design that the user works on, under which URN it is commented, and its version. Null when there is none or
+/// it is in no project.
+CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HString& version, Status& status);
+CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status);
+bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString& version);
+
+/// False when nobody is signed in.
+bool currentUser(HString& id, HString& fullName);
+HString generateRequestToken();
+HString rootAnalyticsName();
+/// 0: the design has to be saved before a comment can lead to one of its bodies.
+int getLinkEntitySupportStatus(const Document* document);
+/// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when the
+/// text has changed.
+bool updateAtMention(const CloudService::CloudFile& file, HString& text);
+
+}  // namespace CloudBrowser::Comments::Utilities
+}  // namespace Ks

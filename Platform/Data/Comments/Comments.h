@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Data/Service/Records.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+/// What people say about designs.
+namespace Ks::CloudBrowser::Comments {
+
+enum ChangeType { unchanged = 0, added = 1, removed = 2, updated = 3 };
+
+/// One comment, without its replies.
+class Comment {
+public:
+    Comment(Store::Comment record, IString actorName);
+
+    const HString& urn() const { return record_.id; }
+    /// The comment replied to, else the design.
+    const HString& parentUrn() const { return record_.parentId.empty() ? record_.itemId : record_.parentId; }
+    /// The design's version that was commented.
+    HString parentVersion() const { return record_.version > 0 ? std::to_string(record_.version) : HString(); }
+    const IString& actorName() const { return actorName_; }
+    IString body() const { return ToIString(record_.text); }
+    bool hasAttachment() const { return data_.exists("image"); }
+    const Store::Comment& record() const { return record_; }
+
+    /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what the
+    /// request had: "layoutName", "camera", "links", "image".
+    const JSONNode& data() const { return data_; }
+    IString jsonString() const { return data_.toIString(); }
+
+private:
+    Store::Comment record_;
+    IString actorName_;
+    JSONNode data_;
+};
+
+/// A design with its comments, or a comment with its replies. Trees never change; news make a new tree. Pointers
+/// to a node keep its whole tree.
+class TreeNode {
+public:
+    using Pointer = std::shared_ptr<const TreeNode>;
+    /// Whether the first comes before the second among its siblings.
+    using Compare = std::function<bool(const TreeNode&, const TreeNode&)>;
+
+    /// Comments come in the order of writing. Those whose parent is gone stand at the top.
+    static Pointer make(const HString& documentUrn, std::vector<Comment> comments);
+    static Pointer sort(const Pointer& tree, const Compare& isBefore);
+
+    const HString& urn() const { return urn_; }
+    /// Null for the design itself.
+    const Comment* comment() const { return comment_.get(); }
+    const TreeNode* parentNode() const { return parent_; }
+    const std::vector<std::unique_ptr<TreeNode>>& children() const { return children_; }
+    /// The node below this one that has the URN.
+    const TreeNode* hasDecedent(std::string_view urn, const TreeNode* = nullptr) const;
+    /// A comment with its replies as "comment"; the list of comments for a design.
+    IString toJsonString() const { return toJson().toIString(); }
+
+private:
+    explicit TreeNode(HString urn) : urn_(std::move(urn)) {}
+    TreeNode* add(HString urn, std::shared_ptr<const Comment> comment);
+    void copyChildren(const TreeNode& from, const Compare& isBefore);
+    JSONNode toJson() const;
+
+    HString urn_;
+    std::shared_ptr<const Comment> comment_;
+    const TreeNode* parent_ = nullptr;
+    std::vector<std::unique_ptr<TreeNode>> children_;
+};
+
+/// How people read comments: the newest first, and answers in the order of writing.
+struct DateCompare {
+    bool operator()(const TreeNode& first, const TreeNode& second) const;
+};
+
+/// The comments that are known, by design. From any thread.
+class CacheManager {
+public:
+    static CacheManager* get();
+
+    /// The tree of a design, or the node of a comment in one; null when it isn't known.
+    TreeNode::Pointer getCache(std::string_view urn, const TreeNode* = nullptr) const;
+    void keep(const TreeNode::Pointer& tree);
+    void forget(std::string_view documentUrn);
+    std::vector<HString> documents() const;
+
+private:
+    mutable std::mutex mutex_;
+    std::map<HString, TreeNode::Pointer, std::less<>> trees_;
+};
+
+}  // namespace Ks::CloudBrowser::Comments

@@ -1,0 +1,286 @@
+#include "Platform/Data/Comments/CommentsService.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Comments/CommentUtilities.h"
+#include "Platform/Data/Session/Notifications.h"
+
+#include <QtGui/QImage>
+
+namespace Ks::CloudBrowser::Comments {
+
+namespace {
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+Status failure(const char* key, const char* text, const HString& code) {
+    return StatusCode::makeError(StringTable::getLocalizedString("LocalService", key, text), code);
+}
+
+Status unknownComment() {
+    return failure("CommentNotFound", "This comment no longer exists.", "NOT_FOUND");
+}
+
+TreeNode::Pointer read(const HString& documentUrn) {
+    std::map<HString, IString> names;
+    std::vector<Comment> comments;
+    for (Store::Comment& record : service().comments(documentUrn)) {
+        const auto [name, isNew] = names.try_emplace(record.authorId);
+        if (isNew) {
+            const auto author = service().user(record.authorId);
+            name->second = author ? ToIString(author->name()) : IString();
+        }
+        comments.emplace_back(std::move(record), name->second);
+    }
+    return TreeNode::make(documentUrn, std::move(comments));
+}
+
+void visit(const TreeNode& tree, const std::function<void(const TreeNode&)>& work) {
+    for (const auto& child : tree.children()) {
+        work(*child);
+        visit(*child, work);
+    }
+}
+
+ChangesEvent::Changes differences(const TreeNode::Pointer& former, const TreeNode::Pointer& latest) {
+    ChangesEvent::Changes changes;
+    visit(*latest, [&](const TreeNode& node) {
+        const TreeNode* known = former->hasDecedent(node.urn());
+        if (!known || known->comment()->record().modified != node.comment()->record().modified)
+            changes.emplace_back(TreeNode::Pointer(latest, &node), known ? updated : added);
+    });
+    visit(*former, [&](const TreeNode& node) {
+        if (!latest->hasDecedent(node.urn()))
+            changes.emplace_back(TreeNode::Pointer(former, &node), removed);
+    });
+    return changes;
+}
+
+}  // namespace
+
+void ServiceTaskExecutor::follow() {
+    if (status_.exchange(running) == running)
+        return;
+    for (const HString& document : CacheManager::get()->documents())
+        Service::get()->lookForNews(document);
+}
+
+Service::Service() {
+    LocalServiceEventSource::get()->subscribe(this);
+    PulsaroEventSource::get()->subscribe(this);
+}
+
+void Service::onLoggedOut(AuthenticationEvent&) {
+    for (const HString& document : CacheManager::get()->documents())
+        CacheManager::get()->forget(document);
+}
+
+Service* Service::get() {
+    static auto* instance = new Service;
+    return instance;
+}
+
+void Service::helper(std::shared_ptr<ServiceHelper> helper) {
+    const std::lock_guard lock(helperMutex_);
+    helper_ = std::move(helper);
+}
+
+Service::Future Service::start(const HString& urn, const HString& requestToken, Status& status,
+                               std::function<Answer()> work) {
+    const auto promise = std::make_shared<std::promise<Answer>>();
+    const HString userId = service().currentUserId();
+    const auto fail = [promise, requestToken](const Status& reason) {
+        CommentsEventSource::get()->fireErrorComments({reason, requestToken});
+        promise->set_value({nullptr, reason});
+    };
+    if (urn.empty() || userId.empty()) {
+        status += userId.empty() ? failure("CommentSignIn", "Sign in to see and write comments.", "SIGN_IN")
+                                 : unknownComment();
+        fail(status);
+        return promise->get_future();
+    }
+    ThreadPool::sharedThreadPool()->push([this, userId, promise, fail, work = std::move(work)] {
+        const LocalServiceActor actor(userId);
+        Answer answer{nullptr, service().answer("comments")};
+        if (answer.second.isOk()) {
+            const std::lock_guard lock(order_);
+            answer = work();
+        }
+        if (answer.second.isError())
+            fail(answer.second);
+        else
+            promise->set_value(answer);
+    });
+    return promise->get_future();
+}
+
+Service::Answer Service::renew(const HString& documentUrn, const HString& requestToken) {
+    const TreeNode::Pointer former = CacheManager::get()->getCache(documentUrn), latest = read(documentUrn);
+    CacheManager::get()->keep(latest);
+    auto changes = former ? differences(former, latest) : ChangesEvent::Changes();
+    if (!changes.empty() || !requestToken.empty())
+        CommentsEventSource::get()->fireChanges({std::move(changes), requestToken});
+    return {latest, {}};
+}
+
+void Service::lookForNews(const HString& documentUrn) {
+    const HString userId = service().currentUserId();
+    ThreadPool::sharedThreadPool()->push([this, userId, documentUrn] {
+        const LocalServiceActor actor(userId);
+        const std::lock_guard lock(order_);
+        if (service().answersAtOnce("comments"))
+            renew(documentUrn, {});
+    });
+}
+
+void Service::serviceChangedOnAnyThread(LocalServiceEvent& event) {
+    if (event.kind == LocalServiceEvent::comment && executor_.currentStatus() == ServiceTaskExecutor::running &&
+        CacheManager::get()->getCache(event.placeId))
+        lookForNews(event.placeId);
+}
+
+Service::Future Service::query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData,
+                               const Filter& filter) {
+    return start(urn, {}, status, [=, this]() -> Answer {
+        TreeNode::Pointer found;
+        if (Store::isLineageId(urn)) {
+            found = renew(urn, {}).first;
+        } else {
+            if (!withinUrn.empty())
+                renew(withinUrn, {});
+            found = CacheManager::get()->getCache(urn);
+        }
+        if (!found)
+            return {nullptr, unknownComment()};
+        if (filter && !found->comment()) {
+            std::vector<Comment> wanted;
+            visit(*found, [&](const TreeNode& node) {
+                if (filter(*node.comment()))
+                    wanted.push_back(*node.comment());
+            });
+            found = TreeNode::make(urn, std::move(wanted));
+        }
+        CommentsEventSource::get()->fireQueryComments({found, metaData});
+        return {found, {}};
+    });
+}
+
+Service::Future Service::queryExternalChanges(const HString& documentUrn, const HString& requestToken,
+                                              Status& status) {
+    return start(documentUrn, requestToken, status, [=, this] { return renew(documentUrn, requestToken); });
+}
+
+Status Service::storePicture(const std::filesystem::path& picture, const JSONRef& properties) const {
+    std::shared_ptr<ServiceHelper> helper;
+    {
+        const std::lock_guard lock(helperMutex_);
+        helper = helper_;
+    }
+    const auto pictures = helper ? helper->ossService({}) : nullptr;
+    const QImage image(QString::fromStdString(picture.string()));
+    if (!pictures || image.isNull())
+        return failure("CommentPicture", "The picture can't be read. Choose another one.", "FILE");
+
+    constexpr int thumbnailSize = 256;
+    const TemporaryFile small(".png");
+    image.scaled(thumbnailSize, thumbnailSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)
+        .save(QString::fromStdString(small.path().string()));
+    const HString name = Store::newId();
+    for (const auto& [member, key, file] :
+         {std::tuple("originalUrn", name + picture.extension().string(), picture),
+          std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
+        HString answer;
+        if (!pictures->uploadFile(key, file.wstring(), answer))
+            return failure("CommentPictureNotStored", "The picture can't be stored now. Try again in a moment.",
+                           "CB_RTO");
+        pictures->addToCache(key, file.string());
+        properties["image"][member] = key;
+    }
+    return {};
+}
+
+Service::Answer Service::save(const HString& documentUrn, const HString& parentId, const IString& picture,
+                              const RequestData& request, const HString& requestToken) {
+    if (!CacheManager::get()->getCache(documentUrn))
+        CacheManager::get()->keep(read(documentUrn));
+    JSONNode properties = request.properties().duplicate();
+    Status status = picture.empty() ? Status() : storePicture(picture, properties);
+    if (status.isError())
+        return {nullptr, status};
+    Store::Comment comment;
+    comment.itemId = documentUrn;
+    comment.parentId = parentId;
+    comment.version = std::atoi(request.version().c_str());
+    comment.text = ToHString(request.text());
+    comment.properties = properties.stringify();
+    status = service().saveComment(comment);
+    return status.isOk() ? renew(documentUrn, requestToken) : Answer(nullptr, status);
+}
+
+Service::Future Service::post(const HString& documentUrn, const IString& picture, const RequestData& request,
+                              const HString& requestToken, Status& status) {
+    return start(documentUrn, requestToken, status,
+                 [=, this] { return save(documentUrn, {}, picture, request, requestToken); });
+}
+
+Service::Future Service::reply(const HString& parentId, const RequestData& request, const HString& requestToken,
+                               Status& status) {
+    return start(parentId, requestToken, status, [=, this]() -> Answer {
+        const TreeNode::Pointer parent = CacheManager::get()->getCache(parentId);
+        return parent && parent->comment()
+                   ? save(parent->comment()->record().itemId, parentId, {}, request, requestToken)
+                   : Answer(nullptr, unknownComment());
+    });
+}
+
+Service::Future Service::erase(const HString& commentId, const HString&, Status& status) {
+    return start(commentId, {}, status, [=, this]() -> Answer {
+        const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
+        const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
+        if (done.isOk())
+            return renew(node->comment()->record().itemId, {});
+        // The request has no token by which its sender could tell.
+        OldNotificationCenter::get()->sendNotification(
+            StringTable::getLocalizedString("LocalService", "CommentNotErased", "The comment was not deleted"), {},
+            done.toString(), done.toString(), CommentsEventSite::errorNotificationClientID(),
+            OldNotificationType::makeByType(OldNotificationType::failed));
+        return {nullptr, done};
+    });
+}
+
+void Service::onDocumentSwitched(const Document* document) {
+    HString urn, version;
+    Status ignored;
+    if (Utilities::getDocucmentUrn(document, urn, version, ignored))
+        lookForNews(urn);
+}
+
+void Service::onCloudFileToBeClosed(const CloudService::CloudFile& file) {
+    CacheManager::get()->forget(file.lineageUrn);
+}
+
+void Service::onCloudFileUploaded(const CloudService::CloudFile& file) {
+    if (CacheManager::get()->getCache(file.lineageUrn))
+        lookForNews(file.lineageUrn);
+}
+
+const IString& CommentsEventSite::changeNotificationClientID() {
+    static const IString id = L"CommentChanges";
+    return id;
+}
+
+const IString& CommentsEventSite::errorNotificationClientID() {
+    static const IString id = L"CommentErrors";
+    return id;
+}
+
+CommentsEventSource* CommentsEventSource::get() {
+    static auto* instance = new CommentsEventSource;
+    return instance;
+}
+
+}  // namespace Ks::CloudBrowser::Comments

@@ -1,0 +1,166 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Comments/CommentRequest.h"
+#include "Platform/Data/Comments/Comments.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+
+#include <atomic>
+#include <future>
+
+namespace Ks {
+
+class Document;
+namespace CloudService {
+struct CloudFile;
+}
+
+namespace CloudBrowser::Comments {
+
+/// Follows what others say about the designs that are in use. While it rests, nothing is lost: it catches up.
+class ServiceTaskExecutor {
+public:
+    enum Status { idle = 0, running = 1, paused = 2, stopped = 3 };
+
+    void start() { follow(); }
+    void resume() { follow(); }
+    void pause() { status_ = paused; }
+    void stop() { status_ = stopped; }
+    Status currentStatus() const { return status_; }
+
+private:
+    void follow();
+    std::atomic<Status> status_{idle};
+};
+
+/// The comments of designs. Requests are answered in the background, by their future and by an event; both tell
+/// when a request fails. The known comments are renewed before the event comes.
+class Service : private LocalServiceEventSite, private PulsaroEventSite {
+public:
+    using Answer = std::pair<TreeNode::Pointer, Status>;
+    using Future = std::future<Answer>;
+    using Filter = std::function<bool(const Comment&)>;
+
+    static Service* get();
+
+    void helper(std::shared_ptr<ServiceHelper> helper);
+    void uiAdapter(UIAdapter* adapter) { uiAdapter_ = adapter; }
+    UIAdapter* uiAdapter() const { return uiAdapter_; }
+    ServiceTaskExecutor* taskExecutor() { return &executor_; }
+
+    /// The comments of a design, or a known comment with its replies. The event carries `metaData`, so that those
+    /// who asked know their answer.
+    Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
+                 const Filter& filter = {});
+    /// Asks what is new. The answer comes also when nothing is.
+    Future queryExternalChanges(const HString& documentUrn, const HString& requestToken, Status& status);
+    Future post(const HString& documentUrn, const RequestData& request, const HString& requestToken,
+                Status& status) {
+        return post(documentUrn, {}, request, requestToken, status);
+    }
+    Future post(const HString& documentUrn, const IString& picture, const RequestData& request,
+                const HString& requestToken, Status& status);
+    Future reply(const HString& parentId, const RequestData& request, const HString& requestToken, Status& status);
+    /// With all answers to it.
+    Future erase(const HString& commentId, const HString&, Status& status);
+
+    // Which designs are in use.
+    void onDocumentSwitched(const Document* document);
+    void onCloudFileToBeClosed(const CloudService::CloudFile& file);
+    void onCloudFileUploaded(const CloudService::CloudFile& file);
+
+private:
+    friend class ServiceTaskExecutor;
+    Service();
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+    void onLoggedOut(AuthenticationEvent& event) override;
+    Future start(const HString& urn, const HString& requestToken, Status& status, std::function<Answer()> work);
+    void lookForNews(const HString& documentUrn);
+    Answer renew(const HString& documentUrn, const HString& requestToken);
+    Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
+                const RequestData& request, const HString& requestToken);
+    Status storePicture(const std::filesystem::path& picture, const JSONRef& properties) const;
+
+    ServiceTaskExecutor executor_;
+    std::atomic<UIAdapter*> uiAdapter_{nullptr};
+    mutable std::mutex helperMutex_;
+    std::shared_ptr<ServiceHelper> helper_;
+    /// One request after the other, so that each change is told once.
+    std::mutex order_;
+};
+
+class QueryCommentsEvent : public Event {
+public:
+    QueryCommentsEvent(TreeNode::Pointer commentsNode, HString metaData)
+        : commentsNode(std::move(commentsNode)), metaData(std::move(metaData)) {}
+    TreeNode::Pointer commentsNode;
+    HString metaData;
+};
+
+class ChangesEvent : public Event {
+public:
+    using Changes = std::vector<std::pair<TreeNode::Pointer, ChangeType>>;
+    ChangesEvent(Changes changes, HString requestToken)
+        : changes(std::move(changes)), requestToken(std::move(requestToken)) {}
+    /// Removed comments are those of the former tree.
+    Changes changes;
+    /// Of the request that this answers; empty when others made the changes.
+    HString requestToken;
+};
+
+class ErrorCommentsEvent : public Event {
+public:
+    ErrorCommentsEvent(Status status, HString requestToken)
+        : status(std::move(status)), requestToken(std::move(requestToken)) {}
+    Status status;
+    HString requestToken;
+};
+
+/// The view should show the design as a comment saw it.
+class UpdateCameraEvent : public Event {
+public:
+    explicit UpdateCameraEvent(const CameraInfo& camera) : camera(camera) {}
+    CameraInfo camera;
+};
+
+class CommentsEventSite : public EventSite {
+public:
+    /// Names this site, as the meta data of its queries.
+    virtual HString id() const { return id_; }
+    /// The client ids of notices about comments.
+    static const IString& changeNotificationClientID();
+    static const IString& errorNotificationClientID();
+
+    virtual void onQueryCommentsEvent(QueryCommentsEvent&) {}
+    virtual void onChangesEvent(ChangesEvent&) {}
+    virtual void onErrorCommentsEvent(ErrorCommentsEvent&) {}
+    virtual void onUpdateCameraEvent(UpdateCameraEvent&) {}
+
+private:
+    const HString id_ = Store::newId();
+};
+
+class CommentsEventSource : public EventSource<CommentsEventSite> {
+public:
+    static CommentsEventSource* get();
+    /// For the end of the program: nobody hears anything any more.
+    void suppressEvents(bool suppress) { suppressed_ = suppress; }
+
+    void fireQueryComments(QueryCommentsEvent event) { tell(&CommentsEventSite::onQueryCommentsEvent, event); }
+    void fireChanges(ChangesEvent event) { tell(&CommentsEventSite::onChangesEvent, event); }
+    void fireErrorComments(ErrorCommentsEvent event) { tell(&CommentsEventSite::onErrorCommentsEvent, event); }
+    void fireUpdateCamera(UpdateCameraEvent event) { tell(&CommentsEventSite::onUpdateCameraEvent, event); }
+
+private:
+    template <class E>
+    void tell(void (CommentsEventSite::*handler)(E&), E& event) {
+        if (!suppressed_)
+            fire(handler, event);
+    }
+    std::atomic<bool> suppressed_{false};
+};
+
+}  // namespace CloudBrowser::Comments
+}  // namespace Ks
