@@ -19,8 +19,15 @@ namespace Ks::CloudBrowser {
 class AggregatorSelectDocumentCustomAction {
 public:
     IString buttonText;
+    /// Needs the permission to write in the folder, not only to read.
+    bool changesFiles = false;
     std::function<bool(const std::shared_ptr<File>&)> accepts;
     bool filter(const std::shared_ptr<File>& file) const { return !accepts || accepts(file); }
+    /// Finds the files of a folder that can be chosen together with the first one, itself included. Without
+    /// it, all can.
+    std::function<void(const Collection<File>&, const std::shared_ptr<File>& first, std::set<HString>& ids)>
+        findCompanions;
+    std::set<HString> acceptedIds;
 };
 
 /// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a

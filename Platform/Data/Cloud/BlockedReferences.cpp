@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -61,12 +62,32 @@ void hasRelationships(bool, const HString& itemsJson, const RelationshipsAnswer&
 }
 
 Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
+    struct Answer {
+        BlockedReferences found;
+        Status status;
+        bool came = false;
+    };
+    const auto answer = std::make_shared<Answer>();
+    const auto look = [answer, fileId]() -> Status {
+        answer->found = among(referencedItems(fileId));
+        return {};
+    };
+    Browser::get()->later("references", look, [answer](const Status& status) {
+        answer->status = status;
+        answer->came = true;
+    });
+    if (!waitFor([&] { return answer->came; }, 30'000))
+        return StatusCode::makeError(L"The service does not answer.", "TIMEOUT");
+    blocked = answer->found;
+    return answer->status;
+}
+
+BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items) {
     const auto& service = *LocalService::get();
-    if (const Status status = service.answer("references"); status.isError())
-        return status;
+    BlockedReferences blocked;
     std::set<HString> projects;
     bool allOpen = true;
-    for (const Store::Item& item : referencedItems(fileId)) {
+    for (const Store::Item& item : items) {
         const auto project = service.project(item.projectId);
         const bool isNew = projects.insert(item.projectId).second;
         if (!project) {
@@ -83,7 +104,7 @@ Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked
         }
     }
     blocked.joinable = !blocked.inaccessibleProjects.empty() && allOpen;
-    return {};
+    return blocked;
 }
 
 IString BlockedReferences::accessRequest(const HString& fileId) {

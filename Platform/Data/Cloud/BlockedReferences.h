@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
 
 #include <functional>
 
@@ -23,10 +24,19 @@ struct BlockedReferences {
     /// Everybody may join the inaccessible projects.
     bool joinable = false;
 
+    bool any() const {
+        return hasClosedFolder || deletedProjects > 0 || !inaccessibleProjects.empty() ||
+               !archivedProjects.empty();
+    }
+
+    /// Waits for the service, and keeps the window alive meanwhile.
     static Status find(const HString& fileId, BlockedReferences& blocked);
     /// A message to the owners of the inaccessible projects, as a mail address with subject; empty when there
     /// is nobody to ask.
     static IString accessRequest(const HString& fileId);
+
+private:
+    static BlockedReferences among(const std::vector<Store::Item>& items);
 };
 
 }  // namespace Ks::CloudBrowser

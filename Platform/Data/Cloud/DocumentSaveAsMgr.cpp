@@ -1,6 +1,6 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 
-#include "Platform/Base/Log.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -66,38 +66,66 @@ DocumentSaveAsMgr* DocumentSaveAsMgr::get() {
     return instance;
 }
 
+/// It also takes up what an earlier run has left.
+static const Initializer start([] { DocumentSaveAsMgr::get(); });
+
 DocumentSaveAsMgr::DocumentSaveAsMgr() {
     CloudFileStoreEventSource::get()->subscribe(this);
 }
 
+/// The order is kept with the cached file, so that it outlives the program as the upload does.
+static constexpr const char* orderName = "copyDrawingsOf";
+
+static HString orderOf(const IString& path) {
+    const auto* const store = CloudFileStore::get();
+    const auto file = store ? store->fileByPath(path) : nullptr;
+    return file ? file->openArguments[orderName].asHString() : HString();
+}
+
+static void order(const IString& path, const HString& originalUrn) {
+    auto* const store = CloudFileStore::get();
+    const auto file = store ? store->fileByPath(path) : nullptr;
+    if (!file || file->openArguments[orderName].asHString() == originalUrn)
+        return;
+    file->openArguments[orderName] = originalUrn;
+    store->update(*file);
+}
+
 void DocumentSaveAsMgr::addDocument(const IString& path, const IString& originalUrn) {
-    const HString urn = ToHString(originalUrn);
-    const std::lock_guard lock(mutex_);
-    waiting_[path] = LinkUtility::isVersionURI(urn) ? LinkUtility::versionURItoLineageURI(urn) : urn;
+    order(path, ToHString(originalUrn));
 }
 
 void DocumentSaveAsMgr::removeDocument(const IString& path) {
-    const std::lock_guard lock(mutex_);
-    waiting_.erase(path);
+    order(path, {});
 }
 
 bool DocumentSaveAsMgr::isDocCopyDrawingActive(const IString& path) const {
-    const std::lock_guard lock(mutex_);
-    return waiting_.contains(path) || copying_.contains(path);
+    return !orderOf(path).empty();
 }
 
 void DocumentSaveAsMgr::fileUploaded(CloudFileStoreEvent& event) {
-    const std::lock_guard lock(mutex_);
-    const auto arrived = waiting_.extract(event.filePath);
-    if (!arrived)
-        return;
-    copying_.insert(event.filePath);
-    ThreadPool::sharedThreadPool()->push(
-        [this, path = arrived.key(), original = arrived.mapped()] { copyDrawings(path, original); });
+    copyLater(event.filePath);
 }
 
-void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalLineage) {
+void DocumentSaveAsMgr::userAuthenticated(CloudFileStoreEvent&) {
+    for (const CloudFile& file : CloudFileStore::get()->files()) {
+        if (file.isReady() && !file.isUploading())
+            copyLater(file.localPath.wstring());
+    }
+}
+
+void DocumentSaveAsMgr::copyLater(const IString& path) {
+    const HString original = orderOf(path);
+    const std::lock_guard lock(mutex_);
+    if (!original.empty() && copying_.insert(path).second)
+        ThreadPool::sharedThreadPool()->push([this, path, original] { copyDrawings(path, original); });
+}
+
+void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalUrn) {
     auto* service = LocalService::get();
+    const bool isVersion = LinkUtility::isVersionURI(originalUrn);
+    const HString originalLineage = isVersion ? LinkUtility::versionURItoLineageURI(originalUrn) : originalUrn;
+    const int version = isVersion ? LinkUtility::versionNumFromVersionURI(originalUrn) : 0;
     const auto original = service->item(originalLineage);
     const auto design = CloudFileStore::get()->fileByPath(path);
     std::set<HString> done;
@@ -107,6 +135,9 @@ void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& origina
         if (reference.kind != "DRAWING" || !original || !design || !drawing ||
             drawing->tipVersionId() != reference.fromVersionId || !done.insert(drawing->id).second)
             continue;
+        const bool isOutOfDate = version && reference.toVersion && reference.toVersion != version;
+        if (isOutOfDate && !Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
+            continue;
         const Status status = copyDrawing(*drawing, *original, *design);
         if (status.isError())
             CloudFileStore::fireErrorMessage(
@@ -114,6 +145,7 @@ void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& origina
                                                 "This drawing could not be copied:", false) +
                 L" " + ToIString(drawing->name) + L". " + status.toString());
     }
+    removeDocument(path);
     const std::lock_guard lock(mutex_);
     copying_.erase(path);
 }

@@ -2,7 +2,6 @@
 
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
-#include <map>
 #include <mutex>
 #include <set>
 
@@ -18,6 +17,7 @@ public:
     bool currentCmdCopyDrawings() const { return currentCopiesDrawings_; }
     void setCurrentCmdCopyDrawings(bool value) { currentCopiesDrawings_ = value; }
 
+    /// The version or lineage that the new file was made from.
     void addDocument(const IString& path, const IString& originalUrn);
     void removeDocument(const IString& path);
     /// Whether drawings for this design are still to come.
@@ -26,12 +26,12 @@ public:
 private:
     DocumentSaveAsMgr();
     void fileUploaded(CloudFileStoreEvent& event) override;
-    void copyDrawings(const IString& path, const HString& originalLineage);
+    void userAuthenticated(CloudFileStoreEvent& event) override;
+    void copyLater(const IString& path);
+    void copyDrawings(const IString& path, const HString& originalUrn);
 
     bool currentCopiesDrawings_ = false;
-    mutable std::mutex mutex_;
-    /// The lineages of the originals by the new files.
-    std::map<IString, HString> waiting_;
+    std::mutex mutex_;
     std::set<IString> copying_;
 };
 

@@ -86,6 +86,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     }
     if (Status status = service->answer("download"); status.isError())
         return status;
+    if (service->role(item.folderId) == Store::Role::none)
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NoReadAccess",
+                                            "You have no access to the folder of this design."),
+            "NO_PERMISSION");
     const Path content = service->content(file.versionUrn);
     if (content.empty())
         return StatusCode::makeError(
@@ -213,6 +218,16 @@ std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) cons
     return nullptr;
 }
 
+/// A reference that can't be had in its newest version stays as it is here.
+static void fetchNewest(CloudService::CloudFileStore& store, const HString& lineageUrn) {
+    auto ignored = CloudService::CloudFileStore::contentReady;
+    try {
+        store.downloadLatest(lineageUrn, ignored);
+    } catch (const std::runtime_error& error) {
+        appLog(LogType::warning, std::string("The newest version of a reference: ") + error.what());
+    }
+}
+
 RelationshipGraphMgr* RelationshipGraphMgr::get() {
     static auto* instance = new RelationshipGraphMgr;
     return instance;
@@ -258,6 +273,8 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
         const auto node = graph->nodes[i];
         for (const Store::Reference& reference : service->references(node->versionUrn)) {
             const bool newest = params.composition == eComposition::latest || reference.toVersion == 0;
+            if (params.composition == eComposition::latest)
+                fetchNewest(*store, reference.toItemId);
             const HString wanted =
                 newest ? reference.toItemId : Store::versionId(reference.toItemId, reference.toVersion);
             const auto target = store->fileById(wanted);

@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Tickets.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -226,6 +227,7 @@ Status rename(const JSONRef& args, const JSONRef&) {
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
+    JSONNode named("[]");
     bool inUse = false;
     for (const JSONRef& item : itemsIn(args)) {
         const HString id = idIn(item);
@@ -235,8 +237,15 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             inUse = inUse || !file->usedBy().empty();
             files.push_back(file);
         }
+        named.push_back(item);
     }
-    if (!Aggregator::get()->getUIHelperInterface()->confirmMoveToTrash(inUse ? 1 : 0, files, folders)) {
+    auto& questions = *Aggregator::get()->getUIHelperInterface();
+    // While the service takes its time nobody can tell what uses a design.
+    const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
+    const bool agreed = Utility::DeleteWithReference::enabled()
+                            ? questions.confirmMoveToTrash(references, files, folders)
+                            : questions.confirmDelete(named.stringify(), false);
+    if (!agreed) {
         answer["canceled"] = true;
         return {};
     }

@@ -1,12 +1,15 @@
 #include "Platform/Data/Cloud/UploadQueue.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
@@ -426,6 +429,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     });
     if (again)
         return;
+    if (status.matchingError("NO_PERMISSION"))
+        return askWhatNow(item);
     const IString text =
         StringTable::getLocalizedString("KsData", "UploadRefused",
                                         "could not be stored in its project. It is kept on this computer, "
@@ -433,6 +438,22 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
                                         "next sign-in. Reason:");
     CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + text + L" " +
                                      Strings::sanitizeName(status.toString()));
+}
+
+/// The design may not be stored where it was saved. Its file stays here until it is saved elsewhere: it may
+/// be the only copy.
+void UploadQueue::askWhatNow(const QueueItem& item) {
+    const auto ask = [this, item] {
+        auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
+        if (item.target == QueueItem::Target::newItem)
+            return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
+        const auto project = LocalService::get()->project(item.projectId);
+        const IString projectName = project ? ToIString(project->name) : IString();
+        if (questions.showUploadPermissionDeniedDialog(
+                {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
+            cancel(item.id);
+    };
+    Application::get()->tasks()->add(ask, "Upload refused");
 }
 
 }  // namespace Ks::CloudService

@@ -58,6 +58,7 @@ private:
     Status upload(const QueueItem& item, const HString& userId, HString& versionUrn);
     void finished(const QueueItem& item, const HString& versionUrn);
     void refused(const QueueItem& item, const Status& status);
+    void askWhatNow(const QueueItem& item);
     std::shared_ptr<Entry> entryOf(QueueItem item);
     void list() const;
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
@@ -43,9 +44,16 @@ void RenameRequest::onExecute(Status& status) {
         Entity* const named = instance && instance->targetComponent() ? instance->targetComponent() : leaf;
         if (!named)
             continue;
-        if (named->asset()->document() != asset()->document())
+        if (named->asset()->document() == asset()->document()) {
+            named->name(name);
+            continue;
+        }
+        if (named->asset() != EIPMgr::get()->editingAsset(asset()->document()))
             return status.addError(text("RenameExternal", "Open the external design to rename it."));
+        // The step belongs to the history of the design that is edited in place.
+        TransactionScope step(named->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
         named->name(name);
+        step.commit();
     }
 }
 
@@ -138,15 +146,14 @@ void PasteRequest::onExecute(Status& status) {
 namespace DataModel {
 
 Request* IDeletable::provideDeleteRequest(const ObjectPath& path) {
-    Entity* const leaf = path.leaf();
-    return leaf ? new DeleteRequest(leaf->asset(), {path}) : nullptr;
+    return path.leaf() ? new DeleteRequest(path.entities().front()->asset(), {path}) : nullptr;
 }
 
 Request* IDeletable::provideMultiDeleteRequest(const std::vector<ObjectPath>& paths,
                                                std::vector<ObjectPath>& covered) {
     covered = paths;
-    Entity* const leaf = paths.empty() ? nullptr : paths.front().leaf();
-    return leaf ? new DeleteRequest(leaf->asset(), paths) : nullptr;
+    const bool any = !paths.empty() && paths.front().leaf();
+    return any ? new DeleteRequest(paths.front().entities().front()->asset(), paths) : nullptr;
 }
 
 }  // namespace DataModel

@@ -58,6 +58,29 @@ Status invite(const Hub& hub) {
     return service().invite(invitation);
 }
 
+/// She runs the team now, and decides what you may do in the file's project.
+Status changeRole(const Item& item, const HString& name) {
+    static const std::map<HString, Role> roles{{"none", Role::none},
+                                               {"reader", Role::reader},
+                                               {"editor", Role::editor},
+                                               {"administrator", Role::administrator}};
+    const auto role = roles.find(name);
+    const auto project = service().project(item.projectId);
+    if (role == roles.end() || !project)
+        return StatusCode::makeError(L"none, reader, editor or administrator");
+    const HString localUser = service().localUserId();
+    Status status;
+    {
+        const LocalServiceActor user(localUser);
+        if (service().role(project->hubId) == Role::administrator)
+            status += service().setMember(project->hubId, {colleagueId, Role::administrator});
+    }
+    const LocalServiceActor colleague(colleagueId);
+    status += service().setMember(project->id, {localUser, role->second});
+    const bool runsAll = role->second == Role::administrator;
+    return status += service().setMember(project->hubId, {localUser, runsAll ? role->second : Role::editor});
+}
+
 Status act(const HString& what, const HString& itemName, const HString& text) {
     Hub hub;
     const Status met = meetColleague(hub);
@@ -69,6 +92,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return invite(hub);
     if (!item)
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
+    if (what == "role")
+        return changeRole(*item, text);
     if (what == "reserve")
         return service().reserve(item->id, text);
     if (what == "release")
@@ -82,13 +107,15 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, reserve, release, rename or comment");
+    return StatusCode::makeError(L"invite, reserve, release, rename, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team, or reserves, releases, renames or comments on a file of yours.",
-    "Store.Colleague invite | reserve|release|rename|comment <file> [text]",
+    "A colleague invites you into her team, reserves, releases, renames or comments on a file of yours, or "
+    "changes "
+    "your role in its project: none, reader, editor or administrator.",
+    "Store.Colleague invite | reserve|release|rename|comment|role <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

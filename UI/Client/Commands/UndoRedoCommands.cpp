@@ -1,6 +1,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -10,8 +11,11 @@ namespace Ku::Commands {
 
 namespace {
 
+/// The history of the design, or of the one that is edited in place inside it.
 Ks::TransactionMgr* transactions(const AssetSession* session) {
-    return session && session->asset() ? session->asset()->transactionMgr() : nullptr;
+    const Ks::Asset* const asset = session ? session->asset() : nullptr;
+    const Ks::Asset* const edited = asset ? Ks::EIPMgr::get()->editingAsset(asset->document()) : nullptr;
+    return edited ? edited->transactionMgr() : asset ? asset->transactionMgr() : nullptr;
 }
 
 class UndoRedoCmd : public Command {

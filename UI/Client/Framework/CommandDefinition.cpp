@@ -1,6 +1,8 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku {
@@ -18,8 +20,15 @@ CommandDefinition::~CommandDefinition() {
                   [this](const auto& entry) { return entry.second == this; });
 }
 
+/// Whether another design is being changed inside the one that the command is for.
+static bool isEditingInPlace(const CommandContext* context) {
+    const Ks::Asset* const asset =
+        context ? context->asset() : CommandContext::activeContext(CommandContext::menu).asset();
+    return asset && Ks::EIPMgr::get()->isEditInPlaceSessionActive(asset->document());
+}
+
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
-    return !isBlocked() && onIsApplicable(context);
+    return !isBlocked() && (onIsEIPSupported() || !isEditingInPlace(context)) && onIsApplicable(context);
 }
 
 bool CommandDefinition::isVisible(const CommandContext* context) const {

@@ -112,10 +112,10 @@ void QTMainWindow::restorePlace() {
     const Ks::HString place = options->option<Ks::HString>("WindowPlace", {})();
     if (!place.empty() && restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place))))
         return;
-    QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
-    screen.setTop(screen.top() + style()->pixelMetric(QStyle::PM_TitleBarHeight));
-    resize(QSize(1440, 900).boundedTo(screen.size()));
-    move(screen.center() - rect().center());
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const QSize frame(0, style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    resize(QSize(1440, 900).boundedTo(screen.size() - frame));
+    move(screen.center() - QRect({}, size() + frame).center());
 }
 
 void QTMainWindow::rememberPlace() const {

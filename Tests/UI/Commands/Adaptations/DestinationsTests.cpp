@@ -4,8 +4,11 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Commands/Adaptations/QT/Destinations/QTDestinationsDlg.h"
 #include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
+
+#include <QtWidgets/QApplication>
 
 using namespace Ks;
 using namespace Ku;
@@ -173,4 +176,141 @@ TEST_F(Destinations, EachUseListsItsOwnFiles) {
     replacing.setFilter("x");
     replacing.setReplacedId("id");
     EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design can't replace itself";
+}
+
+TEST_F(Destinations, SaysWhyItemsCantGo) {
+    struct Case {
+        QTDestinationsDlg::ActionType action;
+        const char* reason;
+        bool referenced;
+        int used, users;
+        const char* text;
+    };
+    const Case cases[] = {
+        {QTDestinationsDlg::eCopy, "inUse", false, 1, 0, "This document is in use and cannot be copied."},
+        {QTDestinationsDlg::eCopy, "inUse", false, 2, 1, "Some document is in use and cannot be copied."},
+        {QTDestinationsDlg::eMove, "multipleBranches", false, 0, 0,
+         "Designs of different branches cannot be moved."},
+        {QTDestinationsDlg::eMove, "multiple", true, 1, 0,
+         "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+         "files and "
+         "cannot be moved."},
+        {QTDestinationsDlg::eCopy, "multiple", true, 1, 1,
+         "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
+         "files and "
+         "cannot be copied."},
+    };
+    for (const Case& each : cases) {
+        const auto picker = QTDestinationsDlg::create(each.action);
+        Application::get()->tasks()->add(LambdaTask::make([&] {
+            QMetaObject::invokeMethod(picker.get(), "_cancel", Q_ARG(QString, each.reason),
+                                      Q_ARG(bool, each.referenced), Q_ARG(int, each.used),
+                                      Q_ARG(int, each.users));
+            EXPECT_EQ(picker->findChild<QLabel*>("infoOverlay")->text(), each.text);
+            picker->reject();
+            return true;
+        }));
+        script({{L"nothing", L"click"}});
+        EXPECT_EQ(picker->doModal(), 0);
+        DialogScript::get()->clear();
+    }
+}
+
+TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
+    /// Looks at the check box as soon as it is there.
+    struct Watcher : QObject {
+        Watcher() { qApp->installEventFilter(this); }
+        bool eventFilter(QObject* object, QEvent* event) override {
+            const auto* const box =
+                event->type() == QEvent::Show ? dynamic_cast<QTCheckBox*>(object) : nullptr;
+            if (box) {
+                enabled = box->isEnabled();
+                tooltip = ToHString(box->tooltipText());
+            }
+            return false;
+        }
+        bool enabled = false;
+        HString tooltip;
+    } watcher;
+    const auto drawings = [](int current, int old) {
+        HString list;
+        for (int i = 0; i < current + old; ++i)
+            list += HString(i ? "," : "") + R"({"sourceFromUrn":"d","sourceToUrn":"2","toUrn":")" +
+                    (i < current ? "2" : "1") + "\"}";
+        return R"("designVersionUrn":"v","drawingRelationships":[)" + list + "]";
+    };
+    struct Case {
+        HString item;
+        bool enabled;
+        const char* text;
+    };
+    const Case cases[] = {
+        {R"("noDrawingsFound":true)", false, "No drawings found"},
+        {R"("isCopyWorkerDown":true)", false, "Restart Veltra"},
+        {R"("isConfigDesign":true)", false, "Configured Designs"},
+        {R"("areDependentServicesDown":true)", false, "Health Dashboard"},
+        {drawings(0, 0), false, "There are no drawings related"},
+        {drawings(21, 0), false, "There are 21 drawings"},
+        {drawings(0, 3), false, "All related drawings are out-of-date"},
+        {drawings(1, 0), true, "Copy 1 drawing related to the selected design."},
+        {drawings(20, 0), true, "Copy 20 drawings related to the selected design."},
+        {drawings(1, 2), true, "The 2 drawings that are out-of-date"},
+        {R"("isHistoricCopy":true,)" + drawings(2, 0), true, "that reference the selected design version"},
+    };
+    for (const Case& each : cases) {
+        script({{L"CancelButton", L"click"}});
+        helper.showCopyMoveDialog(
+            L"Copy To", false,
+            R"([{"id":"x","mimeType":"application/vnd.varnholt.veltra",)" + each.item + "}]", root);
+        EXPECT_EQ(watcher.enabled, each.enabled) << each.item;
+        EXPECT_NE(watcher.tooltip.find(each.text), HString::npos) << watcher.tooltip;
+    }
+}
+
+TEST_F(Destinations, ReplayedScriptsLearnWhatIsOffered) {
+    struct Details : QtDialogEventSite {
+        Details() { QtDialogEventSource::get()->subscribe(this); }
+        void onDialogEvent(QtDialogEvent& event) override {
+            last = event.dialogType + event.details.stringify();
+        }
+        HString last;
+    } details;
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eCopy);
+    picker->enableIncludeDrawingsCheckbox(true);
+    picker->setCheckboxTooltipText(L"All of them");
+    picker->fetchDialogDetails();
+    EXPECT_EQ(
+        details.last,
+        "DestinationDialog{\"IsIncludeDrawingCheckboxEnabled\":\"true\",\"IsIncludeDrawingCheckboxChecked\":"
+        "\"false\",\"IncludeDrawingCheckbox_tooltip\":\"All of them\"}");
+}
+
+TEST_F(Destinations, AnActionOfItsOwnDimsWhatDoesNotFit) {
+    const HString bolt = add("Bolt"), nut = add("Nut"), motor = add("Motor");
+    const auto action = std::make_shared<CloudBrowser::AggregatorSelectDocumentCustomAction>();
+    action->buttonText = L"Compare";
+    action->findCompanions = [&](const auto& files, const auto& first, std::set<HString>& ids) {
+        EXPECT_EQ(files.count(), 3);
+        ids = {first->id(), nut};
+    };
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eCustom);
+    picker->setFilter("v3d");
+    picker->setFolderUrn(root);
+    picker->setCustomAction(action);
+    const auto isEnabled = [&](const char* name) {
+        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
+        return bool(table->findItems(name, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
+    };
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (picker->getFiles().empty())
+            return false;
+        EXPECT_TRUE(isEnabled("Nut"));
+        EXPECT_FALSE(isEnabled("Motor"));
+        picker->findChild<QTableWidget*>("folderTable")->clearSelection();
+        EXPECT_TRUE(isEnabled("Motor"));
+        picker->reject();
+        return true;
+    }));
+    script({{L"folderTable", L"Bolt"}, {L"nothing", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
 }

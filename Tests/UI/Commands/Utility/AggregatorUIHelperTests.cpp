@@ -5,8 +5,12 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
 
 using namespace Ks;
 using namespace Ku;
@@ -15,13 +19,24 @@ using CloudBrowser::Folder;
 
 namespace {
 
-class Questions : public ::testing::Test, protected MessageBoxEventSite {
+class Questions : public ::testing::Test, protected MessageBoxEventSite, private QObject {
 protected:
-    Questions() { MessageBoxEventSource::get()->subscribe(this); }
+    Questions() {
+        MessageBoxEventSource::get()->subscribe(this);
+        qApp->installEventFilter(this);
+    }
+    ~Questions() override { DialogScript::get()->clear(); }
+    bool eventFilter(QObject* object, QEvent* event) override {
+        if (event->type() == QEvent::Show && object->objectName() == "QTBlockingDialog")
+            shown = object->findChild<QLabel*>("content_label")->text().toStdString();
+        return false;
+    }
     void messageBoxShown(MessageBoxEvent& event) override {
         if (event.timing() == Event::before)
             shown = ToHString(event.box->title() + L"|" + event.box->text());
     }
+    /// Presses a button of the next dialog about a blocked design.
+    static void press(const wchar_t* button) { DialogScript::get()->add(button, L"click"); }
     void answer(const wchar_t* button) {
         shown.clear();
         ScriptedAnswers::get()->clear();
@@ -109,19 +124,24 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
         helper.showBlockDialogWithRequestAccess(1, 1, inaccessible, archived, deleted, {}, joinable, overview,
                                                 act);
     };
-    answer(L"Request Access");
+    press(L"requestBtn");
     ask({L"R&D"}, {L"Old"}, 0, false);
     EXPECT_TRUE(act);
     EXPECT_FALSE(overview);
     EXPECT_NE(shown.find("R&amp;D"), HString::npos);
-    answer(L"Join Project");
+    press(L"joinProjBtn");
     ask({L"R&D"}, {}, 0, true);
     EXPECT_TRUE(act);
-    answer(L"OK");
+    for (const wchar_t* way : {L"cancelBtn", L"closeBtn"}) {
+        press(way);
+        ask({L"R&D"}, {}, 0, true);
+        EXPECT_FALSE(act);
+    }
+    press(L"cancelBtn");
     ask({}, {L"P1", L"P2"}, 0, false);
     EXPECT_FALSE(act);
     EXPECT_NE(shown.find("restore the archived project(s) : P1, P2<"), HString::npos);
-    answer(L"OK");
+    press(L"cancelBtn");
     ask({L"R&D"}, {L"Old"}, 1, false);
     EXPECT_NE(shown.find("from a deleted project"), HString::npos);
 }

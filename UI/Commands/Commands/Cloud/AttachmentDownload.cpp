@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -79,7 +80,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     params.composition = arguments["composition"].asHString() == "latest" ? Ks::eComposition::latest
                                                                           : Ks::eComposition::asSaved;
     params.workflowId = requestInfo->workflowId;
-    params.regionId = arguments["regionId"].asHString();
+    params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
     params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
     params.openAsLatest = Ks::Utility::openAsLatestEnabled();
     params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
@@ -92,11 +93,13 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     requestInfo->rateLimited(result == eDownloadStatus::rateLimited, 0.0);
     requestInfo->setResponseInfo(response.responseText);
     requestInfo->setBadResponseCodes(response.badResponseCodes);
-    if (isBlockedDrawing())
+    if (isBlockedDrawing() || isBlockedDesign())
         return eDownloadStatus::refused;
     if (result == eDownloadStatus::latestNotYetAvailable && !openVersion)
         result = retryLatestNotYetAvailable(params);
 
+    Ks::appLog(Ks::LogType::information,
+               L"[RG] " + uri + L": " + Ks::ToIString(Ks::downloadStatusToString(result)));
     if (graph) {
         path = graph->getRootNode()->filePath();
     } else if (result == eDownloadStatus::alreadyOpen && response.documentAlreadyOpened) {
@@ -139,6 +142,26 @@ bool AttachmentOpening::isBlockedDrawing() const {
         return true;
     }
     return false;
+}
+
+/// A design that is made of others is opened whole, or the user hears what is missing and how to get it.
+bool AttachmentOpening::isBlockedDesign() const {
+    const auto root = graph ? graph->getRootNode() : nullptr;
+    std::vector<Ks::HString> unreachable;
+    for (const auto& relationship : root ? root->relationships() : std::vector<Ks::VDX::Relationship>()) {
+        if (relationship.isMissingXRef())
+            unreachable.push_back(relationship.getToUrn());
+    }
+    Ks::CloudBrowser::BlockedReferences blocked;
+    if (unreachable.empty() || Ks::CloudBrowser::BlockedReferences::find(itemId, blocked).isError() ||
+        !blocked.any())
+        return false;
+    constexpr int openDesign = 1;
+    Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
+        openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
+    status.addError(localizedString("OpenDesignFailed", "Failed to open a design."));
+    status.reported(true);
+    return true;
 }
 
 eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params) {
@@ -251,6 +274,8 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     const Ks::HString lineage =
         Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
     try {
+        Ks::appLog(Ks::LogType::information,
+                   (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
         if (openVersion && lineage != wanted) {
             path = store->downloadVersion(wanted, content, requestInfo);
         } else {

@@ -122,6 +122,9 @@ void tellCancelled(const AttachmentOpening& opening) {
            localizedString("OpenDocumentCancelledTitle", "Canceled Opening"), message);
     opening.status.addError(message, "CANCELLED");
     opening.status.reported(true);
+    auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
+    tracker.setError(opening.uri, "DOWNLOAD_CANCELLED");
+    tracker.cancelWorkflow(opening.uri);
 }
 
 /// Brings the design onto this computer. False: it can't be had, and `status` tells why.
@@ -229,8 +232,10 @@ void detach(Ks::Document* document) {
 }
 
 /// Designs of other teams can be looked at, but perhaps not saved.
-void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
+void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
+    // A service that works on designs by itself must not go on with one that it can't save.
+    const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
         status.addWarning(
             drawing ? localizedString("CTDwgToastMsg",
@@ -239,6 +244,11 @@ void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
                     : localizedString("CTDesignToastMsg",
                                       "Design is located in another team.\nYou may not be able to save "
                                       "changes you make to this design."));
+        if (isService)
+            status.addError(localizedString(
+                "CTVASError",
+                "DataFile is located in another team. Set the corresponding team hub as active "
+                "(varn.Application.data.activeHub) before performing open operation."));
         return;
     }
     auto warning = Ks::StatusCode::makeWarning(
@@ -251,10 +261,18 @@ void warnOfOtherTeams(Ks::Document* document, Ks::Status& status) {
                       "Design contains external references located in another team.\nYou may not be able "
                       "to save changes you make to this design or external references in the "
                       "assembly.\nTransfer this design or external references in the assembly."));
-    for (const Ks::Document* reference : referencesInOtherTeams(document))
-        warning.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName())));
-    if (warning.hasChildren())
-        status.add(std::move(warning));
+    for (const Ks::Document* reference : referencesInOtherTeams(document)) {
+        auto named = Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName()));
+        if (const Ks::IString place = teamAndPlace(reference); !place.empty())
+            named.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(place)));
+        warning.addChild(std::move(named));
+    }
+    if (!warning.hasChildren())
+        return;
+    if (isService)
+        warning.addChild(Ks::StatusCode::makeError(
+            localizedString("CTXVASError", "DataFile contains external references located in another team.")));
+    status.add(std::move(warning));
 }
 
 void tellDataPanel(const Ks::Document& document) {
@@ -289,11 +307,15 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         if (file->isReady())
             document->lineageUrl(Ks::ToIString(file->lineageUrn));
         document->isCloudTipVersion(!opening.file || file->versionNumber >= opening.file->tipVersion());
+        static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
+        if (opening.context && opening.context->hasArgument(timestamp))
+            Ks::DocumentMgr::get()->documentTimestamp(
+                document, Ks::ToHString(opening.context->argumentAsString(timestamp)));
     }
     tellDataPanel(*document);
     if (document->isReadOnly(Ks::ROType::sample))
         return;
-    warnOfOtherTeams(document, opening.status);
+    warnOfOtherTeams(document, opening.context, opening.status);
     makeThumbnail(*document);
 }
 
@@ -364,6 +386,9 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     }
     tracker.step(lineageUri, "downloaded");
     if (store->isCloudFile(opening.path)) {
+        Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
+                                                          : L"Making the document writable: ") +
+                                            opening.path.wstring());
         if (opening.readOnly)
             Ks::OS::platformMakeReadOnly(opening.path);
         else
@@ -378,6 +403,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     }
     completeOpening(opening, document);
     tracker.end(lineageUri);
+    Ks::appLog(Ks::LogType::information, L"Opened Document : " + opening.path.wstring());
     return document;
 }
 

@@ -43,6 +43,7 @@ struct AttachmentOpening {
 
 private:
     bool isBlockedDrawing() const;
+    bool isBlockedDesign() const;
     Ks::eDownloadStatus retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params);
     bool askLatestNotYetAvailable() const;
     void useCachedDesign();

@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Cloud/CyclonSave.h"
 #include "UI/Commands/Commands/Documents/NewDocumentCommand.h"
@@ -19,6 +20,7 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
+#include <boost/lexical_cast.hpp>
 #include <boost/uuid/uuid_generators.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
@@ -51,9 +53,20 @@ Ks::IString documentIdText(const Ks::Document* document) {
     return Ks::ToIString(to_string(document->identifier()));
 }
 
+boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
+    const Ks::HString text = Ks::ToHString(context.argumentAsString(Args::documentId()));
+    boost::uuids::uuid id{};
+    return boost::conversion::try_lexical_convert(text, id) ? id : boost::uuids::uuid{};
+}
+
 Ks::Document* openDocument(const CommandContext& context) {
     const Ks::IString pointer = context.argumentAsString(Args::documentPtr());
-    const Ks::IString id = context.argumentAsString(Args::documentId());
+    Ks::IString id = context.argumentAsString(Args::documentId());
+    if (Ks::TranscriptMgr::get()->replaying()) {
+        const auto current = SessionTranscriptingHelper::findNewUuid(recordedDocumentId(context));
+        if (!current.is_nil())
+            id = Ks::ToIString(to_string(current));
+    }
     const auto* documents = Ks::DocumentMgr::get();
     Ks::Document* byId = nullptr;
     for (int i = documents->documents() - 1; i >= 0; --i) {
@@ -264,6 +277,8 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     save.addArgument(Args::closingNewDocument(), int(closing));
     if (parentFolder)
         save.addArgument(Args::parentFolder(), *parentFolder);
+    if (flag(context, Args::isSaveAs()) && Ks::DocumentSaveAsMgr::get()->currentCmdCopyDrawings())
+        save.addArgument(Args::copyDrawings(), 1);
     if (requestInfo) {
         save.addArgument(Args::reqInfoWorkflowId(), Ks::ToIString(requestInfo->workflowId));
         save.addArgument(Args::reqInfoRequestId(), Ks::ToIString(requestInfo->requestId));
@@ -289,8 +304,12 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
 
     RecentDocumentMgr::get()->add(documentIdText(document), localPath.wstring(), record->displayName(), true);
     const auto* transcripts = Ks::TranscriptMgr::get();
-    if (transcripts->recording() || transcripts->replaying())
-        Ks::Test::TestMgr::get()->addWIPAbsolutePath(record->name, documentIdText(document), localPath);
+    if (transcripts->recording() || transcripts->replaying()) {
+        const auto recorded = SessionTranscriptingHelper::findOldUuid(document->identifier());
+        Ks::Test::TestMgr::get()->addWIPAbsolutePath(
+            record->name, recorded.is_nil() ? documentIdText(document) : Ks::ToIString(to_string(recorded)),
+            localPath);
+    }
     return true;
 }
 

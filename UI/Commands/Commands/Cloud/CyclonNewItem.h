@@ -47,6 +47,8 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
+/// The identifier in the argument "DocumentId"; nil for none.
+boost::uuids::uuid recordedDocumentId(const CommandContext& context);
 /// The open document that the arguments "DocumentPtr" and "DocumentId" name, or null.
 Ks::Document* openDocument(const CommandContext& context);
 /// A document as "DocumentPtr" and "DocumentId" name it.

@@ -5,12 +5,14 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
@@ -23,12 +25,16 @@
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
+
+#include <QtCore/QDateTime>
 
 namespace Ku::Commands {
 
 using Ks::CloudBrowser::Browser;
 using Ks::CloudService::CloudFileStore;
+using TranscriptObject = Ks::CloudBrowser::Transcript::Object;
 
 KU_ADDIN_MEMBER(CyclonOpenAttachmentCmdDef);
 
@@ -62,6 +68,24 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
     return selected ? selected->componentInstance() : nullptr;
 }
 
+Ks::HString timeText(const Ks::CloudBrowser::FileVersion& version) {
+    return QDateTime::fromMSecsSinceEpoch(version.creationTime())
+        .toUTC()
+        .toString(Qt::ISODateWithMs)
+        .toStdString();
+}
+
+/// Ids differ wherever a recording is replayed; names stay.
+Ks::IString recordedPath(const Ks::IString& path) {
+    const Ks::HString id = Ks::ToHString(path);
+    const Ks::IString names = !Ks::LinkUtility::isLineageURIOrVersionURI(path)
+                                  ? Ks::IString()
+                                  : TranscriptObject::toPath(id, Ks::LinkUtility::isVersionURI(id)
+                                                                     ? TranscriptObject::version
+                                                                     : TranscriptObject::file);
+    return names.empty() ? path : names;
+}
+
 }  // namespace
 
 CyclonOpenAttachmentCmdDef::CyclonOpenAttachmentCmdDef() : CommandDefinition(info(), true) {
@@ -81,13 +105,19 @@ bool CyclonOpenAttachmentCmdDef::onIsApplicable(const CommandContext*) const {
 }
 
 bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
-    const auto* instance = selectedComponentInstance(SelectionMgr::activeSessionSelectionSet());
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const auto* instance = selectedComponentInstance(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
     if (!target)
         return false;
     OpenAttachmentAllowEvent event(*target->asset()->document());
     OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);
-    return event.allow();
+    if (!event.allow())
+        return false;
+    // What is edited in place is open for editing already.
+    const auto* const session = SessionMgr::get(-1, true)->activeAssetSession();
+    const Ks::Document* const document = session && session->asset() ? session->asset()->document() : nullptr;
+    return !document || !Ks::EIPMgr::get()->isEdited(document, selection->paths().front());
 }
 
 std::unique_ptr<CommandBase> CyclonOpenAttachmentCmdDef::onCreateCommand(const CommandContext& context) {
@@ -125,6 +155,7 @@ void CyclonOpenAttachmentCmd::onBegin() {
 }
 
 void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
+    const StepLog log(L"Selworth :: Open Documents Workflow - Start", L"Selworth :: Open Documents Workflow - End");
     CommandContext& context = commandContext();
     const auto* documents = Ks::DocumentMgr::get();
     if (documents->documents() == 1 && documents->document(0)->findAsset(Ks::veltraAssetType))
@@ -135,6 +166,7 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
     if (path.empty())
         path = fileUri;
+    TranscriptObject::getValueFromJobPath(Ks::ToHString(path), "fileUri", path);
     bool offline = context.hasArgument(CyclonOpenAttachmentCmdDef::loadOffline()) ||
                    !Ks::OfflineFileCache::get()->isOnline();
     Ks::JSONNode arguments("{}");
@@ -142,14 +174,16 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
         if (!openFromSelection(path, offline))
             return;
     } else {
-        for (const auto& [name, value] : context.argumentMap())
-            arguments[name->name()] = context.argumentAsString(name);
+        for (const auto& [name, value] : context.argumentMap()) {
+            Ks::IString text = context.argumentAsString(name);
+            TranscriptObject::getValueFromJobPath(Ks::ToHString(text), name->name(), text);
+            arguments[name->name()] = text;
+        }
     }
     if (!item.empty() && !path.starts_with(L"urn:"))
         path = item;
     if (Ks::TranscriptMgr::get()->recording()) {
-        if (!context.hasArgument(CommandContext::pathArgumentName()))
-            context.addArgument(CommandContext::pathArgumentName(), path);
+        context.addArgument(CommandContext::pathArgumentName(), recordedPath(path));
         for (const char* name : {"fileUri", "extUrn", "versionedFileAndLineage"})
             context.argumentTranscriptSupport(argumentName(name), false);
     }
@@ -166,6 +200,9 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     context.argument(argumentName("bIsVisible"), CommandContext::intType, visible);
     const CleanupCloudBrowserUtil busy(Ks::ToHString(item.empty() ? event.pathOrUrl() : item));
     opened_ = openAttachment(event.pathOrUrl(), arguments, status, offline, visible != 0, &context);
+    if (opened_ && arguments["composition"].asHString() == "latest")
+        status += Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->executeBUComputeOnOAL(
+            opened_->activeAsset());
     if (opened_)
         commandDefinition()->cacheCommandResult(opened_.get());
     commandDefinition()->cacheCommandStatus(status);
@@ -185,10 +222,20 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
         lineage = Ks::LinkUtility::versionURItoLineageURI(version);
     if (lineage.empty())
         return;
-    const auto text = [this](const char* name) {
-        return Ks::ToHString(commandContext().argumentAsString(argumentName(name)));
+    CommandContext& context = commandContext();
+    const auto text = [&context](const char* name) {
+        return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
     };
-    const Ks::HString time = text("timestamp");
+    Ks::HString time = text("timestamp");
+    if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
+        // An earlier version is shown with everything it refers to as it was then.
+        const auto file = Browser::get()->getFileById(lineage);
+        const auto wanted = file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
+        if (wanted) {
+            time = timeText(*wanted);
+            context.addArgument(Ks::UniqueString::find("timestamp", true), Ks::ToIString(time));
+        }
+    }
     Ks::DocumentOpenAtTimeEvent event(lineage, version, time.empty() ? "NOW" : time, text("historyChangeId"),
                                       Ks::Event::plain);
     Ks::DocumentEventSource::get()->fireOpenDocumentAtTime(event);

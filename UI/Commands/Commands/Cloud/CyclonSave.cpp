@@ -3,21 +3,26 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/DocumentUtils.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 #include "UI/Commands/Commands/Cloud/OtherTeams.h"
@@ -31,6 +36,7 @@ namespace Ku::Commands {
 using Args = CyclonNewItemCmdDef;
 using Ks::CloudBrowser::Browser;
 using Ks::CloudService::CloudFileStore;
+using TranscriptObject = Ks::CloudBrowser::Transcript::Object;
 
 KU_ADDIN_MEMBER(CyclonSaveCmdDef);
 KU_ADDIN_MEMBER(CyclonSaveAsCmdDef);
@@ -55,6 +61,42 @@ Ks::IString extensionOf(const Ks::Document* document) {
     const auto* type = document->documentType();
     const Ks::IString extension = type ? type->extension() : L"";
     return extension.starts_with(L'.') ? extension.substr(1) : extension;
+}
+
+/// The new design shows the others as they were last saved, not as they were changed inside this one.
+bool goesOnWithoutContextChanges() {
+    MessageBox box;
+    box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
+    box.text(localizedString(
+        "UnsavedEIPContext",
+        "Some changes made to an Edit in Place Context have not been saved.\nIf you Save-as now, the Context "
+        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the edited "
+        "component."));
+    box.icon(MessageBox::warningIcon);
+    box.addButton(localizedString("Continue", "Continue"));
+    box.addButton(MessageBox::cancel, true);
+    return box.show() == 0;
+}
+
+/// The folder that the arguments name: by its id, or by its path as recordings do.
+Ks::HString destination(const CommandContext& context, Ks::Status& status) {
+    const Ks::IString text = context.argumentAsString(Args::parentFolder());
+    Ks::HString folder = Ks::ToHString(text);
+    if (!text.empty() && !TranscriptObject::isUri(text)) {
+        auto type = TranscriptObject::folder;
+        status = TranscriptObject::toObject(Ks::ToHString(text), folder, type);
+    }
+    return folder;
+}
+
+void reportComponents(const Ks::Document* document) {
+    const auto& entities = document->activeAsset()->entities();
+    const auto components = std::count_if(entities.begin(), entities.end(), [](const auto& entry) {
+        return Ks::query<Ks::Comp::Component>(entry.second.get()) != nullptr;
+    });
+    Ks::Analytics::Report report(L"BrowserComponents", {}, L"VeltraBrowser", L"TotalNumberofComponents");
+    report.addAttribute(L"ComponentsCount", components);
+    Ks::Analytics::trackEvent(report);
 }
 
 }  // namespace
@@ -168,7 +210,8 @@ bool CyclonSaveAsCmdDef::onIsApplicable(const CommandContext* context) const {
 
 bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
     const Ks::Document* document = savableDocument(context);
-    return document && document->isOnDisk() && !document->documentSaving();
+    return document && !Ks::EIPMgr::get()->isEditInPlaceSessionActive(document) && document->isOnDisk() &&
+           !document->documentSaving();
 }
 
 CyclonSaveCmd::CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context)
@@ -203,27 +246,39 @@ Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
 }
 
 void CyclonSaveCmd::onExecute(Ks::Status& status) {
+    const Ks::ClockPerfLog clock("CyclonSaveCmd::clockTime Save Document");
     const CommandContext& context = commandContext();
     saveAs_ = isSet(context, Args::isSaveAs());
     saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
     if (Ks::Document* document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document);
-        sourceDocType_ = extensionOf(document);
-        if (saveAs_ && !canSaveAs(document, status))
-            return;
-        if (!document->path().empty() && !document->isCloud())
-            return saveLocally(document, status);
-        if (!save(document, status) && status.isOk()) {
-            status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."),
-                              "CANCELLED");
-            if (isSet(context, Args::isForceSave()))
-                status.addError(localizedString("SaveAbortedOnForceSave",
-                                                "Save was cancelled during force save operation"));
-        }
-        targetDocType_ = extensionOf(document);
+        save(document, status);
     }
     if (context.runAPIMode())
         commandDefinition()->cacheCommandStatus(status);
+}
+
+void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
+    sourceDocType_ = extensionOf(document);
+    if (saveAs_ && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
+        return explainCancel(status);
+    if (saveAs_ && !canSaveAs(document, status))
+        return;
+    if (!document->path().empty() && !document->isCloud())
+        return saveLocally(document, status);
+    if (!saveToProject(document, status) && status.isOk())
+        explainCancel(status);
+    targetDocType_ = extensionOf(document);
+}
+
+void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
+    status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."), "CANCELLED");
+    if (saveAsLatest_)
+        status.addWarning(
+            localizedString("SaveAsLatestCancelledByUser", "Save As Latest was cancelled by the user."));
+    if (isSet(commandContext(), Args::isForceSave()))
+        status.addError(
+            localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
 }
 
 /// The new design could not be opened by those who don't know the other team.
@@ -261,9 +316,11 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) cons
         status.addError(result.message);
 }
 
-bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
+bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     CommandContext& context = commandContext();
-    Ks::HString folder = Ks::ToHString(context.argumentAsString(Args::parentFolder()));
+    const Ks::HString folder = destination(context, status);
+    if (status.isError())
+        return false;
     Ks::IString name = context.argumentAsString(Args::itemName());
     Ks::IString label = context.argumentAsString(Args::labelArgument());
     Ks::IString message = context.argumentAsString(Args::customMessage());
@@ -277,11 +334,15 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
         document->milestone(context.argumentAsString(Args::milestoneName()));
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
+
+    const bool isNew = saveAs_ || document->path().empty();
+    const bool placeIsRecorded = Ks::TranscriptMgr::get()->replaying() && !name.empty() && !folder.empty();
+    const bool dialogs = !context.runBatchMode() && !placeIsRecorded;
     Ks::IString milestoneWritten;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
-        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, !context.runBatchMode(), &context);
+        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
     if (wasRecovered) {
@@ -294,13 +355,35 @@ bool CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
         document->milestone({});
         return false;
     }
-
-    const auto* transcripts = Ks::TranscriptMgr::get();
+    if (!saveAs_)
+        reportComponents(document);
+    else if (Ks::TranscriptMgr::get()->replaying())
+        SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
     if (!label.empty())
         context.addArgument(Args::labelArgument(), label);
-    if (transcripts->recording() || transcripts->replaying())
-        CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), status, &context);
+    record(document, isNew);
     return true;
+}
+
+/// Adds what the user has chosen, so that a replay has nothing to ask, and waits until others have the design.
+void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    if (!transcripts->recording() && !transcripts->replaying())
+        return;
+    CommandContext& context = commandContext();
+    auto* const drawings = Ks::DocumentSaveAsMgr::get();
+    if (transcripts->recording() && isNew) {
+        context.addArgument(Args::itemName(), document->documentName());
+        const Ks::HString folder = Ks::ToHString(document->parentFolderUrn());
+        if (const auto place = TranscriptObject::toPath(folder, TranscriptObject::folder); !place.empty())
+            context.addArgument(Args::parentFolder(), place);
+        if (drawings->currentCmdCopyDrawings())
+            context.addArgument(Args::copyDrawings(), 1);
+    }
+    Ks::Status ignored;  // the design is saved, whether or not it has arrived
+    CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
+    if (drawings->isDocCopyDrawingActive(document->path()))
+        CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
 }
 
 std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
@@ -335,6 +418,10 @@ void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETer
                         : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;
     if (reason != completed)
         return;
+    if (const auto hub = Browser::get()->currentTenant()) {
+        report.setOption(0, Ks::ToIString(hub->edition()), L"hubEdition");
+        report.setOption(1, Ks::ToIString(Ks::Analytics::hash_of(hub->id())), L"hubIdHashed");
+    }
     const auto isTrue = [&](const Ks::UniqueString* name) {
         return context.argumentAsString(name) == L"true";
     };

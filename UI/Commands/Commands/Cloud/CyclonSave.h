@@ -59,9 +59,12 @@ protected:
 
 private:
     Ks::Document* documentToSave(Ks::Status& status);
+    void save(Ks::Document* document, Ks::Status& status);
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
     void saveLocally(Ks::Document* document, Ks::Status& status) const;
-    bool save(Ks::Document* document, Ks::Status& status);
+    bool saveToProject(Ks::Document* document, Ks::Status& status);
+    void explainCancel(Ks::Status& status) const;
+    void record(const Ks::Document* document, bool isNew);
     std::shared_ptr<Ks::NWReqInfo> requestInfo() const;
 
     Ks::IString sourceDocType_, targetDocType_;

@@ -13,9 +13,14 @@ namespace {
 using Ks::ObjectPath;
 using Ks::DataModel::IDeletable;
 
+/// What belongs to an inserted design is changed where that design is open.
+bool isExternal(const ObjectPath& path) {
+    return path.leaf()->asset()->document() != path.entities().front()->asset()->document();
+}
+
 const IDeletable* deletable(const ObjectPath& path) {
     const auto* object = Ks::query<IDeletable>(path.leaf());
-    return object && object->canDelete(path) ? object : nullptr;
+    return object && !isExternal(path) && object->canDelete(path) ? object : nullptr;
 }
 
 SelectionMgr* selection(const AssetSession* session) { return session ? session->selectionManager() : nullptr; }

@@ -127,19 +127,23 @@ void AggregatorUIHelper::showSpinnerOnFileOrFolder(bool show, Ks::HString itemId
 Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     if (!Ks::Utility::openAsLatestEnabled() || !asset)
         return {};
-    if (asset->assetTypeIdentifier().find("Drawing") != Ks::HString::npos)
-        return Ks::StatusCode::makeError(L"OpenAsLatestNotSupportedFor2DDrawing");
+    const Ks::HString type = asset->assetTypeIdentifier();
+    if (type != Ks::veltraAssetType)
+        return Ks::StatusCode::makeError(type == Ks::drawingAssetType
+                                             ? L"OpenAsLatestNotSupportedFor2DDrawing"
+                                             : L"OpenAsLatestSupportedForDesignOnly");
     AssetSession* const session = SessionMgr::assetSession(asset);
     if (!session) {
         KS_BUG("Failed to get asset session.");
         return Ks::StatusCode::makeError(L"Failed to get asset session.");
     }
+    const Ks::Clock clock("References of a design opened as latest");
     auto* const definitions = CommandDefinitionMgr::get();
-    if (Ks::MissingXRefUtil::buComputeNeeded(asset->document())) {
-        if (auto* resolve = definitions->findCommandDefinitionById(L"VeltraComputeUnresolvedCommand"))
-            resolve->executeCommand(CommandContext::activeContext(CommandContext::programCode));
-    }
     CommandContext context(CommandContext::programCode);
+    context.assetSession(session);
+    context.executeImmediately(true);
+    if (Ks::MissingXRefUtil::buComputeNeeded(asset->document()))
+        definitions->executeCommand(L"VeltraComputeUnresolvedCommand", context);
     context.executionBehavior(4);
     context.addArgument(Ks::UniqueString::find("OpenAsLatestBUCompute"), 1);
     auto* const compute = definitions->findCommandDefinitionById(L"XRefsBUComputeCmd");

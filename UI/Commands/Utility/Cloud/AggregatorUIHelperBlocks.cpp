@@ -14,6 +14,8 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/Cloud/AggregatorUIHelper.h"
 
+#include <QtWidgets/QApplication>
+
 namespace Ku::Commands {
 
 using Ks::Strings::sanitizeName;
@@ -45,7 +47,7 @@ Ks::IString support() {
 int block(const Ks::IString& message, int variant) {
     MainDashboardController::get()->showWaitCursor(false, {});
     const auto title = localizedString("BlockedWorkflow", "We cannot perform this operation.");
-    return QTBlockingDialog(nullptr, title, message, variant).exec();
+    return QTBlockingDialog(QApplication::activeWindow(), title, message, variant).ask();
 }
 
 Ks::IString joined(const std::vector<Ks::IString>& names) {

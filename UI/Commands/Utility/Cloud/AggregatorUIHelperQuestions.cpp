@@ -18,19 +18,74 @@
 
 #include <boost/uuid/uuid_io.hpp>
 
+#include <QtWidgets/QApplication>
+
 namespace Ku::Commands {
 
 using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// What every question about the trash ends with.
-constexpr const char* restore =
-    "<br/><br/>(If necessary, %1 can be restored later by someone with Editor privileges or greater.)";
+/// What is moved to the trash: what may depend on it, and the question.
+struct TrashQuestion {
+    const char* key;
+    const char* text;
+};
+constexpr TrashQuestion maybeReferenced{"singleFileMayHaveReferencesDeletionMessage",
+                                        "A version of this design may be referenced by drawings, other "
+                                        "designs, or manufacturing-related files. For "
+                                        "details, go to the <a href='%1%'>USED IN</a> tab for this design in "
+                                        "the web client.<br/><br/>Are you sure you "
+                                        "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can "
+                                        "be restored later by someone with Editor "
+                                        "privileges or greater.)"};
+constexpr TrashQuestion referenced{"singleFileWithReferencesDeletionMessage",
+                                   "A version of this design is being referenced by drawings, other designs, "
+                                   "or manufacturing-related files. For "
+                                   "details, go to the <a href='%1%'>USED IN</a> tab for this design in the "
+                                   "web client.<br/><br/>Are you sure you "
+                                   "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can be "
+                                   "restored later by someone with Editor "
+                                   "privileges or greater.)"};
+constexpr TrashQuestion notReferenced{"singleFileWithoutReferencesDeletionMessage",
+                                      "Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If "
+                                      "necessary, this can be restored later by "
+                                      "someone with Editor privileges or greater.)"};
+constexpr TrashQuestion severalFiles{"multipleFilesDeletionMessage",
+                                     "Some of these designs may be referenced by drawings, other designs, or "
+                                     "manufacturing-related files.<br/><br/>"
+                                     "Are you sure you want to move these <b>%1% designs</b> to "
+                                     "Trash?<br/><br/>(If necessary, these can be restored "
+                                     "later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion oneFolder{
+    "singleFolderDeletionMessage",
+    "This folder may contain designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If necessary, this can be "
+    "restored later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion severalFolders{
+    "multipleFolderDeletionMessage",
+    "These folders may contain designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move these <b>%1% folders</b> to Trash?<br/><br/>(If "
+    "necessary, these "
+    "can be restored later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion filesAndFolders{
+    "multipleFilesAndFolderDeletionMessage",
+    "This selection may include designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move these <b>%1% designs and folders</b> to "
+    "Trash?<br/><br/>(If "
+    "necessary, these can be restored later by someone with Editor privileges or greater.)"};
 
-Ks::HString trashText(const char* warning, const char* question, const char* what) {
-    const QString note = QString(restore).arg(what);
-    return std::string(warning) + (*warning ? "<br/><br/>" : "") + question + note.toStdString();
+template <class... Arguments>
+Ks::IString fill(const TrashQuestion& question, const Arguments&... arguments) {
+    return localizedString(question.key, question.text, arguments...);
+}
+
+template <class Item>
+Ks::IString nameOf(const Item& item) {
+    return sanitizeName(Ks::ToIString(item->name()));
 }
 
 bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IString& button) {
@@ -96,58 +151,16 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
         return false;
     Ks::IString question;
     if (!files.empty() && !folders.empty()) {
-        question = localizedString(
-            "multipleFilesAndFolderDeletionMessage",
-            trashText("This selection may include designs that are referenced by drawings, other designs, or "
-                      "manufacturing-related files.",
-                      "Are you sure you want to move these <b>%1% designs and folders</b> to Trash?",
-                      "these"),
-            count);
-    } else if (folders.size() > 1) {
-        question = localizedString(
-            "multipleFolderDeletionMessage",
-            trashText("These folders may contain designs that are referenced by drawings, other designs, or "
-                      "manufacturing-related files.",
-                      "Are you sure you want to move these <b>%1% folders</b> to Trash?", "these"),
-            count);
-    } else if (folders.size() == 1) {
-        question = localizedString(
-            "singleFolderDeletionMessage",
-            trashText("This folder may contain designs that are referenced by drawings, other designs, or "
-                      "manufacturing-related files.",
-                      "Are you sure you want to move <b>%1%</b> to Trash?", "this"),
-            sanitizeName(Ks::ToIString(folders[0]->name())));
-    } else if (files.size() > 1) {
-        question = localizedString(
-            "multipleFilesDeletionMessage",
-            trashText("Some of these designs may be referenced by drawings, other designs, or "
-                      "manufacturing-related "
-                      "files.",
-                      "Are you sure you want to move these <b>%1% designs</b> to Trash?", "these"),
-            count);
+        question = fill(filesAndFolders, count);
+    } else if (count > 1) {
+        question = fill(folders.empty() ? severalFiles : severalFolders, count);
+    } else if (files.empty()) {
+        question = fill(oneFolder, nameOf(folders.front()));
+    } else if (referenceState == 0) {
+        question = fill(notReferenced, nameOf(files.front()));
     } else {
-        const Ks::IString name = sanitizeName(Ks::ToIString(files[0]->name()));
-        const Ks::IString link = sanitizeName(Ks::ToIString(files[0]->webUrl()));
-        constexpr const char* details =
-            " referenced by drawings, other designs, or manufacturing-related files. For "
-            "details, go to the <a href='%1%'>USED IN</a> tab for this design in the web "
-            "client.";
-        constexpr const char* asked = "Are you sure you want to move <b>%2%</b> to Trash?";
-        if (referenceState == 0)
-            question = localizedString(
-                "singleFileWithoutReferencesDeletionMessage",
-                trashText("", "Are you sure you want to move <b>%1%</b> to Trash?", "this"), name);
-        else if (referenceState < 0)
-            question = localizedString(
-                "singleFileMayHaveReferencesDeletionMessage",
-                trashText((std::string("A version of this design may be") + details).c_str(), asked, "this"),
-                link, name);
-        else
-            question = localizedString(
-                "singleFileWithReferencesDeletionMessage",
-                trashText((std::string("A version of this design is being") + details).c_str(), asked,
-                          "this"),
-                link, name);
+        const Ks::IString link = sanitizeName(Ks::ToIString(files.front()->webUrl()));
+        question = fill(referenceState < 0 ? maybeReferenced : referenced, link, nameOf(files.front()));
     }
     return confirm(localizedString("MoveDocumentToTrashTitle", "Move to Trash"), question,
                    localizedString("MoveDocumentToTrashButton", "Move to Trash"));
@@ -219,7 +232,7 @@ void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& d
     // One notice stands for all documents of one spell without a connection.
     if (!std::exchange(uploadAbortedDialogShown_, true))
         QTBlockingDialog(
-            nullptr,
+            QApplication::activeWindow(),
             localizedString("openUploadAbortedNewDocumentDialogTitle",
                             "One or more documents have failed to upload."),
             localizedString(
@@ -229,7 +242,7 @@ void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& d
                 "These documents have been removed from the <b>Data Panel</b> but will be re-opened. It is "
                 "recommended that these documents are saved to prevent any loss of data."),
             QTBlockingDialog::ok)
-            .exec();
+            .ask();
     openLocally(documentPath);
 }
 

@@ -33,17 +33,74 @@ void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString
     AnalyticsMgr::get()->track(report);
 }
 
-/// What the check box for drawings says. In the newer vocabulary a version is called a change.
-template <class... Arguments>
-Ks::IString tooltip(const Ks::HString& ending, bool historic, const char* text,
-                    const Arguments&... arguments) {
-    const bool newWords = historic && Ks::Utility::isVersionRebrandingEnabled();
-    QString english = text;
-    if (newWords)
+/// What the check box for drawings says, and why it can't be used. Texts about a version of the past end in
+/// "_historicCopy".
+constexpr std::pair<const char*, const char*> tooltips[] = {
+    {"_MultiSelection",
+     "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related drawings.</p>"},
+    {"_NoDrawingsFound", "<p>No drawings found</p>"},
+    {"_NoDrawingsFound_historicCopy",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "version.</p>"},
+    {"_CopyWorkerDown",
+     "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an issue with "
+     "dependent "
+     "services. Include Drawings is temporarily unavailable. Restart Veltra, then try again.</p>"},
+    {"_ConfiguredDesign", "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"},
+    {"_VDMDown",
+     "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is temporarily "
+     "unavailable. "
+     "Check the Varnholt Health Dashboard or try again later.</p>"},
+    {"_NoDrawings",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to the selected "
+     "design.</p>"},
+    {"_NoDrawings_historicCopy",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "version.</p>"},
+    {"_LimitExceeded",
+     "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy a design with "
+     "20 or "
+     "fewer related <br/>drawings. <br/>There are %1% drawings related to this <br/>design. Reduce the "
+     "number of "
+     "drawings <br/>or manually copy them.</p>"},
+    {"_OOD",
+     "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and update related "
+     "drawings so they can be copied with the design."},
+    {"_FolderPermission",
+     "<b>Include Drawings (unavailable)</b><p>All related drawings are in a project or folder where you have "
+     "insufficient access.</p>"},
+    {"", "<b>Include Drawings</b><p>Copies all drawings related to the selected design.</p>"},
+    {"_historicCopy",
+     "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected design version.</p>"},
+    {"_OneDrawing", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design.</p>"},
+    {"_OneDrawing_historicCopy",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version.</p>"},
+    {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
+    {"_MultipleDrawings_historicCopy",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
+    // These two go on with one of the next two.
+    {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
+    {"_OneDrawingWithOOD_Base_historicCopy",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},
+    {"_MultipleDrawingsWithOOD_Base",
+     "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design."},
+    {"_MultipleDrawingsWithOOD_Base_historicCopy",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version."},
+    {"_OneOOD", "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>"},
+    {"_MultipleOOD", "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>"},
+};
+
+/// In the newer vocabulary a version is called a change.
+Ks::IString tooltip(const Ks::HString& ending, int count = 0) {
+    const auto* const found =
+        std::ranges::find_if(tooltips, [&](const auto& each) { return ending == each.first; });
+    QString english = found->second;
+    Ks::HString key = "IncludeDrawingsTooltip" + ending;
+    if (ending.ends_with("_historicCopy") && Ks::Utility::isVersionRebrandingEnabled()) {
         english.replace("design version", "design change");
-    const Ks::HString key =
-        "IncludeDrawingsTooltip" + ending + (historic ? "_historicCopy" : "") + (newWords ? "_ccy" : "");
-    return localizedString(key, english.toStdString(), arguments...);
+        key += "_ccy";
+    }
+    return localizedString(key, english.toStdString(), count);
 }
 
 }  // namespace
@@ -97,13 +154,13 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
 bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
     const Ks::JSONNode copied(items);
     const Ks::JSONRef design = copied[0];
-    const bool historic = design["isHistoricCopy"].asBool();
-    const auto refuse = [&](const Ks::IString& why) {
-        picker.setCheckboxTooltipText(why);
+    const Ks::HString historic = design["isHistoricCopy"].asBool() ? "_historicCopy" : "";
+    const auto refuse = [&](const Ks::HString& why, int count = 0) {
+        picker.setCheckboxTooltipText(tooltip(why, count));
         QTFolderBrowser::changeIncludeDrawingsState(false);
         return false;
     };
-    const auto blocked = [&](const wchar_t* by, const Ks::IString& why) {
+    const auto blocked = [&](const wchar_t* by, const Ks::HString& why) {
         picker.enableIncludeDrawingsCheckBoxIcon(true);
         report(L"CWD_Workflow_Blocked", by, L"SourceUrn", design["designVersionUrn"].asIString());
         return refuse(why);
@@ -111,35 +168,21 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
 
     if (!copied.isArray() || copied.size() != 1) {
         report(L"CWD_Workflows", L"MultiSelection", L"SelectedCount", std::to_wstring(copied.size()));
-        return refuse(
-            tooltip("_MultiSelection", false,
-                    "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related "
-                    "drawings.</p>"));
+        if (!Ks::Utility::selworthCopyMultiSelectEnabled())
+            return refuse("_MultiSelection");
+        picker.setCheckboxTooltipText(tooltip(""));
+        return true;
     }
     if (design["noDrawingsFound"].asBool())
-        return refuse(
-            historic ? tooltip("_NoDrawingsFound", true,
-                               "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
-                               "the <br/>selected design version.</p>")
-                     : tooltip("_NoDrawingsFound", false, "<p>No drawings found</p>"));
+        return refuse("_NoDrawingsFound" + historic);
     if (design["isCopyWorkerDown"].asBool())
-        return blocked(
-            L"CopyWorkerDown",
-            tooltip("_CopyWorkerDown", false,
-                    "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an "
-                    "issue with dependent services. Include Drawings is temporarily unavailable. Restart "
-                    "Veltra, then try again.</p>"));
+        return blocked(L"CopyWorkerDown", "_CopyWorkerDown");
     if (design["isConfigDesign"].asBool())
-        return refuse(
-            tooltip("_ConfiguredDesign", false,
-                    "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"));
+        return refuse("_ConfiguredDesign");
     const bool breakerOpen = design["isVDMCicruitBreakerOpen"].asBool();
     if (breakerOpen || design["areDependentServicesDown"].asBool())
-        return blocked(
-            breakerOpen ? L"CopyWorkerVDMCircuitBreakerOpen" : L"CopyWorkerDependentsDown",
-            tooltip("_VDMDown", false,
-                    "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is "
-                    "temporarily unavailable. Check the Varnholt Health Dashboard or try again later.</p>"));
+        return blocked(breakerOpen ? L"CopyWorkerVDMCircuitBreakerOpen" : L"CopyWorkerDependentsDown",
+                       "_VDMDown");
     const Ks::JSONRef drawings = design["drawingRelationships"];
     if (!drawings.isArray() || !design.exists("designVersionUrn"))
         return false;
@@ -156,60 +199,23 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
     }
     const int valid = CloudBrowserUtilities::getValidDrawingsCount(total, outOfDate, noAccess);
     if (total == 0)
-        return refuse(
-            historic
-                ? tooltip("_NoDrawings", true,
-                          "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference "
-                          "the <br/>selected design version.</p>")
-                : tooltip("_NoDrawings", false,
-                          "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to "
-                          "the selected design.</p>"));
+        return refuse("_NoDrawings" + historic);
     if (valid > mostDrawings)
-        return refuse(tooltip(
-            "_LimitExceeded", false,
-            "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy "
-            "a design with 20 or fewer related <br/>drawings. <br/>There are %1% drawings related to "
-            "this <br/>design. Reduce the number of drawings <br/>or manually copy them.</p>",
-            total));
+        return refuse("_LimitExceeded", total);
     if (total == outOfDate)
-        return refuse(
-            tooltip("_OOD", false,
-                    "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and "
-                    "update related drawings so they can be copied with the design."));
+        return refuse("_OOD");
     if (valid == 0)
-        return refuse(
-            tooltip("_FolderPermission", false,
-                    "<b>Include Drawings (unavailable)</b><p>All related drawings are in a project or folder "
-                    "where you have insufficient access.</p>"));
+        return refuse("_FolderPermission");
 
     if (!Ks::Utility::selworthCopyDrawingsEnabled()) {
         if (valid == total)
-            picker.setCheckboxTooltipText(
-                historic
-                    ? tooltip(
-                          "", true,
-                          "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected "
-                          "design version.</p>")
-                    : tooltip("", false,
-                              "<b>Include Drawings</b><p>Copies all drawings related to the selected "
-                              "design.</p>"));
+            picker.setCheckboxTooltipText(tooltip(historic));
         return true;
     }
     const Ks::HString one = valid == 1 ? "_OneDrawing" : "_MultipleDrawings";
-    const Ks::HString words = Ks::HString("<b>Include Drawings</b><p>Copy ") +
-                              (valid == 1 ? "1 drawing" : "%1% drawings") +
-                              (!historic    ? " related to the selected design."
-                               : valid == 1 ? " that references the selected design version."
-                                            : " that reference the selected design version.");
-    Ks::IString text = outOfDate == 0 ? tooltip(one, historic, (words + "</p>").c_str(), valid)
-                                      : tooltip(one + "WithOOD_Base", historic, words.c_str(), valid);
-    if (outOfDate == 1)
-        text +=
-            tooltip("_OneOOD", false, "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>");
-    else if (outOfDate > 1)
-        text +=
-            tooltip("_MultipleOOD", false,
-                    "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>", outOfDate);
+    Ks::IString text = tooltip(one + (outOfDate ? "WithOOD_Base" : "") + historic, valid);
+    if (outOfDate)
+        text += tooltip(outOfDate == 1 ? "_OneOOD" : "_MultipleOOD", outOfDate);
     picker.setCheckboxTooltipText(text);
     return true;
 }

@@ -13,6 +13,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Utility/Documents/SaveChecks.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
 #include <QtCore/QDateTime>
@@ -180,6 +181,8 @@ OpCode saveInPlace(const Save& save) {
         save.info->isSaveAsNew = true;
     }
 
+    if (!checkStillInProject(document, save.status))
+        return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
     const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true);

@@ -95,7 +95,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     place.name = save.fileName;
     place.partNumber = save.partNumber;
     place.relatedLocation = relatedLocation(document);
-    place.show = interactive || !place.folder || Ks::TranscriptMgr::get()->replaying();
+    place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
     place.offerDontSave = save.offerDontSave;
     place.document = document;
     place.info = save.info;

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Adaptations/QT/Save/QTMissingLocationDialog.h"
 #include "UI/Commands/Support/Localized.h"
@@ -98,6 +99,32 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
     DocumentUtils::FolderPointer folder;
     Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
     return folder;
+}
+
+bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
+    const auto item = isOffline() || document->lineageUrl().empty()
+                          ? std::nullopt
+                          : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
+    if (!item || !item->trashed)
+        return true;
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("DeletedMeanwhileTitle", "Deleted From Its Project"));
+    box.text(localizedFormat("DeletedMeanwhile",
+                             "<b>%1%</b> was deleted from its project while you worked on it. Do you want to bring it "
+                             "back with your changes?",
+                             shownName(document)));
+    box.addButton(localizedString("BringBack", "Bring Back and Save"), true);
+    box.addButton(MessageBox::cancel);
+    if (box.show() == 0)
+        return true;
+    status.addError(localizedFormat("NotSavedDeleted",
+                                    "%1% was not saved, because it was deleted from its project. Save it again to bring "
+                                    "it back, or use Save As.",
+                                    shownName(document)),
+                    "DELETED");
+    status.reported(true);
+    return false;
 }
 
 /// Personal hubs can't hold references between projects.

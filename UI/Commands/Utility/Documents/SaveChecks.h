@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Base/Status.h"
 
 namespace Ks {
 class Document;
@@ -20,5 +20,9 @@ struct SaveRefusals {
     void tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const;
     void tellReadOnlyChild(const Ks::Document* child) const;
 };
+
+/// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version brings it
+/// back. False: it stays deleted, and the status says so.
+bool checkStillInProject(const Ks::Document* document, Ks::Status& status);
 
 }  // namespace Ku::Commands::Utils

@@ -120,6 +120,21 @@ TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_ag
     EXPECT_TRUE(current()->isDirty());
 }
 
+TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {
+    const auto lineage = save(L"First Bracket");
+    ASSERT_TRUE(service->trashItem(Ks::ToHString(lineage)).isOk());
+    change(L"Arm");
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Second").code, 1);
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_TRUE(service->item(Ks::ToHString(lineage))->trashed);
+
+    Tests::run(L"Test.Answer \"Bring Back and Save\"");
+    save(L"Second");
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_FALSE(service->item(Ks::ToHString(lineage))->trashed);
+    EXPECT_EQ(versions(lineage).size(), 2u);
+}
+
 TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
     change(L"Arm");
     const auto lineage = save(L"First Bracket");

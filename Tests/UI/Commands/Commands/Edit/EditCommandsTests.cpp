@@ -74,6 +74,23 @@ TEST_F(Editing, DeletingIsOneStepHoweverMuchIsSelected) {
     EXPECT_FALSE(isOffered(L"RedoCommand"));
 }
 
+TEST_F(Editing, WhatBelongsToAnInsertedDesignIsNotDeleted) {
+    const Tests::Design other;
+    const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter());
+    auto* inserted = adapter->insert(other.document.get(), design->root, {});
+    const auto select = [](const Ks::ObjectPath& path) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
+    };
+    const Ks::ObjectPath path(inserted);
+    select(path.child(other.plate));
+    EXPECT_FALSE(isOffered(L"DeleteCommand"));
+    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_FALSE(other.plate->isDeleted());
+    select(path);
+    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_TRUE(inserted->isDeleted());
+}
+
 TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
     for (int i = 0; i < 40; ++i) {
         click(at(7, 3));

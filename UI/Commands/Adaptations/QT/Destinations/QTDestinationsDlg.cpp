@@ -1,8 +1,13 @@
 #include "UI/Commands/Adaptations/QT/Destinations/QTDestinationsDlg.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Adaptations/QT/Destinations/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
@@ -35,6 +40,14 @@ QString text(const char* key, const char* english) {
     return QString::fromStdWString(localizedString(key, english));
 }
 
+Ks::HString webAddress(const Folder& folder) {
+    const auto project = folder.group();
+    const auto hub = project ? project->tenant() : nullptr;
+    return hub ? hub->hubUrl() + "/g/projects/" + project->id() + "/data/" +
+                     Browser::toBase64(folder.urn(), true)
+               : Ks::HString();
+}
+
 }  // namespace
 
 std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
@@ -53,6 +66,7 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     setObjectName("dlgSaveFileOptions");
     setAligment(centered);
     m_bShowFiles = false;
+    m_ignoreEventsSince = 0;
 }
 
 QTDestinationsDlg::~QTDestinationsDlg() {
@@ -67,7 +81,7 @@ QTDestinationsDlg::~QTDestinationsDlg() {
 int QTDestinationsDlg::doModal(bool, bool, bool) {
     build();
     setupUI();
-    QTimer::singleShot(0, this, [this] { checkItems(); });
+    QTimer::singleShot(0, this, &QTDestinationsDlg::_setupData);
     return QTFolderBrowser::doModal();
 }
 
@@ -101,6 +115,12 @@ void QTDestinationsDlg::build() {
     }
     column->addLayout(buildButtons());
 
+    if (hasLocalButton() && uploadsOnTheWeb()) {
+        m_refreshButton = new QPushButton(this);
+        m_refreshButton->setObjectName("RefreshButton");
+        m_refreshButton->setAutoDefault(false);
+        connect(m_refreshButton, &QPushButton::clicked, this, [this] { updateFolder(); });
+    }
     setupPathSelector(browser, true);
     m_projectLabel->setText(m_action == eOpen || m_action == eOpenLocal
                                 ? QString()
@@ -117,13 +137,12 @@ void QTDestinationsDlg::build() {
 QLayout* QTDestinationsDlg::buildButtons() {
     auto* row = new QHBoxLayout;
     row->setSpacing(8);
-    if (action().localKey && (m_action != eSelect || m_allowLocalSelect)) {
+    if (hasLocalButton() && (Ks::Utility::appStreamHasLocalStorageAccess() || uploadsOnTheWeb())) {
         auto* local =
-            addButton(row, "LocalOpenButton", localizedString(action().localKey, action().localText));
-        connect(local, &QPushButton::clicked, this, [this] {
-            m_callForLocalOpen = true;
-            accept();
-        });
+            addButton(row, "LocalOpenButton",
+                      uploadsOnTheWeb() ? localizedString(action().uploadKey, "Upload from Veltra Team...")
+                                        : localizedString(action().localKey, action().localText));
+        connect(local, &QPushButton::clicked, this, &QTDestinationsDlg::openFromThisComputer);
     }
     if (m_action == eReplace) {
         m_replaceAllInstancesCheck =
@@ -151,6 +170,12 @@ QLayout* QTDestinationsDlg::buildButtons() {
     return row;
 }
 
+void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
+    QTFolderBrowser::resizeEvent(event);
+    if (m_projectTree)
+        m_projectTree->setFixedWidth((width() - 50) / 3);
+}
+
 void QTDestinationsDlg::hideInfoOverlay() {
     m_pages->setCurrentIndex(1);
     m_projectTree->setFocus();
@@ -174,7 +199,8 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) {
-    if (m_action != eOpen || path.empty())
+    // A design taken from where the dialog began leaves that place as it is.
+    if (m_action != eOpen || path.empty() || !m_bUserNavigated)
         return;
     lastOpenPath().clear();
     for (const auto& folder : path)
@@ -218,6 +244,26 @@ Ks::IString QTDestinationsDlg::getDisplayPath() const {
 
 // ---- buttons
 
+bool QTDestinationsDlg::hasLocalButton() const {
+    return action().localKey && (m_action != eSelect || m_allowLocalSelect);
+}
+
+bool QTDestinationsDlg::uploadsOnTheWeb() const {
+    return !Ks::Utility::appStreamHasLocalStorageAccess() && action().uploadKey;
+}
+
+void QTDestinationsDlg::openFromThisComputer() {
+    if (ignoreEvents())
+        return;
+    if (uploadsOnTheWeb()) {
+        if (const auto folder = getFolder())
+            Ks::OS::platformShellOpen(Ks::ToIString(webAddress(*folder)));
+        return;
+    }
+    m_callForLocalOpen = true;
+    accept();
+}
+
 void QTDestinationsDlg::choose() {
     const QTableWidgetItem* selected = selectedItem(m_folderTable);
     if (getProjectId() == localFile) {
@@ -249,6 +295,13 @@ void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
 void QTDestinationsDlg::firePreEvent() const {
     if (m_action != eMove && m_action != eCopy)
         return;
+    if (Ks::GeneralOptionGroup::get()->logApphomePerfomance() ||
+        qEnvironmentVariable("APPLOG_FOR_PERFORMANCE").compare("YES", Qt::CaseInsensitive) == 0)
+        Ks::appLog(Ks::LogType::information,
+                   QString(m_action == eMove ? "Selworth :: Move Documents Workflow - Start %1"
+                                             : "Selworth :: Copy Documents Workflow - Start %1")
+                       .arg(QDateTime::currentDateTime().toString("yyyy-MMM-dd HH:mm:ss.zzz"))
+                       .toStdString());
     std::vector<Ks::HString> ids;
     for (const Ks::JSONRef& item : items().children()) {
         if (item["id"].isString())
@@ -276,6 +329,32 @@ void QTDestinationsDlg::tellCancelled() const {
         news["files"].push_back(entry);
     }
     Aggregator::get()->sendJSEvent("file_update", news.stringify());
+}
+
+// ---- replayed scripts
+
+void QTDestinationsDlg::autoButtonClick(const QString& objectName) {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG(
+            "QTDestinationsDlg::autoButtonClick : method should not be called if we are not in replay mode");
+    if (auto* button = findChild<QPushButton*>(objectName))
+        button->animateClick();
+    else
+        KS_BUG("QTDestinationsDlg::autoButtonClick : button key provided does not exists in dialog");
+}
+
+void QTDestinationsDlg::fetchDialogDetails() const {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG(
+            "QTDestinationsDlg::fetchDialogDetails : method should not be called if we are not in replay "
+            "mode");
+    const auto flag = [](bool value) { return value ? "true" : "false"; };
+    Ks::JSONNode details;
+    details["IsIncludeDrawingCheckboxEnabled"] = flag(m_includeDrawingsEnabled);
+    details["IsIncludeDrawingCheckboxChecked"] = flag(isIncludeDrawingsChecked());
+    details["IncludeDrawingCheckbox_tooltip"] = m_checkboxTooltip;
+    QtDialogEvent event("DestinationDialog", details);
+    QtDialogEventSource::get()->fireDialogEvent(event);
 }
 
 }  // namespace Ku

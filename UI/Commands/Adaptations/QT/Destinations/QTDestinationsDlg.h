@@ -65,9 +65,16 @@ public:
     /// "Project > Folder"
     Ks::IString getDisplayPath() const;
 
+    // For scripts that are being replayed.
+    void fetchDialogDetails() const;
+
     int doModal(bool = false, bool = true, bool = false);
     void accept() override;
     void reject() override;
+
+public Q_SLOTS:
+    /// Presses the button with this object name.
+    void autoButtonClick(const QString& objectName);
 
 protected:
     QTDestinationsDlg(QWidget* parent, ActionType action, QTFolderBrowserInfo info,
@@ -89,6 +96,13 @@ protected:
     void onFolderSelected(std::shared_ptr<Folder> folder) override;
     void onFolderChanged() override;
     void on_folderTable_cellDoubleClicked(int row, int column) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+protected Q_SLOTS:
+    // Whether the items may go, and where to begin.
+    void _setupData();
+    void _cancel(const QString& reason, bool referenced, int used, int users);
+    void _continue(const QString& sourceProjectId, bool hasReferences);
 
 private:
     struct Action;
@@ -98,13 +112,17 @@ private:
     QLayout* buildButtons();
     void buildCopyOptions(QHBoxLayout* row);
 
-    // Whether the items may go, and where to begin.
-    void checkItems();
-    void showRefusal(const Ks::HString& reason, bool referenced, int count);
-    void begin(const Ks::HString& sourceProjectId, bool hasReferences);
+    bool hasLocalButton() const;
+    /// Files of this computer can only come through the hub's web pages.
+    bool uploadsOnTheWeb() const;
+    void openFromThisComputer();
 
     bool isDestination() const { return m_filterExtensions.empty(); }
     bool isListed(const File& file) const;
+    /// Leaves only those files enabled that can be chosen together with the selected one.
+    void dimSelectedFiles(const Files& files);
+    void resetDimmedFiles();
+    void enableRow(int row, bool enabled);
     void choose();
     void firePreEvent() const;
     void tellCancelled() const;
@@ -115,11 +133,12 @@ private:
     ActionType m_action;
     const DocumentCategory m_category;
     Ks::HString m_items, m_folderUrn, m_replacedId, m_sourcePrjId;
-    /// Items with references may have to stay in their project.
-    Ks::HString m_onlyProjectId;
+    /// Items with references may have to stay in their project, and always on its server.
+    Ks::HString m_onlyProjectId, m_requiredServer;
     std::set<Ks::HString> m_filterExtensions;
     CustomAction m_customAction;
     Files m_files;
+    FileColl m_folderFiles;
     bool m_wantToAddProjectAndFolder = false;
     bool m_allowLocalSelect = false;
     bool m_allowCreateCopy = false;
@@ -131,6 +150,7 @@ private:
     QPointer<QCheckBox> m_createCopy, m_includePartNumbers;
     QPointer<QStackedWidget> m_pages;
     QPointer<QTCheckBox> m_includeDrawings;
+    QPointer<QLabel> m_drawingsIcon;
 };
 
 }  // namespace Ku

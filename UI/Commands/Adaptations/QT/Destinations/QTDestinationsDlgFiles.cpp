@@ -30,19 +30,21 @@ const QTDestinationsDlg::Action& QTDestinationsDlg::action() const {
     static constexpr const char* select = "dlgSaveFileOptions_Select";
     static constexpr const char* insert = "dlgSaveFileOptions_InsertImage";
     static constexpr Action actions[] = {
-        {select, "Select", "dlgSaveFileOptions_LocalSelect", "Select from my computer...", ""},
-        {"dlgSaveFileOptions_Move", "Move", nullptr, nullptr, "WRITE"},
-        {"dlgSaveFileOptions_Copy", "Copy", nullptr, nullptr, "WRITE"},
+        {select, "Select", "dlgSaveFileOptions_LocalSelect", "Select from my computer...",
+         "dlgSaveFileOptions_LocalSelectforpennick", ""},
+        {"dlgSaveFileOptions_Move", "Move", nullptr, nullptr, nullptr, "WRITE"},
+        {"dlgSaveFileOptions_Copy", "Copy", nullptr, nullptr, nullptr, "WRITE"},
         {"dlgSaveFileOptions_Open", "Open", "dlgSaveFileOptions_LocalOpen", "Open from my computer...",
-         "READ"},
-        {insert, "Insert", "dlgSaveFileOptions_LocalInsert", "Insert from my computer...", "READ"},
+         "dlgSaveFileOptions_LocalOpenforpennick", "READ"},
+        {insert, "Insert", "dlgSaveFileOptions_LocalInsert", "Insert from my computer...",
+         "dlgSaveFileOptions_LocalInsertforpennick", "READ"},
         {"dlgSaveFileOptions_Local", "Open", "dlgSaveFileOptions_LocalLocalOpen", "Open from my computer...",
-         "READ"},
-        {select, "Select", nullptr, nullptr, "READ"},
-        {"dlgSaveFileOptions_Replace", "Replace", nullptr, nullptr, "READ"},
-        {insert, "Insert", nullptr, nullptr, "READ"},
-        {insert, "Insert", nullptr, nullptr, ""},
-        {select, "Select", nullptr, nullptr, "READ"},
+         nullptr, "READ"},
+        {select, "Select", nullptr, nullptr, nullptr, "READ"},
+        {"dlgSaveFileOptions_Replace", "Replace", nullptr, nullptr, nullptr, "READ"},
+        {insert, "Insert", nullptr, nullptr, nullptr, "READ"},
+        {insert, "Insert", nullptr, nullptr, nullptr, ""},
+        {select, "Select", nullptr, nullptr, nullptr, "READ"},
     };
     return actions[m_action];
 }
@@ -59,7 +61,10 @@ void QTDestinationsDlg::setFilter(const Ks::HString& extensions) {
 }
 
 bool QTDestinationsDlg::canAddGroup(const std::shared_ptr<Group>& project) const {
-    return !project || m_onlyProjectId.empty() || project->id() == m_onlyProjectId;
+    if (!project || (!m_onlyProjectId.empty() && project->id() != m_onlyProjectId))
+        return !project;
+    const auto hub = m_requiredServer.empty() ? nullptr : project->tenant();
+    return m_requiredServer.empty() || (hub && hub->hubUrl() == m_requiredServer);
 }
 
 bool QTDestinationsDlg::canAddDocument(std::shared_ptr<File> file) {
@@ -141,13 +146,20 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
             text("dlgSaveFileOptions_ExploreInsertImage",
                  "Images uploaded to your project will appear here, or insert one from your "
                  "computer."));
+    m_folderFiles = files;
+    if (m_customAction)
+        m_customAction->acceptedIds.clear();
     QTFolderBrowser::onFilledFolderContent(files, folders);
 }
 
 // ---- what is chosen
 
 bool QTDestinationsDlg::shouldEnableActionButton() const {
-    const Ks::HString needed = m_action != eSelect ? action().permission : isDestination() ? "WRITE" : "READ";
+    Ks::HString needed = action().permission;
+    if (m_action == eSelect)
+        needed = isDestination() ? Actions::WRITE_ACTION : Actions::READ_ACTION;
+    else if (m_customAction && m_customAction->changesFiles)
+        needed = Actions::WRITE_ACTION;
     const auto folder = getPath().empty() ? nullptr : getPath().back();
     const bool allowed = needed.empty() || (folder && folder->permission(needed));
     return allowed && (isDestination() || !m_files.empty());
@@ -156,6 +168,8 @@ bool QTDestinationsDlg::shouldEnableActionButton() const {
 void QTDestinationsDlg::onFileSelected(const Files& files) {
     if (!isDestination())
         m_files = files;
+    if (m_customAction && m_customAction->findCompanions)
+        files.empty() ? resetDimmedFiles() : dimSelectedFiles(files);
     updateSaveButtonState();
 }
 
@@ -165,6 +179,32 @@ void QTDestinationsDlg::onFolderSelected(std::shared_ptr<Folder>) {
 
 void QTDestinationsDlg::onFolderChanged() {
     m_files.clear();
+}
+
+void QTDestinationsDlg::dimSelectedFiles(const Files& files) {
+    std::set<Ks::HString>& accepted = m_customAction->acceptedIds;
+    if (!accepted.empty())
+        return;
+    m_customAction->findCompanions(m_folderFiles, files.front(), accepted);
+    for (int row = 0; row < m_folderTable->rowCount(); ++row) {
+        if (!isFolder(row) && !accepted.contains(getIdFromTableRow(row).toStdString()))
+            enableRow(row, false);
+    }
+}
+
+void QTDestinationsDlg::resetDimmedFiles() {
+    if (m_customAction->acceptedIds.empty())
+        return;
+    m_customAction->acceptedIds.clear();
+    for (int row = 0; row < m_folderTable->rowCount(); ++row)
+        enableRow(row, true);
+}
+
+void QTDestinationsDlg::enableRow(int row, bool enabled) {
+    for (int column = 0; column < m_folderTable->columnCount(); ++column) {
+        if (QTableWidgetItem* cell = m_folderTable->item(row, column))
+            cell->setFlags(cell->flags().setFlag(Qt::ItemIsEnabled, enabled));
+    }
 }
 
 }  // namespace Ku

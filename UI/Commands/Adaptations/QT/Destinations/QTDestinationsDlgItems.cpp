@@ -16,12 +16,12 @@ using Commands::localizedString;
 
 // ---- whether the items may go
 
-void QTDestinationsDlg::checkItems() {
+void QTDestinationsDlg::_setupData() {
     if (m_items.empty())
-        return begin({}, false);
+        return _continue({}, false);
     const bool moves = m_action == eMove;
     const auto answered =
-        whenOpen([this, moves](bool referenced, int first, int second, const Ks::HString& reply) {
+        whenOpen([this, moves](bool referenced, int used, int users, const Ks::HString& reply) {
             const auto* browser = Browser::get();
             const bool acrossProjects =
                 browser->supportCrossProjectReference() && browser->enableCrossProjectReference_Move_Copy();
@@ -29,36 +29,65 @@ void QTDestinationsDlg::checkItems() {
                                  (referenced && reply == "multipleMasters" && !acrossProjects) ||
                                  (reply == "multipleBranches" && (referenced || moves));
             if (refused)
-                return showRefusal(reply, referenced, first + second);
+                return _cancel(QString::fromStdString(reply), referenced, used, users);
             const bool isProject = !reply.starts_with("multiple");
             if (referenced && !acrossProjects && isProject)
                 m_onlyProjectId = reply;
-            begin(isProject ? reply : Ks::HString(), referenced);
+            _continue(isProject ? QString::fromStdString(reply) : QString(), referenced);
         });
     hasRelationships(moves, m_items, answered);
 }
 
-void QTDestinationsDlg::showRefusal(const Ks::HString& reason, bool referenced, int count) {
-    const bool moves = m_action == eMove, several = count >= 2;
-    const bool newWords = referenced && Ks::Utility::isVersionRebrandingEnabled();
-    Ks::HString key = Ks::HString("QTDestinationsDlg_CannotCopy_") + (moves ? "move" : "copy"), message;
-    if (!referenced && reason == "multipleBranches") {
-        key = "QTDestinationsDlg_CannotCopy_move_branch";
-        message = "Designs of different branches cannot be moved.";
-    } else {
-        message =
-            !referenced
-                ? (several ? "Some document is in use" : "This document is in use")
-                : Ks::HString(newWords ? "A change of " : "A version of ") + (several ? "some" : "this") +
-                      " design has been referenced by drawings, other designs, or manufacturing-related "
-                      "files";
-        message += moves ? " and cannot be moved." : " and cannot be copied.";
-        key += Ks::HString(referenced ? "_rel" : "") + (several ? "_multi" : "") + (newWords ? "_ccy" : "");
-    }
-    m_overlayLabel->setText(QString::fromStdWString(localizedString(key, message)));
+void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used, int users) {
+    struct Refusal {
+        const char* key;
+        const char* text;
+    };
+    // Each for copies and moves, of one item and of several.
+    static constexpr Refusal inUse[2][2] = {
+        {{"QTDestinationsDlg_CannotCopy_copy", "This document is in use and cannot be copied."},
+         {"QTDestinationsDlg_CannotCopy_copy_multi", "Some document is in use and cannot be copied."}},
+        {{"QTDestinationsDlg_CannotCopy_move", "This document is in use and cannot be moved."},
+         {"QTDestinationsDlg_CannotCopy_move_multi", "Some document is in use and cannot be moved."}}};
+    static constexpr Refusal versionReferenced[2][2] = {
+        {{"QTDestinationsDlg_CannotCopy_copy_rel",
+          "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied."},
+         {"QTDestinationsDlg_CannotCopy_copy_rel_multi",
+          "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied."}},
+        {{"QTDestinationsDlg_CannotCopy_move_rel",
+          "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be moved."},
+         {"QTDestinationsDlg_CannotCopy_move_rel_multi",
+          "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be moved."}}};
+    static constexpr Refusal changeReferenced[2][2] = {
+        {{"QTDestinationsDlg_CannotCopy_copy_rel_ccy",
+          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied."},
+         {"QTDestinationsDlg_CannotCopy_copy_rel_multi_ccy",
+          "A change of some design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied."}},
+        {{"QTDestinationsDlg_CannotCopy_move_rel_ccy",
+          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be moved."},
+         {"QTDestinationsDlg_CannotCopy_move_rel_multi_ccy",
+          "A change of some design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be moved."}}};
+    static constexpr Refusal branches{"QTDestinationsDlg_CannotCopy_move_branch",
+                                      "Designs of different branches cannot be moved."};
+
+    const auto& table = !referenced                                 ? inUse
+                        : Ks::Utility::isVersionRebrandingEnabled() ? changeReferenced
+                                                                    : versionReferenced;
+    const Refusal& refusal =
+        !referenced && reason == "multipleBranches" ? branches : table[m_action == eMove][used + users >= 2];
+    m_overlayLabel->setText(QString::fromStdWString(localizedString(refusal.key, refusal.text)));
     for (QWidget* widget :
          {static_cast<QWidget*>(m_saveButton), static_cast<QWidget*>(m_newProjectButton),
-          static_cast<QWidget*>(m_newFolderButton), static_cast<QWidget*>(m_includeDrawings)}) {
+          static_cast<QWidget*>(m_newFolderButton), static_cast<QWidget*>(m_includeDrawings),
+          static_cast<QWidget*>(m_includePartNumbers), static_cast<QWidget*>(m_drawingsIcon)}) {
         if (widget)
             widget->hide();
     }
@@ -66,17 +95,23 @@ void QTDestinationsDlg::showRefusal(const Ks::HString& reason, bool referenced, 
     m_cancelButton->setFocus();
 }
 
-void QTDestinationsDlg::begin(const Ks::HString& sourceProjectId, bool hasReferences) {
-    m_sourcePrjId = sourceProjectId;
+void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasReferences) {
+    m_sourcePrjId = sourceProjectId.toStdString();
     m_hasReferences = hasReferences;
-    m_ignoreEventsSince = 0;
-    if (!m_onlyProjectId.empty())
+    std::shared_ptr<Group> source;
+    if (hasReferences)
+        Browser::get()->getGroupById(m_sourcePrjId, source);
+    const auto hub = Browser::get()->currentTenant(), sourceHub = source ? source->tenant() : nullptr;
+    m_requiredServer = sourceHub ? sourceHub->hubUrl() : Ks::HString();
+    if (!m_onlyProjectId.empty() || (hub && sourceHub && hub->hubUrl() != m_requiredServer))
         m_newProjectButton->hide();
     if (m_action == eOpen)
         m_samples = Browser::get()->getSamplesAndLibrariesAsync();
     // A replayed script goes on with what is proposed.
-    if (Ks::TranscriptMgr::get()->replaying())
-        QTimer::singleShot(12'000, m_saveButton, [button = m_saveButton] { button->animateClick(); });
+    if (Ks::TranscriptMgr::get()->replaying()) {
+        fetchDialogDetails();
+        QTimer::singleShot(12'000, this, [this] { autoButtonClick("SaveButton"); });
+    }
     if (initializeProjectList(true, false))
         return;
     hideInfoOverlay();
@@ -137,15 +172,16 @@ void QTDestinationsDlg::buildCopyOptions(QHBoxLayout* row) {
         return;
 
     const bool remembered = s_bLastIncludeDrawings && !Ks::Utility::selworthCopyDrawingsEnabled();
+    const bool single = copied.size() == 1 && !copied[0]["isFolder"].asBool();
     m_includeDrawings =
-        new QTCheckBox(severalAllowed || m_includeDrawingsEnabled, true, includeDrawingsText(),
+        new QTCheckBox(m_includeDrawingsEnabled || (severalAllowed && !single), true, includeDrawingsText(),
                        L"IncludeDrawingsButton", m_checkboxTooltip, remembered, this);
     row->addStretch();
     row->addWidget(m_includeDrawings);
     if (m_showIncludeDrawingsIcon) {
-        auto* icon = new QLabel(this);
-        icon->setPixmap(Theme::get()->picture("warning", 16));
-        row->addWidget(icon);
+        m_drawingsIcon = new QLabel(this);
+        m_drawingsIcon->setPixmap(Theme::get()->picture("warning", 16));
+        row->addWidget(m_drawingsIcon);
     }
     if (severalAllowed) {
         m_includePartNumbers =

@@ -1,8 +1,14 @@
 #include "UI/Commands/Adaptations/QT/Dialogs/QTBlockingDialog.h"
 
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
 
@@ -10,54 +16,93 @@ using Commands::localizedString;
 
 namespace {
 
-Ks::IString actionText(int variant) {
-    switch (variant) {
-        case QTBlockingDialog::details:
-        case QTBlockingDialog::referenceDetails:
-            return localizedString("Details_Button", "Details");
-        case QTBlockingDialog::requestAccess:
-            return localizedString("Request_access_Button", "Request Access");
-        case QTBlockingDialog::joinProject:
-            return localizedString("Join_project_Button", "Join Project");
-        case QTBlockingDialog::openDesign:
-            return localizedString("Open_Design_Button", "Open Design");
-        default:
-            return {};
-    }
-}
+struct WayOut {
+    const char* objectName;
+    const char* key;
+    const char* text;
+};
+
+/// By variant. The first has none.
+constexpr WayOut waysOut[] = {
+    {},
+    {"detailsBtn", "Details_Button", "Details"},
+    {"requestBtn", "Request_access_Button", "Request Access"},
+    {"detailsBtn", "Details_Button", "Details"},
+    {"joinProjBtn", "Join_project_Button", "Join Project"},
+    {"openDesignBtn", "Open_Design_Button", "Open Design"},
+};
 
 void report(const wchar_t* name, const wchar_t* action) {
     AnalyticsMgr::get()->track(Ks::Analytics::Report(name, {}, L"CrossProjectXRef", action));
 }
 
+QPushButton* addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text) {
+    auto* button = new QPushButton(QString::fromStdWString(text));
+    button->setObjectName(objectName);
+    button->setAutoDefault(false);
+    row->addWidget(button);
+    return button;
+}
+
 }  // namespace
 
-QTBlockingDialog::QTBlockingDialog(QWidget*, const Ks::IString& title, const Ks::IString& message,
+QTBlockingDialog::QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message,
                                    int variant)
-    : title_(title), message_(message), variant_(variant) {
+    : QTFrameWindow(parent), variant_(variant) {
+    setObjectName("QTBlockingDialog");
+    setWindowTitle(QString::fromStdWString(title));
+    setFixedWidth(540);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(12);
+
+    auto* heading = new QHBoxLayout;
+    auto* titleLabel = new QLabel(windowTitle());
+    titleLabel->setTextFormat(Qt::PlainText);
+    titleLabel->setProperty("look", "title");
+    heading->addWidget(titleLabel, 1);
+    QPushButton* cross = addButton(heading, "closeBtn", {});
+    cross->setFlat(true);
+    cross->setIcon(Theme::get()->picture("close", 16));
+    cross->setAccessibleName(QString::fromStdWString(localizedString("Update_Close_Button", "Close")));
+    connect(cross, &QPushButton::clicked, this, &QDialog::reject);
+    column->addLayout(heading);
+
+    auto* content = new QLabel(QString::fromStdWString(message));
+    content->setObjectName("content_label");
+    content->setWordWrap(true);
+    content->setTextInteractionFlags(Qt::TextBrowserInteraction);
+    connect(content, &QLabel::linkActivated, this,
+            [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
+    column->addWidget(content);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(8);
+    buttons->addStretch();
+    QPushButton* main = addButton(buttons, "cancelBtn",
+                                  variant == ok ? localizedString("Update_OK_Button", "OK")
+                                                : localizedString("Update_Close_Button", "Close"));
+    connect(main, &QPushButton::clicked, this, &QDialog::reject);
+    if (variant > ok && variant < int(std::size(waysOut))) {
+        const WayOut& way = waysOut[variant];
+        main = addButton(buttons, way.objectName, localizedString(way.key, way.text));
+        connect(main, &QPushButton::clicked, this, &QDialog::accept);
+    }
+    main->setDefault(true);
+    main->setFocus();
+    column->addSpacing(4);
+    column->addLayout(buttons);
+    setupUI();
     report(L"CPXBlockingOpen", L"DialogPopup");
 }
 
-int QTBlockingDialog::exec() {
-    MessageBox box;
-    box.title(title_);
-    box.text(message_);
-    box.icon(MessageBox::warningIcon);
-    const Ks::IString action = actionText(variant_);
-    if (action.empty()) {
-        box.addButton(variant_ == ok ? localizedString("Update_OK_Button", "OK")
-                                     : localizedString("Update_Close_Button", "Close"),
-                      true);
-        box.show();
-        return 0;
-    }
-    box.addButton(action, true);
-    box.forceCloseButton(true);
-    if (box.show() != 0)
-        return 0;
-    if (variant_ == details || variant_ == referenceDetails)
+int QTBlockingDialog::ask() {
+    if (Ks::VASUtil::isVASContext())
+        return variant_ == openDesign;
+    const int answer = doModal();
+    if (answer == Accepted && (variant_ == details || variant_ == referenceDetails))
         report(L"CPXRequestAccessDetails", L"RequestAccessDetailsClicked");
-    return 1;
+    return answer == Accepted;
 }
 
 }  // namespace Ku

@@ -1,13 +1,13 @@
 #pragma once
 
 #include "Platform/Base/Text.h"
-
-class QWidget;
+#include "UI/Client/Dialogs/QTFrameWindow.h"
 
 namespace Ku {
 
 /// Says that something can't go on, and offers at most one way out.
-class QTBlockingDialog {
+class QTBlockingDialog : public QTFrameWindow {
+    Q_OBJECT
 public:
     enum Variant {
         ok = 0,
@@ -21,10 +21,9 @@ public:
     /// The message is rich text: names go through Strings::sanitizeName first.
     QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message, int variant);
     /// 1 when the user takes the way out, else 0.
-    int exec();
+    int ask();
 
 private:
-    const Ks::IString title_, message_;
     const int variant_;
 };
 

@@ -1,0 +1,129 @@
+#include "Platform/Data/Cloud/TranscriptObject.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Browser.h"
+
+#include <charconv>
+
+#include <QtCore/QByteArray>
+
+namespace Ks::CloudBrowser::Transcript {
+
+namespace {
+
+constexpr std::string_view prefix = "CBNP:1:";
+constexpr std::string_view letters = "GFLV";
+
+/// Slashes and question marks of a name are no part of the path.
+HString escaped(const HString& name) {
+    HString text;
+    for (const char c : name) {
+        if (c == '%' || c == '/' || c == '?')
+            text += c == '%' ? "%25" : c == '/' ? "%2F" : "%3F";
+        else
+            text += c;
+    }
+    return text;
+}
+
+HString pathOf(std::shared_ptr<Folder> folder) {
+    HString path;
+    for (; folder; folder = folder->parent())
+        path = path.empty() ? escaped(folder->name()) : escaped(folder->name()) + "/" + path;
+    return path;
+}
+
+template <class Things>
+auto named(const Things& things, const HString& name) {
+    const auto found = std::find_if(things.begin(), things.end(), [&](const auto& one) { return one->name() == name; });
+    return found == things.end() ? nullptr : *found;
+}
+
+std::vector<HString> namesOf(std::string_view path) {
+    std::vector<HString> names;
+    for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
+        names.push_back(QByteArray::fromPercentEncoding(part).toStdString());
+    return names;
+}
+
+/// What the names lead to; empty when one of them is unknown.
+HString find(const std::vector<HString>& names, Object::Type type, int number) {
+    const auto hub = Browser::get()->currentTenant();
+    const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
+    if (!project || type == Object::project)
+        return project && names.size() == 1 ? project->id() : HString();
+    auto folder = project->rootFolder();
+    const std::size_t folders = names.size() - (type == Object::folder ? 0 : 1);
+    for (std::size_t i = 1; folder && i < folders; ++i)
+        folder = named(folder->folders(), names[i]);
+    if (!folder || type == Object::folder)
+        return folder ? folder->id() : HString();
+    const auto file = names.size() > 1 ? named(folder->files(), names.back()) : nullptr;
+    if (!file || type == Object::file)
+        return file ? file->id() : HString();
+    for (const auto& version : file->versions()) {
+        if (version->number() == number)
+            return version->id();
+    }
+    return {};
+}
+
+}  // namespace
+
+bool Object::isPath(std::string_view text) {
+    return text.size() > prefix.size() + 2 && text.starts_with(prefix) &&
+           letters.find(text[prefix.size()]) != letters.npos && text[prefix.size() + 1] == '=';
+}
+
+IString Object::toPath(const HString& id, Type type, bool) {
+    auto* const browser = Browser::get();
+    HString path;
+    if (type == project) {
+        std::shared_ptr<Group> group;
+        browser->getGroupById(id, group);
+        path = group ? escaped(group->name()) : HString();
+    } else if (type == folder) {
+        std::shared_ptr<Folder> found;
+        browser->getFolderById(id, found);
+        path = pathOf(found);
+    } else if (const auto found = browser->getFileById(id); found && found->parent()) {
+        path = pathOf(found->parent()) + "/" + escaped(found->name());
+        if (type == version) {
+            const auto one = found->versions().find(id);
+            path = one ? path + "?" + std::to_string(one->number()) : HString();
+        }
+    }
+    return path.empty() ? IString() : ToIString(HString(prefix) + letters[type] + "=" + path);
+}
+
+Status Object::toObject(const HString& path, HString& id, Type& type, bool) {
+    id.clear();
+    if (isPath(path)) {
+        type = Type(letters.find(path[prefix.size()]));
+        std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
+        int number = 0;
+        if (const auto mark = rest.rfind('?'); type == version && mark != rest.npos) {
+            std::from_chars(rest.data() + mark + 1, rest.data() + rest.size(), number);
+            rest = rest.substr(0, mark);
+        }
+        id = find(namesOf(rest), type, number);
+    }
+    if (!id.empty())
+        return {};
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") + ToIString(path), "PATH");
+}
+
+void Object::getValueFromJobPath(const HString& text, const HString& name, IString& value) {
+    HString id;
+    Type type;
+    if (!isPath(text))
+        return;
+    if (const Status status = toObject(text, id, type); status.isError())
+        appLog(LogType::error, ToIString(name) + L": " + status.toString());
+    else
+        value = ToIString(id);
+}
+
+}  // namespace Ks::CloudBrowser::Transcript

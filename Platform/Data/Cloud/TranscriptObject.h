@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+namespace Ks::CloudBrowser::Transcript {
+
+/// Projects, folders and designs as recordings name them, since ids differ wherever a recording is replayed:
+/// "CBNP:1:L=Project/Folder/Design". A version has its number at the end: "CBNP:1:V=Project/Design?2".
+struct Object {
+    enum Type { project = 0, folder = 1, file = 2, version = 3 };
+
+    HString id;
+    Type type = file;
+
+    static bool isUri(std::wstring_view text) { return text.starts_with(L"urn:"); }
+    static bool isPath(std::string_view text);
+    static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
+    /// Empty for what isn't known.
+    static IString toPath(const HString& id, Type type, bool = true);
+    static Status toObject(const HString& path, HString& id, Type& type, bool = false);
+    /// Replaces a path by the id of what it names. Other texts stay as they are.
+    static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
+};
+
+}  // namespace Ks::CloudBrowser::Transcript

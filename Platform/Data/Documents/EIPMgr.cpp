@@ -1,0 +1,82 @@
+#include "Platform/Data/Documents/EIPMgr.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
+
+namespace Ks {
+
+EIPMgr* EIPMgr::get() {
+    static auto* const instance = new EIPMgr;
+    return instance;
+}
+
+/// The design that the instance at the end of the path shows, when it is another one.
+static Document* externalDesign(const ObjectPath& path) {
+    const auto* const instance = query<Comp::ComponentInstance>(path.leaf());
+    const Comp::Component* const target =
+        instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
+    return target ? target->asset()->document() : nullptr;
+}
+
+bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
+    const Document* const design = externalDesign(instance);
+    return design && Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
+}
+
+void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {
+    if (!canEditInPlace(path))
+        return status.addError(StringTable::getLocalizedString(
+            "Platform", "EditInPlaceTarget", "Select a component that comes from another design and can be changed."));
+    Document* const edited = externalDesign(path);
+    endEditInPlace(document);
+    sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
+    edited->contextDocumentForRWOpen(document);
+
+    // Saving the edited design changes whatever shows it on the way here.
+    std::vector<PassiveRef<Document>> chain{document};
+    for (const auto& entity : path.entities()) {
+        const auto* const step = query<Comp::ComponentInstance>(entity.get());
+        if (step && step->isXDocumentRef() && step->targetComponent())
+            chain.emplace_back(step->targetComponent()->asset()->document());
+    }
+    auto chains = document->refdRWDocChains();
+    chains.push_back(std::move(chain));
+    document->refdRWDocChains(chains);
+}
+
+void EIPMgr::endEditInPlace(const Document* document) {
+    std::erase_if(sessions_, [document](const Session& session) {
+        return !session.document || !session.instance || session.document.get() == document;
+    });
+}
+
+const Comp::ComponentInstance* EIPMgr::editedInstance(const Document* document) const {
+    for (const Session& session : sessions_) {
+        if (document && session.document.get() == document && session.instance && !session.instance->isDeleted())
+            return session.instance.get();
+    }
+    return nullptr;
+}
+
+Asset* EIPMgr::editingAsset(const Document* document) const {
+    const auto* const instance = editedInstance(document);
+    const Comp::Component* const target = instance ? instance->targetComponent() : nullptr;
+    return target ? target->asset() : nullptr;
+}
+
+bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {
+    const Entity* const instance = editedInstance(document);
+    return instance && std::any_of(path.entities().begin(), path.entities().end(),
+                                   [instance](const auto& entity) { return entity.get() == instance; });
+}
+
+bool EIPMgr::hasUnsavedCtxChanges(Document* document) {
+    const auto children = Utility::getTopologicallySortedChildren(document);
+    return std::any_of(children.begin(), children.end(), [document](const Document* child) {
+        return child->contextDocumentForRWOpen().get() == document && child->isDirty();
+    });
+}
+
+}  // namespace Ks

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "UI/Client/Framework/FunctionCommand.h"
+
+namespace Ku::ClientCommands {
+
+/// A command that comes with the window, as a row.
+struct CommandRow {
+    const char* id;
+    const char* name;
+    const wchar_t* picture;
+    FunctionCommandDefinition::Condition condition;
+    FunctionCommandDefinition::Action action;
+    bool changesDesign = false;
+    const char* shortcut = "";
+};
+
+/// Makes the commands. They stay as long as the program runs.
+void make(const std::vector<CommandRow>& rows);
+
+}  // namespace Ku::ClientCommands

@@ -1,0 +1,213 @@
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Commands/CommandRows.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+#include <set>
+
+/// Designs of projects: opened, placed in others, and kept up to date there.
+namespace Ku::Commands {
+
+namespace {
+
+using ClientCommands::text;
+using Ks::CloudService::CloudFileStore;
+using Ks::Comp::ComponentAssetAdapter;
+using Ks::Comp::ComponentInstance;
+
+Ks::CloudBrowser::AggregatorUIHelperInterface& picker() {
+    return *Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
+}
+
+Ks::Comp::Component* rootComponent(const Ks::Asset* asset) {
+    const auto* const design = asset ? Ks::query<ComponentAssetAdapter>(asset->adapter()) : nullptr;
+    return design ? design->rootComponent() : nullptr;
+}
+
+bool isModifiable(const CommandContext& context) {
+    return context.isModelingAsset() && !context.asset()->document()->isReadOnly();
+}
+
+/// A design of a project is brought here first.
+Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
+    if (!Ks::LinkUtility::isLineageURIOrVersionURI(pathOrUrn))
+        return pathOrUrn;
+    CloudFileStore* const store = CloudFileStore::get();
+    const Ks::HString urn = Ks::ToHString(pathOrUrn);
+    auto downloaded = CloudFileStore::cloudError;
+    std::filesystem::path path;
+    try {
+        if (store) {
+            path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
+                                                      : store->downloadLatest(urn, downloaded);
+        }
+    } catch (const std::runtime_error&) {
+        path.clear();
+    }
+    if (path.empty())
+        status.addError(text("InsertDownload",
+                             "The design can't be downloaded now. Check the connection and try again."));
+    return path.wstring();
+}
+
+/// Whether a design shows another one, directly or through further ones.
+bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<const Ks::Document*>& seen) {
+    if (design == wanted)
+        return true;
+    if (!design || !seen.insert(design).second)
+        return false;
+    const auto& links = design->linkMgr()->allLinkInfos();
+    return std::any_of(links.begin(), links.end(),
+                       [&](const auto& link) { return shows(link.second->toDocument(), wanted, seen); });
+}
+
+/// Opens a design that `into` is going to show.
+Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* into, Ks::Status& status) {
+    const Ks::IString path = localPath(pathOrUrn, status);
+    Ks::Document* const component =
+        path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, true, status);
+    std::set<const Ks::Document*> seen;
+    if (!component || !shows(component, into, seen))
+        return component;
+    status.addError(component == into
+                        ? text("InsertItself", "A design can't be inserted into itself.")
+                        : text("InsertCircle",
+                               "This design contains the one that is open, and can't be inserted into it."));
+    return nullptr;
+}
+
+// ---- the commands
+
+void openDesign(const CommandContext&, Ks::Status& status) {
+    constexpr int open = 0;
+    bool localChosen = false;
+    Ks::HString projectId;
+    const auto file = picker().selectFileInProject(open, text("OpenTitle", "Open"), "*", {}, localChosen,
+                                                   projectId, {}, {});
+    auto* const definitions = CommandDefinitionMgr::get();
+    if (localChosen) {
+        status += definitions->executeCommand(L"OpenDocumentCommand",
+                                              CommandContext::activeContext(CommandContext::menu));
+    } else if (file) {
+        CommandContext context = CommandContext::activeContext(CommandContext::menu);
+        context.addArgument(Ks::UniqueString::find("fileUri"), Ks::ToIString(file->id()));
+        status += definitions->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    }
+}
+
+/// Places another design in the active one, as a component that follows its versions.
+void insertDesign(const CommandContext& context, Ks::Status& status) {
+    Ks::Asset* const asset = context.asset();
+    Ks::Comp::Component* const root = rootComponent(asset);
+    if (!root)
+        return status.addError(
+            text("InsertInto", "Open the design into which the other one is to be inserted."));
+    Ks::IString design = context.argumentAsString(Ks::UniqueString::find("DashboardImportFile", true));
+    if (design.empty())
+        design = context.argumentAsString(CommandContext::pathArgumentName());
+    if (design.empty()) {
+        constexpr int insertDocument = 6;
+        const auto file =
+            picker().selectFile(text("InsertTitle", "Insert Design"), "v3d", {}, insertDocument);
+        if (!file)
+            return;
+        design = Ks::ToIString(file->id());
+    }
+    Ks::Document* const other = openComponent(design, asset->document(), status);
+    if (!other)
+        return;
+    Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
+                              L"VeltraImportCommand");
+    Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
+    step.commit();
+}
+
+ComponentInstance* selectedComponent() {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    if (!selection || selection->size() != 1)
+        return nullptr;
+    auto* const selected =
+        Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get());
+    ComponentInstance* const instance = selected ? selected->componentInstance() : nullptr;
+    return instance && !instance->isRootComponentInstance() ? instance : nullptr;
+}
+
+bool canReplace(const CommandContext& context) {
+    const ComponentInstance* const instance = isModifiable(context) ? selectedComponent() : nullptr;
+    return instance && instance->asset() == context.asset();
+}
+
+/// Shows another design in place of the selected component, or of all that are like it.
+void replaceComponent(const CommandContext& context, Ks::Status& status) {
+    ComponentInstance* const instance = selectedComponent();
+    Ks::Asset* const asset = context.asset();
+    if (!instance || instance->asset() != asset)
+        return status.addError(text("ReplaceWhat", "Select the component that is to be replaced."));
+    const auto former = instance->linkInfo();
+    bool all = false;
+    const auto file =
+        picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
+                                       former ? Ks::ToHString(former->lineageId()) : "", {}, all);
+    Ks::Document* const other =
+        file ? openComponent(Ks::ToIString(file->id()), asset->document(), status) : nullptr;
+    if (!other)
+        return;
+    Ks::TransactionScope step(asset->transactionMgr(), text("ReplaceComponent", "Replace Component"),
+                              L"ReplaceComponentCommand");
+    const Ks::IString link = asset->document()->linkMgr()->addLink(other)->name();
+    const Ks::Comp::Component* const replaced = instance->targetComponent();
+    for (const auto& [id, entity] : asset->entities()) {
+        auto* const each = Ks::query<ComponentInstance>(entity.get());
+        if (each != instance && (!all || !each || each->targetComponent() != replaced))
+            continue;
+        const Ks::IString name = each->name();
+        const auto number = name.rfind(L':');
+        each->name(other->displayName() + (number == name.npos ? Ks::IString() : name.substr(number)));
+        each->target(nullptr);
+        each->xAssetLinkName(link);
+    }
+    step.commit();
+}
+
+/// Looks again for the designs that weren't there when this one was opened.
+void findReferences(const CommandContext& context, Ks::Status& status) {
+    if (context.asset())
+        context.asset()->document()->linkMgr()->resolve(status);
+}
+
+/// Notes that the design shows its components in the versions that they have now.
+void computeReferences(const CommandContext& context, Ks::Status&) {
+    Ks::Asset* const asset = context.asset();
+    if (!asset)
+        return;
+    for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
+        const Ks::Document* const target = link->toDocument();
+        if (!target || target->url().empty() || target->url() == link->versionUrn())
+            continue;
+        link->versionUrn(target->url());
+        asset->markSmudge();
+    }
+}
+
+bool hasLinks(const CommandContext& context) {
+    return context.asset() && context.asset()->document()->linkMgr()->hasLinks();
+}
+
+const Ks::Initializer makeCommands([] {
+    ClientCommands::make({
+        {"OpenDesignCommand", "Open...", L"Open", nullptr, openDesign, false, "Ctrl+O"},
+        {"VeltraImportCommand", "Insert into Current Design", L"Insert", isModifiable, insertDesign, true},
+        {"ReplaceComponentCommand", "Replace Component", L"Replace", canReplace, replaceComponent, true},
+        {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
+        {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
+    });
+});
+
+}  // namespace
+}  // namespace Ku::Commands

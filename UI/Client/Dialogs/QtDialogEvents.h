@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Json.h"
+
+namespace Ku {
+
+/// What a dialog offers, for scripts and tests that can't look at it.
+class QtDialogEvent : public Ks::Event {
+public:
+    QtDialogEvent(Ks::HString dialogType, const Ks::JSONNode& details)
+        : dialogType(std::move(dialogType)), details(details) {}
+    const Ks::HString dialogType;
+    const Ks::JSONNode details;
+};
+
+class QtDialogEventSite : public Ks::EventSite {
+public:
+    virtual void onDialogEvent(QtDialogEvent&) {}
+};
+
+class QtDialogEventSource : public Ks::EventSource<QtDialogEventSite> {
+public:
+    static QtDialogEventSource* get();
+    void fireDialogEvent(QtDialogEvent& event) { fire(&QtDialogEventSite::onDialogEvent, event); }
+};
+
+}  // namespace Ku

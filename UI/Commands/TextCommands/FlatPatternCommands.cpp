@@ -1,0 +1,101 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+#include <boost/algorithm/string/predicate.hpp>
+
+namespace fs = std::filesystem;
+
+namespace Ku::Commands {
+
+namespace {
+
+using Result = Ks::TextCommandResult;
+
+bool hasGeometry(const Ks::ZipFolder& folder) {
+    for (std::uint32_t i = 0; i < folder.folders(); ++i) {
+        if (boost::icontains(folder.folder(i)->getName(), "Breps.BlobParts"))
+            return true;
+    }
+    return false;
+}
+
+/// Flat patterns that have lost their geometry.
+std::vector<Ks::ZipFolder*> damagedPatterns(const Ks::ZipFolder& root) {
+    std::vector<Ks::ZipFolder*> damaged;
+    for (std::uint32_t i = 0; i < root.folders(); ++i) {
+        Ks::ZipFolder* const folder = root.folder(i);
+        if (boost::icontains(folder->getName(), "FlatPatternAssetSubType") && !hasGeometry(*folder))
+            damaged.push_back(folder);
+    }
+    return damaged;
+}
+
+/// Only an untouched new design may be open: the files are changed behind its back.
+bool isAnythingOpen() {
+    const auto sessions = SessionMgr::documentSessions();
+    const Ks::Document* only = sessions.size() == 1 ? sessions.front()->document() : nullptr;
+    return !sessions.empty() && (!only || only->displayName() != L"Untitled" || only->isDirty());
+}
+
+/// Copies of repaired designs would bring the damage back.
+void clearReferences(const fs::path& folder) {
+    std::error_code ignored;
+    for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
+        Ks::OS::platformRemoveReadOnly(entry.path());
+    for (const auto& entry : fs::directory_iterator(folder, ignored))
+        fs::remove_all(entry.path(), ignored);
+}
+
+Result findDamage(const Ks::TextCommandParameters& parameters) {
+    if (isAnythingOpen())
+        return {1, L"Please close all open documents before running this text cmd."};
+    const bool repair = parameters.hasFlag("repair");
+    const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
+    Ks::IString files;
+    std::error_code error;
+    for (const auto& entry : fs::recursive_directory_iterator(cache, error)) {
+        if (!entry.is_regular_file(error) || !boost::icontains(entry.path().extension().string(), "v3d"))
+            continue;
+        Ks::Status status;
+        const auto package = Ks::ZipPackage::open(entry.path(), status);
+        if (!package)
+            return {1, L"Invalid package error"};
+        const auto damaged = damagedPatterns(*package->getRoot());
+        if (damaged.empty())
+            continue;
+        files += L"\r\n" + entry.path().filename().wstring();
+        Ks::IString names;
+        for (Ks::ZipFolder* folder : damaged) {
+            names += Ks::ToIString(folder->getName()) + L", ";
+            if (repair)
+                package->getRoot()->removeFolder(folder);
+        }
+        if (repair && !package->save(status))
+            return {1, L"Exception: Failed to repair data"};
+        Ks::appLog(Ks::LogType::information, (repair ? L"Repaired Flat pattern corrupt data for "
+                                                     : L"Flat pattern corrupt data for ") +
+                                                 entry.path().generic_wstring());
+        Ks::appLog(Ks::LogType::information, L"FP folders: " + names);
+    }
+    if (files.empty())
+        return {0, L"No corrupt data found!"};
+    if (repair)
+        clearReferences(cache / Ks::LinkUtility::xRefFolderName);
+    const Ks::IString outcome =
+        repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and save new version. \n Note: Please "
+                 L"recreate required flat pattern."
+               : L": below documents were corrupt";
+    return {0, L"Flat Pattern data corruption" + outcome + L"\r\n" + files};
+}
+
+const Ks::TextCommandFunction text{"Options", "FindFPDataCorruption",
+                                   "[/repair] Find (and repair) flat pattern corruption data in local folder cache", "",
+                                   findDamage};
+
+}  // namespace
+}  // namespace Ku::Commands
