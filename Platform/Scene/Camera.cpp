@@ -80,38 +80,9 @@ CameraParameters CameraParameters::between(const CameraParameters& from, const C
     return result;
 }
 
-namespace {
-
-/// All cameras there are, by their numbers.
-struct Cameras {
-    std::mutex mutex;
-    std::map<int, Camera*> cameras;
-    int last = 0;
-
-    static Cameras& get() {
-        static auto& instance = *new Cameras;
-        return instance;
-    }
-    int add(Camera* camera) {
-        std::lock_guard lock(mutex);
-        cameras[++last] = camera;
-        return last;
-    }
-};
-
-}  // namespace
-
-Camera::Camera() : id_(Cameras::get().add(this)) {}
-
-Camera::~Camera() {
-    std::lock_guard lock(Cameras::get().mutex);
-    Cameras::get().cameras.erase(id_);
-}
-
-Camera* Camera::find(int id) {
-    std::lock_guard lock(Cameras::get().mutex);
-    const auto found = Cameras::get().cameras.find(id);
-    return found != Cameras::get().cameras.end() ? found->second : nullptr;
+int Camera::nextId() {
+    static std::atomic<int> last{0};
+    return ++last;
 }
 
 StrongRef<Camera> Camera::make(Segment*) {

@@ -40,13 +40,9 @@ class Camera : public RefCounted {
 public:
     using EProjection = Scene::EProjection;
 
-    Camera();
-    ~Camera() override;
     static StrongRef<Camera> make(Segment* segment = nullptr);
     /// A number by which scripts find it, never used again.
     int id() const { return id_; }
-    /// The camera with this number, or null when it has gone.
-    static Camera* find(int id);
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);
     static double defaultExtentsWidthAtUnitDistance();
@@ -131,7 +127,8 @@ private:
     void set(const CameraParameters& next, Change change);
     void orbit(double dx, double dy, const DrGePoint3d& centre);
 
-    const int id_;
+    static int nextId();
+    const int id_ = nextId();
     CameraParameters now_;
     std::optional<CameraParameters> shown_;
     DrGePoint3d pivot_;

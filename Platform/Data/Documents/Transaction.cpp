@@ -23,15 +23,12 @@ void TransactionMgr::commit() {
     open_.pop_back();
     if (done->edits_.empty())
         return;
-    done->committed_ = true;
-    done->done_.clear();
-    done->undone_.clear();
     if (!open_.empty()) {
-        putBack(*done);
-        open_.back()->done_.push_back(done);
-        open_.back()->undone_.clear();
+        auto& outer = open_.back()->edits_;
+        outer.insert(outer.end(), done->edits_.begin(), done->edits_.end());
         return;
     }
+    done->committed_ = true;
     session_->done_.push_back(done);
     session_->undone_.clear();
     announce(done->edits_);
@@ -45,31 +42,13 @@ void TransactionMgr::abort() {
     apply(*dropped, false);
 }
 
-/// Of the steps of an open transaction the edits are the outer one's. An undone step takes its own with it, and all
-/// that came after them.
-void TransactionMgr::takeOut(Transaction& step) {
-    auto& outer = open_.back()->edits_;
-    const auto first = outer.begin() + std::ptrdiff_t(step.firstEdit_);
-    step.edits_.assign(first, outer.end());
-    outer.erase(first, outer.end());
-}
-
-void TransactionMgr::putBack(Transaction& step) {
-    auto& outer = open_.back()->edits_;
-    step.firstEdit_ = outer.size();
-    outer.insert(outer.end(), step.edits_.begin(), step.edits_.end());
-}
-
 bool TransactionMgr::undo(int steps) {
-    Transaction& all = *controllingTransaction();
-    if (steps < 1 || steps > int(all.done_.size()))
+    if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
     for (; steps > 0; --steps) {
-        const auto change = all.done_.back();
-        all.done_.pop_back();
-        all.undone_.insert(all.undone_.begin(), change);
-        if (!open_.empty())
-            takeOut(*change->transaction());
+        const auto change = session_->done_.back();
+        session_->done_.pop_back();
+        session_->undone_.insert(session_->undone_.begin(), change);
         apply(*change->transaction(), false);
         announce(change->transaction()->edits_);
     }
@@ -77,15 +56,12 @@ bool TransactionMgr::undo(int steps) {
 }
 
 bool TransactionMgr::redo(int steps) {
-    Transaction& all = *controllingTransaction();
-    if (steps < 1 || steps > int(all.undone_.size()))
+    if (!open_.empty() || steps < 1 || steps > int(session_->undone_.size()))
         return false;
     for (; steps > 0; --steps) {
-        const auto change = all.undone_.front();
-        all.undone_.erase(all.undone_.begin());
-        all.done_.push_back(change);
-        if (!open_.empty())
-            putBack(*change->transaction());
+        const auto change = session_->undone_.front();
+        session_->undone_.erase(session_->undone_.begin());
+        session_->done_.push_back(change);
         apply(*change->transaction(), true);
         announce(change->transaction()->edits_);
     }
@@ -104,7 +80,6 @@ void TransactionMgr::record(Transaction::Edit edit) {
     Asset* const asset = edit.asset();
     if (!open_.empty()) {
         open_.back()->edits_.push_back(std::move(edit));
-        open_.back()->undone_.clear();
     } else if (edit.key.empty() && document_->open_) {
         // Later steps rely on the objects that are there, so objects never come or go outside the history.
         start(edit.addedTo ? L"Create" : L"Delete");

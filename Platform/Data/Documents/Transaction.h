@@ -59,8 +59,6 @@ private:
         Asset* asset() const { return addedTo ? addedTo : removedFrom ? removedFrom : entity->asset(); }
     };
 
-    /// While it is a step of an open transaction: where its edits begin among those.
-    std::size_t firstEdit_ = 0;
     const int id_;
     Transaction* const parent_;
     const IString userName_;
@@ -83,17 +81,14 @@ public:
     /// The one that records at the moment, or null.
     Transaction* currentTransaction() const { return open_.empty() ? nullptr : open_.back().get(); }
 
-    /// The one whose steps undo and redo go through: a running command's own, else that of the session.
-    Transaction* controllingTransaction() const { return open_.empty() ? session_.get() : open_.back().get(); }
-
-    /// Transactions nest: an inner one that is committed becomes a step of the outer one.
+    /// Transactions nest: an inner one that is committed becomes part of the outer one.
     Transaction* start(IString userName, IString cmdKey = {});
     void commit();
     /// Takes back what the current transaction has done.
     void abort();
 
-    bool canUndo() const { return !controllingTransaction()->done_.empty(); }
-    bool canRedo() const { return !controllingTransaction()->undone_.empty(); }
+    bool canUndo() const { return open_.empty() && !session_->done_.empty(); }
+    bool canRedo() const { return open_.empty() && !session_->undone_.empty(); }
     bool undo(int steps = 1);
     bool redo(int steps = 1);
     void trimUndo();
@@ -103,8 +98,6 @@ private:
     friend class Asset;
     friend class Entity;
     void record(Transaction::Edit edit);
-    void takeOut(Transaction& step);
-    void putBack(Transaction& step);
     void apply(const Transaction& transaction, bool forward);
     void announce(const std::vector<Transaction::Edit>& edits);
     static std::set<Asset*> assetsOf(const std::vector<Transaction::Edit>& edits);

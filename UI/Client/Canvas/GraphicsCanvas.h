@@ -5,6 +5,8 @@
 
 #include <QtWidgets/QWidget>
 
+class QNativeGestureEvent;
+
 namespace Ku {
 
 class MouseEvent;

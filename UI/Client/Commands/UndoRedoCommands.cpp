@@ -26,11 +26,6 @@ public:
     }
 
 protected:
-    /// A command that has an open transaction goes on: only its own steps come and go.
-    ECommandType onCommandType() const override {
-        const Ks::TransactionMgr* const history = transactions(assetSession());
-        return history && history->currentTransaction() ? undisturbing : ordinary;
-    }
     void onExecute(Ks::Status&) override {
         Ks::TransactionMgr* history = transactions(assetSession());
         for (int i = 0; i < steps_; ++i) {
@@ -87,10 +82,10 @@ Info* UndoRedoCmdDef::info(bool isUndo) {
 
 std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
     const Ks::TransactionMgr* history = transactions(session);
-    if (!history)
+    if (!history || history->currentTransaction())
         return {};
     std::vector<Ks::Transaction*> steps;
-    const auto* all = history->controllingTransaction();
+    const auto* all = history->sessionTransaction();
     for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
         Ks::Transaction* step = change->transaction();
         if (step && step->isCommitted() && step->undoable() && step->type() == Ks::Change::ordinary)
@@ -119,6 +114,20 @@ Info* UndoRedoDropDownCommandDef::info(bool isUndo) {
     static Info undo{L"UndoDropDownCommand", text("Undo", "Undo"), Resources::picture(L"Undo")};
     static Info redo{L"RedoDropDownCommand", text("Redo", "Redo"), Resources::picture(L"Redo")};
     return isUndo ? &undo : &redo;
+}
+
+static std::map<Ks::IString, Ks::IString>& groups() {
+    static auto& groups = *new std::map<Ks::IString, Ks::IString>;
+    return groups;
+}
+
+void UndoRedoDropDownCommandDef::group(const Ks::IString& commandId, const Ks::IString& name) {
+    groups()[commandId] = name;
+}
+
+Ks::IString UndoRedoDropDownCommandDef::group(const Ks::IString& commandId) {
+    const auto found = groups().find(commandId);
+    return found != groups().end() ? found->second : Ks::IString();
 }
 
 const Ks::UniqueString* UndoRedoDropDownCommandDef::txnIndexArgumentName() {

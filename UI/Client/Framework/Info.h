@@ -52,10 +52,6 @@ public:
     const Ks::HString& shortcut() const { return shortcut_; }
     void shortcut(Ks::HString shortcut) { shortcut_ = std::move(shortcut); }
 
-    /// Steps of commands of one group that follow each other stand below a heading in the list of what can be undone.
-    const Ks::IString& undoGroup() const { return undoGroup_; }
-    void undoGroup(Ks::IString name) { undoGroup_ = std::move(name); }
-
     static Info* emptyInfo() {
         static Info info;
         return &info;
@@ -67,7 +63,6 @@ private:
     Ks::ImageSetResource* icon_ = nullptr;
     ToolTipInfo tooltip_;
     Ks::HString shortcut_;
-    Ks::IString undoGroup_;
 };
 
 }  // namespace Ku

@@ -14,8 +14,8 @@ Ks::IString CommandUtilities::makeText(bool undo) {
     const Ks::TransactionMgr* const history = asset ? asset->transactionMgr() : nullptr;
     if (!history || !(undo ? history->canUndo() : history->canRedo()))
         return {};
-    const auto& done = history->controllingTransaction()->doneChanges();
-    const auto& undone = history->controllingTransaction()->undoneChanges();
+    const auto& done = history->sessionTransaction()->doneChanges();
+    const auto& undone = history->sessionTransaction()->undoneChanges();
     const auto& next = undo ? done.back() : undone.front();
     return next->transaction()->userName();
 }

@@ -107,7 +107,7 @@ Camera* cameraFromReference(const Parameters& parameters, Ks::IString& error) {
         error = L"No parameter for the entity ref";
     else if (!reference.isObject())
         error = L"Invalid entity ref";
-    else if (Camera* camera = Camera::find(reference["id"].asInt()); camera && reference["type"].asHString() == "Camera")
+    else if (Camera* camera = referredCamera(reference); camera)
         return camera;
     else
         error = L"Invalid camera specified";

@@ -130,13 +130,10 @@ Result graphicsCamera(const Parameters& parameters) {
     Ks::IString error;
     if (!assetFromParameter(parameters, 0, error))
         return {1, error};
-    const Camera* camera = currentCamera();
+    Camera* camera = currentCamera();
     if (!camera)
         return {1, L"There is no view to use"};
-    Ks::JSONNode reference;
-    reference["type"] = "Camera";
-    reference["id"] = camera->id();
-    return {0, Ks::ToIString(reference.stringify(false))};
+    return {0, cameraReference(camera).toIString()};
 }
 
 const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera", true};
@@ -165,6 +162,28 @@ const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i", .keyw
                                                         .module = "kvn_grx", .function = "get_camera"});
 
 }  // namespace
+
+/// The cameras that scripts have asked for.
+static std::vector<Ks::PassiveRef<Camera>>& referredCameras() {
+    static std::vector<Ks::PassiveRef<Camera>> cameras;
+    return cameras;
+}
+
+Ks::JSONNode cameraReference(Camera* camera) {
+    std::erase_if(referredCameras(), [camera](const auto& known) { return !known || known.get() == camera; });
+    referredCameras().emplace_back(camera);
+    Ks::JSONNode reference;
+    reference["type"] = "Camera";
+    reference["id"] = camera->id();
+    return reference;
+}
+
+Camera* referredCamera(const Ks::JSONRef& reference) {
+    for (const auto& camera : referredCameras())
+        if (camera && camera->id() == reference["id"].asInt() && reference["type"].asHString() == "Camera")
+            return camera.get();
+    return nullptr;
+}
 
 Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IString& error) {
     if (index >= parameters.parameters()) {

@@ -64,6 +64,7 @@ public:
 private:
     struct Entry {
         std::unique_ptr<Info> info;
+        Ks::IString group;
         /// Headings, which are no step, go one step like the button.
         int step;
         bool isHeading;
@@ -96,20 +97,18 @@ private:
 
     void add(Entries& entries, const Ks::Transaction& step, int number) const {
         const Info* const command = commandOf(step);
-        const Ks::IString group = command ? command->undoGroup() : Ks::IString();
+        const Ks::IString group = UndoRedoDropDownCommandDef::group(command ? command->key() : step.cmdKey());
         const auto make = [&](const Ks::IString& text) {
-            auto info = std::make_unique<Info>(step.cmdKey(), name(text),
-                                               command ? command->icon() : Resources::TextCommand(), ToolTipInfo(text));
-            info->undoGroup(group);
-            return info;
+            return std::make_unique<Info>(step.cmdKey(), name(text),
+                                          command ? command->icon() : Resources::TextCommand(), ToolTipInfo(text));
         };
         // The second of a group brings the heading for both.
         const auto belongs = [&](std::size_t fromEnd) {
-            return entries.size() >= fromEnd && entries[entries.size() - fromEnd].info->undoGroup() == group;
+            return entries.size() >= fromEnd && entries[entries.size() - fromEnd].group == group;
         };
         if (!group.empty() && belongs(1) && !belongs(2))
-            entries.insert(entries.end() - 1, Entry{make(group), 0, true});
-        entries.push_back({make(step.userName()), number, false});
+            entries.insert(entries.end() - 1, Entry{make(group), group, 0, true});
+        entries.push_back({make(step.userName()), group, number, false});
     }
 
     void showNextStep() const {
