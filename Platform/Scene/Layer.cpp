@@ -12,6 +12,8 @@ namespace {
 constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr int blockWidth = 4;
 constexpr int tile = 32;
+/// On solids edges are dark, whatever lies behind them.
+constexpr Color inkOnSolids{0.09f, 0.10f, 0.12f};
 
 template <class Body>
 void forRows(int height, const Body& body) {
@@ -54,7 +56,7 @@ Vec skyward(const Vec& normal, float a, float b) {
 /// How much of a pixel a line of the grid covers, the pixel being `width` wide there.
 float lineAt(float place, float cell, float width) {
     const float off = std::abs(place - std::round(place / cell) * cell);
-    return std::clamp(1.0f - off / width, 0.0f, 1.0f) * std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
+    return std::clamp(1.0f - off / (0.75f * width), 0.0f, 1.0f) * std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
 }
 
 RTCIntersectContext context(bool coherent) {
@@ -97,6 +99,8 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     const int style = params_->visualStyle();
     solidsShown_ = style < Lumo::Scene::wireframe;
     edgesShown_ = style != Lumo::Scene::shaded;
+    if (solidsShown_)
+        colors_.edge = inkOnSolids;
 
     const auto &right = rays_->right(), &up = rays_->up(), &forward = rays_->forward();
     keyLight_ = (up * 0.75f - right * 0.45f - forward).unit();
@@ -223,7 +227,7 @@ void Layer::lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uin
         if (emphasis == Emphasis::selected)
             color = color.mix(Vec(colors_.selection), 0.6f * colors_.selection.alpha);
         else if (emphasis == Emphasis::highlighted)
-            color = color.mix(Vec(colors_.highlight), 0.5f * colors_.highlight.alpha);
+            color = color.mix(Vec(colors_.highlight), 0.35f * colors_.highlight.alpha);
     }
     const float key = std::max(0.0f, normal.dot(keyLight_)), fill = std::max(0.0f, normal.dot(fillLight_));
     float shine = std::max(0.0f, normal.dot((keyLight_ - rays_->forward()).unit()));
@@ -267,7 +271,7 @@ void Layer::lookAtGround(Sight& sight, float hitDistance) const {
     const float fine = std::max(lineAt(u, ground_.cell, du), lineAt(v, ground_.cell, dv)) * ground_.fineness;
     const float coarse = std::max(lineAt(u, ground_.cell * 10, du), lineAt(v, ground_.cell * 10, dv));
     const float flat = std::clamp(std::abs(slope) * 6, 0.0f, 1.0f) * (slope < 0 ? 1 : 0.4f);
-    const float line = std::max(fine * 0.16f, coarse * 0.34f) * flat;
+    const float line = std::max(fine * 0.12f, coarse * 0.24f) * flat;
     sight.color = sight.color.mix(Vec(colors_.grid), line);
 }
 

@@ -82,7 +82,7 @@ TEST_P(Pictures, AreAsTheyWere) {
     const auto samples = makeSampleDesigns(Tests::newFolder(), status);
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     const QString name = QString("/%1.png").arg(GetParam().name);
-    const QImage known = QImage(VELTRA_SOURCE "/Tests/Platform/Scene/Pictures" + name).convertToFormat(QImage::Format_RGB32);
+    const QImage known(QString::fromStdString(Tests::sourceFolder() / "Tests/Platform/Scene/Pictures") + name);
     QImage sheet(1090, 200, QImage::Format_RGB32);
     QPainter painter(&sheet);
     for (const Shot& shot : shots) {
@@ -98,8 +98,8 @@ TEST_P(Pictures, AreAsTheyWere) {
             document->close();
     }
     painter.end();
-    if (const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES"); !folder.isEmpty())
-        ASSERT_TRUE(sheet.save(folder + name));
+    const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES");
+    EXPECT_TRUE(folder.isEmpty() || sheet.save(folder + name));
 }
 
 INSTANTIATE_TEST_SUITE_P(Styles, Pictures,

@@ -1,6 +1,7 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/InputEvents.h"
@@ -42,7 +43,10 @@ Ks::Scene::ViewColors themeColors() {
     colors.bottom = color("canvas-bottom");
     colors.grid = color("quiet");
     colors.edge = color("text");
-    colors.highlight = colors.selection = color("accent");
+    colors.selection = color("accent");
+    // What lies under the mouse only begins to glow.
+    const auto light = [](float part) { return part + (1 - part) * 0.45f; };
+    colors.highlight = {light(colors.selection.red), light(colors.selection.green), light(colors.selection.blue)};
     return colors;
 }
 
@@ -57,6 +61,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     setMinimumSize(120, 80);
     canvases().push_back(this);
     Ks::Scene::SceneEventSource::get()->subscribe(this);
+    new OrientationCube(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
@@ -186,7 +191,7 @@ void GraphicsCanvas::overlay(const void* owner, Painter painter) {
 
 QImage GraphicsCanvas::picture() {
     QImage image(size(), QImage::Format_RGB32);
-    render(&image);
+    render(&image, {}, {}, DrawWindowBackground);
     return image;
 }
 
@@ -240,8 +245,10 @@ void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     MouseEventSource::get()->fireMouseUp(up);
     if (!alive)
         return;
-    dragging_ = false;
+    const bool clicked = !std::exchange(dragging_, false);
     pressed_ = 0;
+    if (clicked && event->button() == Qt::RightButton)
+        showMenu(event->globalPosition().toPoint());
 }
 
 void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
@@ -285,13 +292,16 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
 }
 
 void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
-    // A drag with the right button is no wish for a menu.
-    if (dragging_)
-        return;
+    // The mouse asks when the button goes down, before it is known whether a drag begins.
+    if (event->reason() != QContextMenuEvent::Mouse)
+        showMenu(event->globalPos());
+}
+
+void GraphicsCanvas::showMenu(QPoint at) {
     QMenu menu(this);
     Menus::fillContextMenu(&menu);
     if (!menu.isEmpty())
-        menu.exec(event->globalPos());
+        menu.exec(at);
 }
 
 void GraphicsCanvas::changeEvent(QEvent* event) {

@@ -64,6 +64,7 @@ private:
     MouseEvent mouseEvent(const QMouseEvent& event, int button);
     void scroll(const QWheelEvent& event, Qt::Orientation orientation);
     void gesture(const QNativeGestureEvent& event);
+    void showMenu(QPoint at);
 
     Area* const area_;
     Ks::StrongRef<GraphicsView> view_;

@@ -4,6 +4,7 @@
 
 class QCheckBox;
 class QComboBox;
+class QLabel;
 
 namespace Ku {
 
@@ -19,7 +20,7 @@ private:
 
     QComboBox* theme_;
     QComboBox* mouse_;
-    class QLabel* explanation_;
+    QLabel* explanation_;
     QCheckBox *reversed_, *touchpad_, *pivot_;
 };
 

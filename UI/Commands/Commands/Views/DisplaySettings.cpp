@@ -1,7 +1,7 @@
 #include "UI/Commands/Commands/Views/DisplaySettings.h"
 
 #include "Platform/Scene/GraphicsOptions.h"
-#include "UI/Client/Canvas/TransitionMgr.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
