@@ -52,7 +52,7 @@ const enter = (item) => () => {
 };
 
 const open = (file) => async () => {
-    const opened = await call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id } });
+    const opened = await call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id, extUrn: file.id } });
     if (opened !== true) say(`“${file.name}” could not be opened.`);
 };
 

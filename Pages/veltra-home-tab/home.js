@@ -10,7 +10,7 @@ const say = (...content) => {
 };
 
 const open = (file) =>
-    call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id } }).then((opened) => {
+    call("run", { id: "CyclonOpenAttachmentCommand", arguments: { fileUri: file.id, extUrn: file.id } }).then((opened) => {
         if (opened !== true) say(`“${file.name}” could not be opened.`);
     });
 
@@ -51,7 +51,7 @@ function offer({ commands: offered = [] }) {
     );
 }
 
-for (const event of ["ActivateHomeTab", "CDERefresh", "file_update"]) on(event, load);
+for (const event of ["ActivateHomeTab", "CDERefresh", "file_update", "refreshRecentData"]) on(event, load);
 offer((await call("getCDEConfig")).inputData);
 await load();
 call("CDEDataLoadFinished");

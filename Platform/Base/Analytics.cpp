@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/OptionGroups.h"
 
 #include <cstdio>
 
@@ -10,6 +11,8 @@ namespace Ks::Analytics {
 namespace {
 
 void write(const JSONNode& line) {
+    if (!ProductUsageDataGroup::get()->dapEnabled())
+        return;
     static auto& mutex = *new std::mutex;
     std::lock_guard lock(mutex);
     const auto file = PathInfo::logDirectory() / "analytics.jsonl";

@@ -101,6 +101,9 @@ void Application::runPending() {
 }
 
 void Application::turn() {
+    // Work may open a dialog and wait for it. What stands behind it then goes on from the dialog's event loop.
+    if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
+        pump_->schedule(0);
     runPending();
     if (quick_.nextDue() != 0 && main_.nextDue() != 0)
         idle_.executeOne();

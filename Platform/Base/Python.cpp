@@ -333,15 +333,16 @@ PythonCallback::PythonCallback(std::wstring_view parameter) {
         function_ = keptFunctions()[index];
 }
 
-void PythonCallback::operator()(const JSONRef& argument) const {
+bool PythonCallback::operator()(const JSONRef& argument) const {
     if (!function_)
-        return;
+        return true;
     const Lock lock;
     const Owned json(PyImport_ImportModule("json"));
     const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str()) : nullptr);
     const Owned result(value ? PyObject_CallOneArg(static_cast<PyObject*>(function_.get()), value.get()) : nullptr);
     if (!result)
         appLog(LogType::error, "A script's function failed: " + takeException());
+    return result.get() != Py_False;
 }
 
 PythonManager* PythonManager::get() {

@@ -62,8 +62,8 @@ public:
     /// The function that a parameter stands for; not valid when there is none.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
-    /// Calls it with the object as a dictionary. What goes wrong in it is logged.
-    void operator()(const JSONRef& argument) const;
+    /// Calls it with the object as a dictionary. What goes wrong in it is logged. False: the function answered that.
+    bool operator()(const JSONRef& argument) const;
     bool operator==(const PythonCallback& other) const = default;
 
 private:

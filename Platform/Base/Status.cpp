@@ -14,6 +14,8 @@ bool matches(const StatusCode& code, std::string_view wanted) {
 Status& Status::operator+=(const Status& other) {
     // A status may be added to itself; the copy keeps the source valid.
     const std::vector<StatusCode> added = other.codes_;
+    const bool hasNews = (isError() && !reported_) || (other.isError() && !other.reported_);
+    reported_ = !hasNews && (reported_ || other.reported_);
     codes_.insert(codes_.end(), added.begin(), added.end());
     return *this;
 }

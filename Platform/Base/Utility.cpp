@@ -156,11 +156,13 @@ bool TaskInvoker::invoke(const std::function<void()>& function) const {
     bool succeeded = true;
     std::thread thread([&] {
         OS::platformThreadSetName(name_);
+        appLog(LogType::detail, "Thread " + name_ + " has been started");
         try {
             function();
+            appLog(LogType::detail, "Thread " + name_ + " has been ended");
         } catch (const std::exception& thrown) {
             succeeded = false;
-            appLog(LogType::error, name_ + ": " + thrown.what());
+            appLog(LogType::error, "Thread " + name_ + " ended with exception: " + thrown.what());
         }
         done = true;
     });

@@ -50,6 +50,8 @@ private:
                 data["id"] = Store::lineageOfVersion(event.id);
                 data["versionUrn"] = event.id;
                 return tell(added ? "get_versions_for_files" : "new_milestone_created");
+            case LocalServiceEvent::recent:
+                return tell("refreshRecentData");
             case LocalServiceEvent::member:
                 return tell("tenant_allowed_actions_updated");
             case LocalServiceEvent::invitation: {

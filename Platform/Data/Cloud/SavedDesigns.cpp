@@ -1,3 +1,4 @@
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -56,9 +57,13 @@ private:
         // They belong to this version.
         document->description({});
         document->milestone({});
+        if (!document->openedForReference())
+            worked_.insert(document->path());
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
+        if (worked_.erase(event.filePath))
+            CloudBrowser::Browser::get()->addRecentItemToTop(ToHString(event.lineageUri));
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;
@@ -66,6 +71,9 @@ private:
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);
     }
+
+    /// The files of the designs that the user saved: they belong to his recent ones when they have arrived.
+    std::set<IString> worked_;
 };
 
 [[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;

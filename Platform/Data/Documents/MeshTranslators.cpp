@@ -108,7 +108,7 @@ protected:
 
 class StlTranslator : public MeshTranslator {
 public:
-    StlTranslator() : MeshTranslator("StlTranslator", L"STL Files", L"*.stl") {}
+    StlTranslator() : MeshTranslator("STLTranslator", L"STL Files", L"*.stl") {}
 
 private:
     static constexpr std::size_t header = 80, start = header + 4, record = 50;
@@ -169,7 +169,7 @@ private:
 
 class ObjTranslator : public MeshTranslator {
 public:
-    ObjTranslator() : MeshTranslator("ObjTranslator", L"OBJ Files", L"*.obj") {}
+    ObjTranslator() : MeshTranslator("OBJTranslator", L"OBJ Files", L"*.obj") {}
 
 private:
     std::vector<Triangles> solidsFrom(const IString& path, Status& status) const override {
@@ -226,7 +226,7 @@ private:
 
 class ThreeMfTranslator : public MeshTranslator {
 public:
-    ThreeMfTranslator() : MeshTranslator("ThreeMfTranslator", L"3MF Files", L"*.3mf") {}
+    ThreeMfTranslator() : MeshTranslator("3MFTranslator", L"3MF Files", L"*.3mf") {}
 
 private:
     static constexpr char model[] = "3D/3dmodel.model";

@@ -31,6 +31,23 @@ void answerJson(httplib::Response& response, const HString& json, int status = 2
     response.set_content(json, "application/json; charset=utf-8");
 }
 
+/// Says why not, for people.
+void refuse(httplib::Response& response, const Status& status) {
+    JSONNode reason;
+    reason["errors"]["error"]["message"] = status.toString();
+    answerJson(response, reason.stringify(), 400);
+}
+
+/// A new team has a project to begin in.
+Status makeTeam(const JSONNode& wanted, Hub& team) {
+    auto* service = LocalService::get();
+    const HString edition = wanted["edition"].asHString("business");
+    Status status = service->createHub(
+        wanted["name"].asHString(edition == "personal" ? "Personal" : "My First Team"), edition, team);
+    Project project;
+    return status.isError() ? status : service->createProject(team.id, "My First Project", project);
+}
+
 }  // namespace
 
 struct ServiceServer::Data {
@@ -171,17 +188,23 @@ void ServiceServer::Data::addHubs() {
         for (const char* list : {"/hubs", "/sites"}) {
             server->Get(prefix + list, hubs);
             server->Post(prefix + list, answer([](const auto& request, auto& response) {
-                             const JSONNode wanted(request.body);
-                             const HString edition = wanted["edition"].asHString("business");
-                             const HString name = edition == "personal" ? "Personal" : "My First Team";
                              Hub hub;
-                             const Status status =
-                                 LocalService::get()->createHub(wanted["name"].asHString(name), edition, hub);
-                             if (status.isError())
-                                 return answerJson(response, "{}", 400);
-                             answerJson(response, createdHubDocument(hub), 201);
+                             const Status status = makeTeam(JSONNode(request.body), hub);
+                             status.isError() ? refuse(response, status)
+                                              : answerJson(response, createdHubDocument(hub), 201);
                          }));
         }
+        server->Post(prefix + "/invitations/([0-9a-f]+)", answer([](const auto& request, auto& response) {
+                         auto* service = LocalService::get();
+                         const HString id = request.matches[1];
+                         const auto all = service->invitations();
+                         const auto invitation = std::find_if(
+                             all.begin(), all.end(), [&id](const Invitation& each) { return each.id == id; });
+                         const Status status = service->answerInvitation(id, true);
+                         const auto hub = invitation != all.end() ? service->hub(invitation->hubId) : std::nullopt;
+                         status.isError() || !hub ? refuse(response, status)
+                                                  : answerJson(response, createdHubDocument(*hub));
+                     }));
         server->Get(prefix + "/hubs/recommendations",
                     answer([&service, gateway = gateway](const auto&, auto& response) {
                         answerJson(response, invitationsDocument(service, gateway));

@@ -87,6 +87,7 @@ const TextCommandFunction hubs(
         Status status;
         for (Store::Hub hub : service->hubs()) {
             hub.status = ToHString(parameters[0]);
+            const LocalServiceActor owner(hub.ownerId);
             status += service->saveHub(hub);
         }
         return TextCommandResult(status);

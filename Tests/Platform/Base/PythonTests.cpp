@@ -1,6 +1,7 @@
 #include "Platform/Base/Python.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/PythonAutorunScripts.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -42,6 +43,21 @@ def moved(change): print(change['event'], change['by'][1])
 kvn.PythonTest.CallBack(moved)
 )", status), "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
+    const auto folder = Ks::PathInfo::scriptsDirectory() / "startup";
+    std::filesystem::create_directories(folder);
+    Ks::FileUtil::writeFile(folder / "1 broken.py", "nonsense(");
+    Ks::FileUtil::writeFile(folder / "2 backup.py", "import kvn\nanswers = [False, None]\n"
+                                                   "kvn.Scripts.OnClosing(lambda news: answers.pop(0))\n");
+    auto* scripts = Ks::PythonAutorunScripts::get();
+    scripts->run();
+    Ks::Status status;
+    EXPECT_FALSE(scripts->fireClosingDown(status));
+    EXPECT_TRUE(status.isError()) << "the user is told";
+    EXPECT_TRUE(scripts->fireClosingDown(status)) << "its work is done";
+    std::filesystem::remove_all(folder);
 }
 
 TEST(Python, ErrorsNameTheScriptAndItsLine) {

@@ -99,11 +99,22 @@ Qt::Edges QTFrameWindow::edgesAt(const QPoint& position) const {
 void QTFrameWindow::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton || !windowHandle())
         return QDialog::mousePressEvent(event);
-    const Qt::Edges edges = edgesAt(event->position().toPoint());
-    edges ? windowHandle()->startSystemResize(edges) : windowHandle()->startSystemMove();
+    pressed_ = event->position().toPoint();
+}
+
+void QTFrameWindow::mouseReleaseEvent(QMouseEvent* event) {
+    pressed_.reset();
+    QDialog::mouseReleaseEvent(event);
 }
 
 void QTFrameWindow::mouseMoveEvent(QMouseEvent* event) {
+    // Only a drag goes to the window manager: after a mere click it would wait for a release that is over.
+    const auto distance = pressed_ ? (event->position().toPoint() - *pressed_).manhattanLength() : 0;
+    if (distance >= QApplication::startDragDistance() && event->buttons() & Qt::LeftButton) {
+        const Qt::Edges dragged = edgesAt(*std::exchange(pressed_, std::nullopt));
+        dragged ? windowHandle()->startSystemResize(dragged) : windowHandle()->startSystemMove();
+        return;
+    }
     const Qt::Edges edges = edgesAt(event->position().toPoint());
     const bool across = edges & (Qt::LeftEdge | Qt::RightEdge), along = edges & (Qt::TopEdge | Qt::BottomEdge);
     const bool falling = edges == (Qt::LeftEdge | Qt::TopEdge) || edges == (Qt::RightEdge | Qt::BottomEdge);

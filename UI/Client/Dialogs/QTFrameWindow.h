@@ -4,6 +4,8 @@
 
 #include <QtWidgets/QDialog>
 
+#include <optional>
+
 class QLayout;
 
 namespace Ku {
@@ -42,12 +44,15 @@ protected:
     void paintEvent(QPaintEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
     Qt::Edges edgesAt(const QPoint& position) const;
     void place();
 
     Aligment aligment_ = centered;
+    /// Where the mouse was pressed, until it is released or a drag begins.
+    std::optional<QPoint> pressed_;
     bool ready_ = false;
     bool placed_ = false;
     bool keepHeight_ = false;

@@ -81,6 +81,8 @@ private:
 class ListControl : public InputControl {
     KS_INTERFACE("Ku::ListControl", ListControl, InputControl)
 public:
+    /// The key of entries that are mere lines between others.
+    static constexpr wchar_t separatorKey[] = L"eSeparator";
     static ListControl* make(Info* info, IListControlHandler* handler) { return new ListControl(info, handler); }
 
     const std::vector<Info*>& items() const { return items_; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Log.h"
 
 namespace Ku {
 
@@ -8,11 +9,31 @@ namespace Ku {
 class AnalyticsMgr {
 public:
     static AnalyticsMgr* get() {
-        static auto* instance = new AnalyticsMgr;
-        return instance;
+        static AnalyticsMgr instance;
+        return &instance;
     }
     static bool allowTracking() { return true; }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report, true); }
+    /// How long a step of the program's start took.
+    void reportStartupTime(const Ks::IString& step, double seconds) {
+        Ks::Analytics::Report report(L"StartupTime");
+        report.addAttribute(step, std::int64_t(seconds * 1000));
+        track(report);
+    }
+};
+
+/// Logs and reports the time of a step of the program's start.
+class StartupClock {
+public:
+    explicit StartupClock(Ks::IString step, const Ks::HString& logged)
+        : step_(std::move(step)), clock_(logged) {}
+    ~StartupClock() { AnalyticsMgr::get()->reportStartupTime(step_, clock_.elapsedMilliseconds() / 1000); }
+    StartupClock(const StartupClock&) = delete;
+    StartupClock& operator=(const StartupClock&) = delete;
+
+private:
+    const Ks::IString step_;
+    const Ks::ClockPerfLog clock_;
 };
 
 }  // namespace Ku

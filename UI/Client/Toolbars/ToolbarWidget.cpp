@@ -336,6 +336,10 @@ void Menus::fill(QMenu* menu, InputControl* control) {
         if (list->handler())
             list->handler()->onPrepareList();
         for (Info* item : std::vector(list->items())) {
+            if (item->key() == ListControl::separatorKey) {
+                menu->addSeparator();
+                continue;
+            }
             const QString keys = QString::fromStdString(item->shortcut());
             const QString text = asText(item->name());
             QAction* action = menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);

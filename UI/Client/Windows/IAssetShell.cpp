@@ -82,12 +82,18 @@ public:
     }
 
 private:
+    static void showTitle(const Workspace* workspace, const Ks::Document* document) {
+        workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
+    }
     static void update(const Ks::Document* document) {
         for (const auto& workspace : WorkspaceMgr::get()->workspaces()) {
             for (Shell* shell : workspace->shellManager()->shells()) {
                 if (auto* designs = Ks::query<IAssetShell>(shell))
                     designs->updateTab(document);
             }
+            const AssetSession* const shown = SessionMgr::get(workspace->window()->index(), true)->activeAssetSession();
+            if (shown && shown->asset()->document() == document)
+                showTitle(workspace.get(), document);
         }
     }
     static void showCurrent(int window, const DocumentSession* session) {
@@ -96,8 +102,7 @@ private:
             return;
         ApplicationBar* const tabs = workspace->window()->applicationBar();
         tabs->currentIndex(session ? tabs->indexOf(session) : -1);
-        const Ks::Document* const document = session ? session->document() : nullptr;
-        workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
+        showTitle(workspace, session ? session->document() : nullptr);
     }
 
     void sessionPostActivateForAsset(SessionEvent& event) override {

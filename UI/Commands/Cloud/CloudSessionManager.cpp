@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -185,26 +186,35 @@ bool CloudSessionManager::startSessionUntilHubReady() {
 }
 
 bool CloudSessionManager::__startSession(Ks::IString& errors) {
-    const Ks::ClockPerfLog clock("***startSession");
+    const StartupClock clock(L"startSession", "***startSession");
     appLog(LogType::information, "***startSession: BEGIN");
     showStage("SplashSigningIn", "Signing in");
     auto startingUp = std::make_shared<SessionStartUpScope>();
 
-    appLog(LogType::information, "authenticate:begin");
-    bool retry = false;
-    bool signedIn = authenticate(retry);
-    if (isLeaving())
-        return false;
-    if (retry) {
+    bool signedIn = false;
+    {
+        const StartupClock signingIn(L"authenticateStartup", "***authenticateStartup");
+        appLog(LogType::information, "authenticate:begin");
+        bool retry = false;
         signedIn = authenticate(retry);
-        appLog(LogType::information, signedIn ? "authenticate:retry: 1" : "authenticate:retry: 0");
+        if (isLeaving())
+            return false;
+        if (retry) {
+            signedIn = authenticate(retry);
+            appLog(LogType::information, signedIn ? "authenticate:retry: 1" : "authenticate:retry: 0");
+        }
+        appLog(LogType::information, "authenticate:end");
     }
-    appLog(LogType::information, "authenticate:end");
 
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, false, signedIn) || !whenAuthenticated_postCheck(signedIn, status))
+        if (!checkHubStatus(status, errors, false, signedIn))
+            return false;
+        // The first switch follows soon, and finds the answer.
+        if (auto* controller = Ks::OnlineStatusController::get(); controller->onlineState() == Ks::OnlineState::eUnknown)
+            controller->startCanGoOnlineCheck();
+        if (!whenAuthenticated_postCheck(signedIn, status))
             return false;
         userIdUpdated();
     } else {

@@ -1,6 +1,8 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
@@ -8,6 +10,10 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/VeltraTeamManager.h"
+#include "UI/Client/Cloud/UsageConsent.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Adaptations/QT/Hubs/QTHubWaitDialog.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
@@ -55,7 +61,7 @@ bool isConnected() {
 
 bool worksOffline() {
     return !isConnected() || Ks::OfflineFileCache::get()->isOffline() ||
-           Ks::NetworkOptionGroup::get()->workInManualOfflineMode();
+           Ks::NetworkOptionGroup::get()->workInManualOfflineMode() || UIApplication::isMajorUpdateAvailable();
 }
 
 /// The hub is as it is, or nobody can tell.
@@ -115,7 +121,7 @@ struct CloudSessionManager::HubCheck {
 bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors, bool, bool&) {
     if (Ks::VASUtil::isVASContext())
         return true;
-    const Ks::ClockPerfLog clock("checkHubStatus");
+    const StartupClock clock(L"checkHubStatus", "checkHubStatus");
     teamHubUrl.clear();
     const auto* cache = Ks::OfflineFileCache::get();
     HubCheck check{status};
@@ -130,10 +136,14 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
     appLog(LogType::information, "CloudSessionManager::checkHubStatus hasAPersonalSite: " +
                                      std::to_string(check.hasPersonalSite) +
                                      " hasTeamHub: " + std::to_string(check.hasTeamHub) + " " + toString(status));
-    if (!worksOffline() && !isSettled(status) && !repair(check, errors))
+    const bool needsRepair = !worksOffline() && !isSettled(status);
+    if (needsRepair && !repair(check, errors))
         return false;
     if (status == eReady || status == eSkipCheckAndUseChache) {
-        TeamPickerMgr::get();
+        Ks::ThreadPool::sharedThreadPool()->push([] {
+            const Ks::NamedThread thread("VeltraTeamManager::getPublicShareStatus");
+            Ks::VeltraTeamManager::get()->getPublicShareStatus();
+        });
         tell<&Ks::CloudFileStoreEventSource::fireHubReady>();
     } else {
         appLog(LogType::warning, (check.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
@@ -141,6 +151,9 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
                                                      : "Encountered a problem determining HubStatus. Reason: ") +
                                      toString(status));
     }
+    // A person who has just been asked about a team is spared this question until the next start.
+    if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
+        Ks::Application::get()->tasks()->add([] { UsageConsent::ask(); }, "UsageConsent");
     return true;
 }
 
@@ -353,7 +366,7 @@ bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool per
 
 bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
     Ks::HString team;
-    if (!TeamPickerMgr::get()->showPersonalHubRetirement(team))
+    if (!TeamPickerMgr::get()->getNewTeamUrlForRetirement(team))
         return false;
     status = eReady;
     setCreatedSiteUrl(team);
@@ -363,7 +376,7 @@ bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
 
 bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
     Ks::HString team;
-    if (!showPicker || !TeamPickerMgr::get()->showTeamPicker(team))
+    if (!showPicker || !TeamPickerMgr::get()->getNewTeamUrl(team))
         return false;
     if (team.empty()) {
         appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
@@ -488,12 +501,14 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     auto* browser = Browser::get();
     if (!browser->getCurrentUserAsync())
         browser->getCurrentUserAsync([](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
-    if (browser->currentHubId() == hub->hubId())
-        return;
+    const bool isCurrent = browser->currentHubId() == hub->hubId();
+    // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());
         return;
     }
+    if (isCurrent)
+        return;
     appLog(LogType::information, "ClientDelivery Side :: Hub Switch : CloudSessionManager::setHubAndSendEvent");
     Ks::CloudFileStoreEvent event(hub->region());
     event.hubUrl = hub->hubUrl();

@@ -2,6 +2,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -103,7 +104,7 @@ void CloudSessionManager::takeOverUser() {
     auto* browser = Ks::CloudBrowser::Browser::get();
     browser->forceLoadCache();
     hubsJsonFuture = std::async(std::launch::async, [browser] {
-        Ks::OS::platformThreadSetName("CSManager::authenticate");
+        const Ks::NamedThread thread("CSManager::authenticate");
         const auto [json, code] = browser->getLatestTenants(nullptr, true, true);
         return std::pair(code, json);
     });

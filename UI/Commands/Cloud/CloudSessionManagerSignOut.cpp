@@ -55,7 +55,7 @@ bool backUpUnsavedWork() {
 }
 
 void leaveCrashRecoveryMark() {
-    const auto folder = Ks::PathInfo::userDataDirectory() / "CrashRecovery";
+    const auto folder = Ks::PathInfo::crashRecoveryDirectory();
     std::error_code ignored;
     if (std::filesystem::exists(folder, ignored) && !std::filesystem::exists(folder / "VeltraClosed.txt", ignored))
         Ks::FileUtil::writeFile(folder / "VeltraClosed.txt", Ks::HString());

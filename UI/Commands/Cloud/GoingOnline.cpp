@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
@@ -7,6 +8,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OnlineStatusControllerImpl.h"
 
@@ -83,7 +85,7 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
     if (!async)
         return finish(canGoOnline());
     attempt_ = std::async(std::launch::async, [this, finish] {
-        Ks::OS::platformThreadSetName("GoingOnline");
+        const Ks::NamedThread thread("OSCImpl::goOnlineImpl");
         const ResultInfo result = canGoOnline();
         Ks::Application::get()->tasks()->add([finish, result] { finish(result); }, "SwitchTask");
     });
@@ -122,7 +124,7 @@ void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
     if (earlyCheck_.valid())
         return;
     earlyCheck_ = std::async(std::launch::async, [this] {
-        Ks::OS::platformThreadSetName("CanGoOnlineChecker");
+        const Ks::NamedThread thread("CanGoOnlineChecker");
         const ResultInfo result = checkConditions();
         earlyCheckEnd_ = std::chrono::steady_clock::now();
         return result;
@@ -153,7 +155,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
                Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected);
     result.set(ResultInfo::manuallyOffline, options->workInManualOfflineMode());
     result.set(ResultInfo::circuitBreakerOpen, Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen());
-    result.set(ResultInfo::updatePending, options->workInOfflineModeOnUpdatePending());
+    result.set(ResultInfo::updatePending, UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
     if (!result.success())
         return result;
 

@@ -201,6 +201,9 @@ protected:
 };
 
 std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(const CommandContext& context) {
+    // Whatever ends the program while questions are open, the work is there again afterwards.
+    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
+        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
     if (!notifyDocumentsHandlers())
         return nullptr;
     return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);

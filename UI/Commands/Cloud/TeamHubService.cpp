@@ -3,7 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Http.h"
-#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -64,6 +64,7 @@ TeamHubService::Hubs TeamHubService::recommendedHubs() const {
 
 void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback) {
     Ks::ThreadPool::sharedThreadPool()->push([this, tag, callback = std::move(callback)] {
+        const Ks::NamedThread thread("TeamHubService::getRecommendedHubsAsync::" + tag);
         refresh(tag);
         if (callback)
             Ks::Application::get()->tasks()->add([callback, hubs = recommendedHubs()] { callback(hubs); });

@@ -13,6 +13,7 @@
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Commands/Documents/CloseAllDocumentsCommand.h"
+#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/DocumentUtilities.h"
 
@@ -182,10 +183,11 @@ bool confirmPersonalHub(const Hub& hub) {
 
 /// Asks about everything that the switch would cost.
 bool closingIsFine() {
-    const auto documents = hubDocuments(false);
-    if (Ks::IDocMgmtHandler::notifyPreClosingDocuments(documents) == Ks::IDocMgmtHandler::keepOpen ||
-        Ks::IDocMgmtHandler::notifyClosingDirtyDocuments(documents, hubSwitchDirtyDocumentMessage) ==
-            Ks::IDocMgmtHandler::keepOpen)
+    using Handler = Ks::IDocMgmtHandler;
+    if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
+        return false;
+    const auto answer = Handler::notifyClosingDirtyDocuments(hubDocuments(false), hubSwitchDirtyDocumentMessage);
+    if (answer == Handler::keepOpen || answer == Handler::saveFailed)
         return false;
     const auto drawings = hubDocuments(true);
     if (drawings.empty())
@@ -200,13 +202,22 @@ bool closingIsFine() {
     return true;
 }
 
+/// The user stays where he is. The page on which he chose the other hub must show that.
+void notifyHomeTabSwitchCancelled(const CommandContext& context) {
+    if (argument(context, "source") == L"UDAHometab")
+        SingleBrowserHomeTabController::get()->hubSwitchCancelled();
+}
+
 /// Switches without touching the open designs.
 class UserHubsKeepDocumentsOpenCmd : public Command {
 public:
     using Command::Command;
 
 protected:
-    void onExecute(Ks::Status&) override { SwitchUserHubTask::add(commandContext()); }
+    void onExecute(Ks::Status&) override {
+        appLog(LogType::information, "UserHubsKeepDocumentsOpenCmd::onExecute");
+        SwitchUserHubTask::add(commandContext());
+    }
 };
 
 /// Closes the designs of the old hub first.
@@ -248,8 +259,10 @@ protected:
         const Hub hub = findHub(argument(context, "hub"));
         if (hub && !confirmPersonalHub(hub))
             return nullptr;
-        // TODO(hometab): tell the page that asked for it when the user stays.
-        return closingIsFine() ? std::make_unique<UserHubsCmd>(this, context) : nullptr;
+        if (closingIsFine())
+            return std::make_unique<UserHubsCmd>(this, context);
+        notifyHomeTabSwitchCancelled(context);
+        return nullptr;
     }
 };
 

@@ -18,6 +18,8 @@ public:
     void onLoggedInEvent(Ks::LoggedInEvent&) override;
 
 protected:
+    /// The name itself stands beside it.
+    bool onIsVisible(const CommandContext*) const override { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 

@@ -55,6 +55,11 @@ WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* 
     return control;
 }
 
+void SingleBrowserHomeTabController::hubSwitchCancelled() {
+    if (WebBrowser* const browser = launched_ ? homeTab_.webBrowser() : nullptr)
+        browser->reload();
+}
+
 void SingleBrowserHomeTabController::forceClose() {
     if (!std::exchange(launched_, false))
         return;

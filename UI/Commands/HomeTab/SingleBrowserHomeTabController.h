@@ -27,7 +27,7 @@ public:
                                  const Ks::UniqueString* area) override;
     int homeTabType() const override { return 1; }
     void forceClose() override;
-    void hubSwitchCancelled() override {}
+    void hubSwitchCancelled() override;
 
 private:
     explicit SingleBrowserHomeTabController(HomeTabMode mode) : mode_(mode) {}

@@ -4,21 +4,19 @@
 
 namespace Ku {
 
-/// Lets the user choose a team: at the first sign-in, after an invitation, and in place of a personal hub that ends.
+/// Lets the user choose a team: at the first sign-in, and in place of a personal hub that ends.
 class TeamPickerMgr {
 public:
-    static TeamPickerMgr* get() {
-        static TeamPickerMgr instance;
-        return &instance;
-    }
+    static TeamPickerMgr* get();
 
-    // TODO(onboarding): the page. Until there is one nothing is chosen, and the caller makes a team by itself.
-    /// Fills the address of the chosen team. False: the picker was not shown.
-    bool showTeamPicker(Ks::HString& teamUrl) { return false; }
-    bool showPersonalHubRetirement(Ks::HString& teamUrl) { return false; }
+    /// Asks a user who has no team. The address stays empty when he doesn't want one.
+    bool getNewTeamUrl(Ks::HString& url);
+    /// Asks a user whose personal hub ends. False: there is nothing to ask about, or no team was chosen.
+    bool getNewTeamUrlForRetirement(Ks::HString& url);
 
 private:
     TeamPickerMgr() = default;
+    static Ks::HString ask();
 };
 
 }  // namespace Ku

@@ -1,11 +1,10 @@
-#include "Platform/Base/TextCommandEvents.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Shells/AssetShell.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SessionTextCommand.h"
 #include "UI/Commands/Utility/SharedWorkflows.h"
 
 namespace Ku::Commands {
@@ -50,23 +49,7 @@ protected:
 
 KU_ADDIN_MEMBER(AssetShellCmdDef);
 
-namespace {
+static const SessionTextCommand assetShell{"AssetShellCmd", "<AssetSession> Activate asset shell.",
+                                           AssetShellCmdDef::info()};
 
-class AssetShellText : public KuCommandsTextCommand {
-public:
-    AssetShellText()
-        : KuCommandsTextCommand("AssetShellCmd", "<AssetSession> Activate asset shell.", AssetShellCmdDef::info()) {}
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
-        const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
-        Ks::Object* const session = sessions ? sessions->deserialize(parameters[0]) : nullptr;
-        if (session)
-            context.addArgument(CommandContext::assetSessionArgumentName(), session);
-        return {};
-    }
-};
-const AssetShellText assetShell;
-
-}  // namespace
 }  // namespace Ku::Commands

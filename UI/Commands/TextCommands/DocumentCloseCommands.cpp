@@ -43,17 +43,22 @@ Result closeDocument(const Parameters& parameters) {
 }
 
 Result closeAll(const Parameters& parameters) {
-    const auto sessions = SessionMgr::documentSessions();
-    if (sessions.empty())
+    std::vector<Ks::StrongRef<Ks::Document>> open;
+    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
+        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+        if (!document->openedForReference())
+            open.emplace_back(document);
+    }
+    if (open.empty())
         return {0, L"No documents to close."};
-    for (const auto& session : sessions) {
-        Ks::Document* const document = session->document();
-        if (!Ks::DocumentMgr::get()->isValid(document))
+    for (const auto& document : open) {
+        // Closing one may have closed others.
+        if (!Ks::DocumentMgr::get()->isValid(document.get()))
             continue;
-        if (closesDirectly(document))
+        if (closesDirectly(document.get()))
             document->close();
-        else
-            closeWithCommand(session.get(), !parameters.viaUI());
+        else if (DocumentSession* session = SessionMgr::documentSession(document.get()))
+            closeWithCommand(session, !parameters.viaUI());
     }
     return {};
 }

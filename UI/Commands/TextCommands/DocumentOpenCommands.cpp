@@ -1,6 +1,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -44,7 +45,7 @@ Result openFromProject(const Ks::HString& urn) {
     return CommandRun(L"CyclonOpenAttachmentCommand", context).documentResult(L"Failed in opening the document.");
 }
 
-/// For scripts that only read: the design gets no tab.
+/// For scripts that only read: the design isn't drawn, and without a user interface it gets no tab either.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document =
@@ -53,6 +54,11 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
         document->activeAsset()->fullyInitializeIfNeeded(status);
     if (status.isError() || !document)
         return Result(status.isError() ? status : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
+    if (!noUI && !SessionMgr::documentSession(document)) {
+        document->isNoUI(false);
+        Ks::DocumentEvent event(document, Ks::Event::after);
+        Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
+    }
     Ks::DocumentMgr::get()->currentDocument(document);
     return documentResult(document);
 }

@@ -1,9 +1,14 @@
 #include "UI/Commands/Utility/CollaborationUtil.h"
 
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Commands/Utility/CollabUIController.h"
 
 namespace Ku::Commands {
 
@@ -39,6 +44,35 @@ std::vector<std::shared_ptr<Ks::CloudBrowser::User>> CollaborationUtil::getColla
             people.push_back(Ks::ICollaborationService::get()->getUser(state.userId));
     }
     return people;
+}
+
+namespace {
+
+/// Unsaved work on the newest version, for which the reservation is still needed.
+bool holdsReservation(Ks::Document* document, int newestVersion) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(document->path());
+    return Ks::ICollaborationService::get()->canBeReserved(document) && file && file->versionNumber >= newestVersion &&
+           (document->isSmudge() ? Ks::Utility::hasDirtyXRefs(document) : document->isDirty());
+}
+
+}  // namespace
+
+bool CollaborationUtil::isUnreservePending(const Ks::HString& lineage) {
+    if (!Ks::Utility::isImplicitReservationEnabled() || !Ks::OnlineStatusController::get()->isOnline())
+        return false;
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    bool pending = Ks::CollaborationDataStore::get()->hasLineage(lineage) &&
+                   (store->isLineageUploading(lineage) || CollabUIController::hasPendingUnreserve(lineage));
+    if (pending) {
+        const auto newest = store->fileById(lineage);
+        const int version = newest ? newest->versionNumber : 0;
+        const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
+        pending = std::none_of(open.begin(), open.end(),
+                               [version](Ks::Document* document) { return holdsReservation(document, version); });
+    }
+    if (!pending)
+        CollabUIController::removePendingUnreserve(lineage);
+    return pending;
 }
 
 void CollaborationUtil::refreshDesignRootCompBrowserEntry(const Ks::Document* document) {

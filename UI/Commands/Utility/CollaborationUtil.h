@@ -19,6 +19,10 @@ inline Ks::IString getDesignDisableReadOnlyCmdString() {
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
                                                                           bool excludeCurrentUser);
 
+/// Whether the user's reservation of a design is about to be released: what he saved has arrived or is on its way, and
+/// nothing newer of his waits to be saved.
+bool isUnreservePending(const Ks::HString& lineage);
+
 /// Has the browser show the design's first row anew.
 void refreshDesignRootCompBrowserEntry(const Ks::Document* document);
 

@@ -15,6 +15,7 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
+#include "UI/Commands/Utility/CollaborationUtil.h"
 
 namespace {
 
@@ -163,6 +164,32 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
                Ks::ToIString(former->hubUrl()));
     finishTasks();
     EXPECT_EQ(browser->currentHubId(), former->id());
+}
+
+TEST_F(Session, ANewTeamDoesNotTakeThePlaceOfTheCurrentOne) {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    const auto current = browser->currentHubId();
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("A Team", "business", team).isOk());
+    EXPECT_EQ(browser->currentHubId(), current);
+}
+
+TEST_F(Session, AReservationIsAboutToEndOnceTheWorkHasArrived) {
+    using Ku::Commands::CollaborationUtil::isUnreservePending;
+    const Ks::HString design = "urn:varn.local:lineage:bracket";
+    const auto arrive = [&design] {
+        Ks::CloudFileStoreEvent event;
+        event.lineageUri = Ks::ToIString(design);
+        Ks::CloudFileStoreEventSource::get()->fireFileUploaded(event);
+    };
+    arrive();
+    EXPECT_FALSE(isUnreservePending(design)) << "nobody has reserved it";
+    Tests::run(L"Collaboration.reserveLineageMock " + Ks::ToIString(design));
+    EXPECT_FALSE(isUnreservePending(design)) << "nothing was saved since";
+    arrive();
+    EXPECT_TRUE(isUnreservePending(design));
+    Tests::run(L"Collaboration.unreserveLineageMock " + Ks::ToIString(design));
+    EXPECT_FALSE(isUnreservePending(design));
 }
 
 TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {

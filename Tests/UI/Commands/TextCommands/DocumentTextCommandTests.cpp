@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
@@ -59,6 +60,50 @@ TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
     EXPECT_TRUE(Ks::DocumentMgr::get()->document(0)->isNoUI());
     EXPECT_EQ(run(L"Document.Close"), "1");
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
+
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    EXPECT_FALSE(Ku::SessionMgr::documentSession(Ks::DocumentMgr::get()->document(0)));
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoGraphics");
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(Ks::DocumentMgr::get()->document(0)));
+    run(L"Document.CloseAll");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
+}
+
+TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.DumpAcitveDocSchema " + quoted("active.xml"));
+    run(L"Document.Save " + quoted("parts/lamp"));
+    run(L"Document.CloseAll");
+    EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1) << "nothing is open";
+    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("files.xml"));
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0) << "what was opened for it is closed again";
+    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("none.xml") + L" /vcam");
+
+    const auto text = *Ks::FileUtil::readTextFile(folder / "active.xml");
+    EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("<ID_Component Name=\"Component\""),
+                                     testing::HasSubstr("persistentIdentifier:Text;"),
+                                     testing::HasSubstr("_Valid=\"Yes\"")));
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(folder / "files.xml"), text);
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "none.xml"), testing::Not(testing::HasSubstr("ID_")));
+}
+
+TEST_F(DocumentScripts, BringBackWhatACrashHasLeft) {
+    EXPECT_EQ(run(L"AutoSave.RecoveryByName Lamp"), "There is no auto-saved file for recovery");
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Rename Lamp");
+    auto* const autoSave = Ks::AutoSaveController::get();
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(Ks::DocumentMgr::get()->currentDocument()));
+    autoSave->remoteTermination(true);
+    Ks::DocumentMgr::get()->currentDocument()->close();
+    autoSave->remoteTermination(false);
+
+    EXPECT_EQ(tryRun(L"AutoSave.RecoveryByName lamp").code, 1);
+    run(L"AutoSave.RecoveryByName Lamp");
+    ASSERT_EQ(Ks::DocumentMgr::get()->documents(), 1);
+    const auto* const recovered = Ks::DocumentMgr::get()->document(0);
+    EXPECT_EQ(recovered->documentName(), L"Lamp");
+    EXPECT_TRUE(recovered->isDirty());
+    EXPECT_TRUE(recovered->path().empty());
 }
 
 TEST_F(DocumentScripts, AreCalledFromPython) {

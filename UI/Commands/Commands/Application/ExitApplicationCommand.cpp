@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -74,7 +75,8 @@ std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const Comman
 ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const CommandContext& context)
     : Command(definition, context),
       restartRequired_(isSet(context, "RestartRequired")),
-      clearUserCache_(isSet(context, "ClearUserCache")) {
+      clearUserCache_(isSet(context, "ClearUserCache")),
+      isForced_(isSet(context, "SkipExitChecks")) {
     repeatable(false);
 }
 
@@ -84,7 +86,7 @@ void ExitApplicationCmd::leave() {
     CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);
 }
 
-void ExitApplicationCmd::onExecute(Ks::Status&) {
+void ExitApplicationCmd::onExecute(Ks::Status& status) {
     if (s_CmdRunning) {
         appLog(LogType::information, "Ignoring exit command");
         return;
@@ -94,7 +96,12 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
     if (!OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     // Closed designs are let go of when the queues are cleared: one of them may run this command.
-    // TODO(scripts): ask the scripts that started with the program whether it may close.
+    appLog(LogType::information, "Signal shutdown to script manager");
+    if (!Ks::PythonAutorunScripts::get()->fireClosingDown(status) && !isForced_) {
+        appLog(LogType::information, "Script manager shut down canceled");
+        ExitApplicationCmdDef::cancelApplicationShutdownProcess();
+        return;
+    }
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;
     if (restartRequired_)

@@ -22,6 +22,8 @@ public:
 
     /// Asks about running work, unsaved designs and uploads, and closes the designs. True: the user stays.
     static bool shouldCancelExitApplication();
+    /// The user stays: everything goes on as before. Always answers false.
+    static bool cancelApplicationShutdownProcess();
 
     void onClicked() override;
 
@@ -36,8 +38,6 @@ private:
     static bool confirmUploads();
     static bool closeOtherDocuments();
 
-    /// The user stays: everything goes on as before. Always answers false.
-    static bool cancelApplicationShutdownProcess();
     static bool confirmShutdownWithUserDialogForCloudFiles();
     static bool confirmShutdownWithUserDialogForOptionsUpload();
     static bool pauseRunningJobs(QWidget* parent, const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs);
@@ -62,6 +62,8 @@ private:
 
     const bool restartRequired_;
     const bool clearUserCache_;
+    /// Nobody is asked: scripts hear of it, but can't keep the program open.
+    const bool isForced_;
 };
 
 }  // namespace Ku::Commands

@@ -9,6 +9,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
 #include "UI/Commands/Support/Localized.h"
@@ -116,8 +117,22 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
     return false;
 }
 
+/// Pictures that are being made on this machine, and are lost without it.
 bool ExitApplicationCmdDef::confirmRenders() {
-    // TODO(render): ask about pictures that are being made on this machine.
+    Jobs renders;
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        Ks::JSONNode description;
+        job->toJSON(description);
+        if (description["localRender"].asInt() == 1 && !job->complete())
+            renders.push_back(job);
+    }
+    if (renders.empty())
+        return true;
+    if (!confirm({"BatchRenderInProgress_Message",
+                  "The unfinished local renderings will be lost. Do you really want to quit?"},
+                 {"BatchRenderInProgress_Quit", "Quit"}))
+        return false;
+    abort(renders, true);
     return true;
 }
 
@@ -140,7 +155,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         if (!confirm({"UnopenedTranslations_Message",
                       "One or more files are ready to open.  Do you still want to quit ?"},
                      {"UnopenedTranslations_Quit", "Quit now"}, showMe)) {
-            // TODO(jobs): show the job list.
+            CommandMgr::get()->executeCommand(L"ShowJobManagerDlgCmd", CommandContext(CommandContext::programCode));
             return false;
         }
         abort(unopened, false);

@@ -161,6 +161,13 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
+/// Whether an earlier version was asked for. It can be looked at; changing it would undo the work of the later ones.
+bool isEarlierVersion(const AttachmentOpening& opening) {
+    const auto cached = CloudFileStore::get()->fileByPath(opening.path);
+    const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
+    return item && Ks::LinkUtility::isVersionURI(opening.uri) && cached->versionNumber < item->tipVersion();
+}
+
 /// The same design, open for editing from another file: it is shown instead of opening a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
@@ -386,6 +393,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     }
     tracker.step(lineageUri, "downloaded");
     if (store->isCloudFile(opening.path)) {
+        opening.readOnly = opening.readOnly || isEarlierVersion(opening);
         Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                           : L"Making the document writable: ") +
                                             opening.path.wstring());

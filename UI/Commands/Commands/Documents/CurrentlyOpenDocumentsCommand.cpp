@@ -1,15 +1,14 @@
 #include "UI/Commands/Commands/Documents/CurrentlyOpenDocumentsCommand.h"
 
-#include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Commands/AddIn/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SessionTextCommand.h"
 #include "UI/Commands/Utility/SharedWorkflows.h"
 
 namespace Ku::Commands {
@@ -91,24 +90,8 @@ void CurrentlyOpenDocumentsCmdDef::sessionPostActivateForAsset(SessionEvent& eve
 
 KU_ADDIN_MEMBER(CurrentlyOpenDocumentsCmdDef);
 
-namespace {
+static const SessionTextCommand currentlyOpenDocuments{"CurrentlyOpenDocumentsCmd",
+                                                       "<AssetSession> Switch to another open design.",
+                                                       CurrentlyOpenDocumentsCmdDef::info(), "%s"};
 
-class CurrentlyOpenDocumentsText : public KuCommandsTextCommand {
-public:
-    CurrentlyOpenDocumentsText()
-        : KuCommandsTextCommand("CurrentlyOpenDocumentsCmd", "<AssetSession> Switch to another open design.",
-                                CurrentlyOpenDocumentsCmdDef::info(), "%s") {}
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
-        const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
-        Ks::Object* const session = sessions ? sessions->deserialize(parameters[0]) : nullptr;
-        if (session)
-            context.addArgument(CommandContext::assetSessionArgumentName(), session);
-        return {};
-    }
-};
-const CurrentlyOpenDocumentsText currentlyOpenDocuments;
-
-}  // namespace
 }  // namespace Ku::Commands

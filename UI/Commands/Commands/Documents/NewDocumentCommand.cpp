@@ -51,7 +51,8 @@ NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* NewDocumentCmdDef::info() {
-    static Info info{L"NewDocumentCommand", localizedString("NewDocumentCommand", "New Design"), Resources::New()};
+    static Info info{L"NewDocumentCommand", localizedString("NewDocumentCommand", "New Design"), Resources::New(), {},
+                     "Ctrl+N"};
     return &info;
 }
 
@@ -115,6 +116,10 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
     trackSource();
     if (isSet("delayExecution"))
         return makeLater();
+    // What a script doesn't say about the kind isn't taken from the user's habits.
+    const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
+    if (byScript && Ks::AssemblyUtility::assemblyExperienceModeEnabled() && !isSet("designExperienceDocumentType"))
+        context.removeArgument(NewDocumentCmdDef::documentStructureType());
 
     Ks::Document* const document = create(status);
     const bool showHomeTab = isSet("ShowHomeTab");

@@ -10,6 +10,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <boost/format.hpp>
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
 
@@ -24,6 +25,7 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override;
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override;
 
 private:
     Ks::Document* openCopy(const Ks::IString& path, Ks::Status& status);
@@ -31,7 +33,13 @@ private:
     Ks::IString displayName() const {
         return commandContext().argumentAsString(OpenDocumentCmdDef::displayNameArgument());
     }
+
+    Ks::IString documentId_, fileType_;
 };
+
+/// Files that hold a design, or geometry for one.
+const std::set<Ks::HString> translators{"IGESTranslator", "SATTranslator", "STEPTranslator",   "OBJTranslator",
+                                        "STLTranslator",  "3MFTranslator", "OsprelTranslator", "KicadTranslator"};
 
 Ks::IString formatted(const char* key, const char* english, const Ks::IString& path) {
     return (boost::wformat(localizedString(key, english)) % path).str();
@@ -46,14 +54,25 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
         status.addError(formatted("NewFromLocal-FileNotFound", "Could not find the file %1%", path));
         return;
     }
+    fileType_ = QString::fromStdWString(std::filesystem::path(path).extension().wstring()).mid(1).toUpper().toStdWString();
     Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize();
+    recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);
     Ks::Document* const document = translator ? import(translator, path, status) : openCopy(path, status);
+    if (document)
+        documentId_ = Ks::ToIString(to_string(document->identifier()));
     if (commandContext().runAPIMode()) {
         commandDefinition()->cacheCommandResult(document);
         commandDefinition()->cacheCommandStatus(status);
     }
+}
+
+void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
+    report.resetDocIDs();
+    if (!documentId_.empty())
+        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+    if (!fileType_.empty())
+        report.addAttribute(L"FileType", fileType_);
 }
 
 Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& status) {

@@ -1,8 +1,10 @@
 #include "UI/Commands/Commands/Documents/OpenDocumentCommand.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -129,6 +131,26 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
 KU_ADDIN_MEMBER(OpenDocumentCmdDef);
 
 namespace {
+
+/// Opens files of this computer that somebody chose where designs of projects are chosen.
+class ChosenFiles : public Ks::AddInFileEventSite {
+public:
+    ChosenFiles() { Ks::AddInFileEventSource::get()->subscribe(this); }
+
+    void fileOpen(Ks::AddInFileEvent& event) override {
+        for (const Ks::HString& file : event.fileNames())
+            // The dialog of the choice is still open.
+            Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); }, "Open a chosen file");
+    }
+
+private:
+    static void open(const Ks::IString& path) {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CommandContext::pathArgumentName(), path);
+        CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context);
+    }
+};
+const ChosenFiles chosenFiles;
 
 Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);

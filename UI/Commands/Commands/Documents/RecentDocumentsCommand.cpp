@@ -13,6 +13,7 @@
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Commands/Cloud/CyclonOpenAttachment.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentCommand.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
@@ -23,7 +24,6 @@ namespace Ku::Commands {
 
 namespace {
 
-constexpr wchar_t separatorKey[] = L"eSeparator";
 constexpr wchar_t clearKey[] = L"clearRecentItems";
 constexpr wchar_t emptyKey[] = L"emptyRecentItems";
 constexpr int listed = 6;
@@ -63,6 +63,7 @@ public:
         return &info;
     }
 
+    void onPrepareList() override { refresh(); }
     void onListSelectionChanged(Info* item) override;
 
 protected:
@@ -110,7 +111,7 @@ void RecentDocumentsCmdDef::refresh() {
     if (items.empty()) {
         items.push_back(std::make_unique<Info>(emptyKey, localizedString("emptyRecentItems", "Empty")));
     } else {
-        items.push_back(std::make_unique<Info>(separatorKey, separatorKey));
+        items.push_back(std::make_unique<Info>(ListControl::separatorKey, ListControl::separatorKey));
         items.push_back(std::make_unique<Info>(clearKey, localizedString("clearRecentItems", "Clear Recent")));
     }
     std::vector<Info*> shown;
@@ -126,7 +127,7 @@ bool RecentDocumentsCmdDef::isListed(const Ks::IString& path) const {
 }
 
 void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
-    if (!item || item == info() || item->key() == emptyKey || item->key() == separatorKey)
+    if (!item || item == info() || item->key() == emptyKey || item->key() == ListControl::separatorKey)
         return;
     if (item->key() == clearKey) {
         RecentDocumentMgr::get()->clearRecent();
@@ -137,12 +138,18 @@ void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
 }
 
 void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& file, CommandContext& context) {
-    if (file.openArguments.size() > 0) {
-        context.argumentsFromJSON(file.openArguments);
-        CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    if (file.isReady()) {
+        const auto* const address = CyclonOpenAttachmentCmdDef::fileUri();
+        // What was made here was never opened from its project, and has only the arguments that made it.
+        if (!file.openArguments[address->name()].asHString().empty())
+            context.argumentsFromJSON(file.openArguments);
+        else
+            context.addArgument(address, Ks::ToIString(file.lineageUrn));
+        context.addArgument(Ks::UniqueString::find("extUrn", true), Ks::ToIString(file.lineageUrn));
+        CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
         return;
     }
-    // A design that was made here has its file, but was never opened from its project.
+    // It has its file, but has not arrived in its project yet.
     Ks::Status status;
     std::error_code ignored;
     if (std::filesystem::exists(file.localPath, ignored)) {

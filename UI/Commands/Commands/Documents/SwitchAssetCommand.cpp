@@ -1,10 +1,9 @@
-#include "Platform/Base/TextCommandEvents.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/SessionTextCommand.h"
 
 namespace Ku::Commands {
 
@@ -49,24 +48,7 @@ protected:
 
 KU_ADDIN_MEMBER(SwitchAssetCmdDef);
 
-namespace {
+static const SessionTextCommand switchAsset{"SwitchAssetCmd", "<AssetSession> Switch Asset.", SwitchAssetCmdDef::info(),
+                                            "%s"};
 
-class SwitchAssetText : public KuCommandsTextCommand {
-public:
-    SwitchAssetText()
-        : KuCommandsTextCommand("SwitchAssetCmd", "<AssetSession> Switch Asset.", SwitchAssetCmdDef::info(), "%s") {}
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
-        const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
-        Ks::Object* const session =
-            sessions && parameters.parameters() == 1 ? sessions->deserialize(parameters[0]) : nullptr;
-        if (session)
-            context.addArgument(CommandContext::assetSessionArgumentName(), session);
-        return {};
-    }
-};
-const SwitchAssetText switchAsset;
-
-}  // namespace
 }  // namespace Ku::Commands

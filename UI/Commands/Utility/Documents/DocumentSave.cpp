@@ -6,9 +6,11 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
@@ -55,6 +57,19 @@ struct Save {
     bool dialogs;
     CommandContext* context;
 };
+
+/// Bodies that were made meanwhile have the appearance of before.
+void warnOfFormerMaterial() {
+    if (!Ks::DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial())
+        return;
+    Ks::OldNotificationCenter::get()->sendNotification(
+        localizedString("DownloadDefaultVisualMaterialSaveTitleStr", "Warning"), {},
+        localizedString("DownloadDefaultVisualMaterialWhenSaveTextStr",
+                        "This design was saved before your default material could be downloaded, so the previous "
+                        "default material is still applied to the saved design."),
+        {}, L"DownloadDefaultMaterialSaveUserID",
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), true);
+}
 
 /// What the user says about the version.
 struct VersionLabel {
@@ -175,9 +190,13 @@ OpCode saveInPlace(const Save& save) {
     CommandBase* const command = manager ? manager->activeCommand() : nullptr;
     CommandContext* const context = save.context ? save.context : command ? &command->commandContext() : nullptr;
     if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
-        save.info->sourceVersionUrn = Ks::ToHString(document->sourceVersionUrn());
-        save.info->sourceLineageUrn = Ks::ToHString(document->sourceLineageUrn());
-        save.info->newRootPartNumber = document->newRootPartNumber();
+        const auto take = [](auto& into, const auto& value) {
+            if (!value.empty())
+                into = value;
+        };
+        take(save.info->sourceVersionUrn, Ks::ToHString(document->sourceVersionUrn()));
+        take(save.info->sourceLineageUrn, Ks::ToHString(document->sourceLineageUrn()));
+        take(save.info->newRootPartNumber, document->newRootPartNumber());
         save.info->isSaveAsNew = true;
     }
 
@@ -333,6 +352,9 @@ OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, K
     const Save save{document,      status,  fileName, saveAs,       path.empty() ? fs::path(document->path()) : path,
                     description,   customMessage, closing,  info,         parentFolder,
                     milestoneWritten, asLatest, dialogs,  context};
+    if (Ks::Strings::equalIgnoringCase(save.target.extension().wstring(), L".zip"))
+        KS_BUG("A design is saved as a zip archive: " + save.target.string());
+    warnOfFormerMaterial();
     return saveAs || save.target.empty() ? saveAsNew(save) : saveInPlace(save);
 }
 

@@ -104,9 +104,10 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
         place.extension = event.saveAsFileExt();
         place.title = localizedString("SaveAsTitleStr", "Save As");
-        place.offerDrawings = Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
-                              DocumentUtils::documentHasLinkedDrawings(document);
-        place.offerPartNumber = !save.partNumber.empty();
+        place.offerDrawings = document->activeAsset()->assetTypeIdentifier() != Ks::drawingAssetType &&
+                              (Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
+                               DocumentUtils::documentHasLinkedDrawings(document));
+        place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
     }
     int result = SaveFileDialog::confirmed;
     do {
@@ -142,8 +143,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
 
     document->clearPath();
     if (save.saveAs) {
-        if (place.includeDrawings)
-            Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(true);
+        Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(place.includeDrawings);
         document->lineageUrl({});
         document->setIsConfigMember(false);
         Ks::DocumentSaveAsEvent event(document, 1);
@@ -162,6 +162,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
                                  .context = save.context},
                                 status))
         return OpCode::done;
+    Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
     if (save.status)
         *save.status += status;
     return OpCode::saveFailed;

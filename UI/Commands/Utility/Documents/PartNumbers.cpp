@@ -12,6 +12,11 @@ bool DocumentUtils::isEnableSPN(const Ks::Document* document) {
            Ks::Utility::isBrightwaterOptInEnabledHub();
 }
 
+/// Asks the hub on a thread of its own, so that the window lives on. Empty when there is no answer.
+static Ks::HString ask(const char* question, const std::function<Ks::HString(const Ks::LocalService&)>& answer) {
+    return Ks::TaskInvoker(question).invoke<Ks::HString>([&] { return answer(*Ks::LocalService::get()); });
+}
+
 /// As it stands in the stored version: the open design may have been changed since.
 static std::optional<Ks::IString> partNumberOf(const Ks::Document* document, const Ks::Comp::Component* component,
                                                bool atTip) {
@@ -19,16 +24,22 @@ static std::optional<Ks::IString> partNumberOf(const Ks::Document* document, con
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (id.empty() || lineage.empty())
         return {};
-    Ks::HString version = atTip || document->isTipVersion() ? Ks::HString() : Ks::ToHString(document->url());
-    return Ks::TaskInvoker("DocumentUtils::getProperties").invoke<std::optional<Ks::IString>>([&] {
-        const auto* service = Ks::LocalService::get();
-        if (const auto item = version.empty() ? service->item(lineage) : std::nullopt)
-            version = item->tipVersionId();
-        const auto file = service->content(version);
-        const Ks::HString number =
-            file.empty() ? Ks::HString() : Ks::DesignFile::readPartNumber(file.wstring(), id);
-        return number.empty() ? std::nullopt : std::optional(Ks::ToIString(number));
+    const Ks::HString newest = ask("DocumentUtils::getModelId", [&](const Ks::LocalService& service) {
+        const auto item = service.item(lineage);
+        return item ? item->tipVersionId() : Ks::HString();
     });
+    if (newest.empty())
+        return {};
+    const Ks::HString version = atTip || document->isTipVersion() ? newest : Ks::ToHString(document->url());
+    const Ks::HString file = ask("DocumentUtils::getComponentId", [&](const Ks::LocalService& service) {
+        return service.content(version).string();
+    });
+    if (file.empty())
+        return {};
+    const Ks::HString number = ask("DocumentUtils::getProperties", [&](const Ks::LocalService&) {
+        return Ks::DesignFile::readPartNumber(Ks::ToIString(file), id);
+    });
+    return number.empty() ? std::nullopt : std::optional(Ks::ToIString(number));
 }
 
 std::optional<Ks::IString> DocumentUtils::getSharedPartNumber(const Ks::Document* document, bool atTip) {

@@ -126,10 +126,29 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     return document->isDirty() ? OpCode::keepOpen : OpCode::done;
 }
 
-Ks::IString unsavedChangesText(Ks::Document* document, std::size_t documents,
+using Documents = std::vector<Ks::Document*>;
+
+/// All that would be lost, and what the user can't save in any case.
+Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
+    Ks::IString shown = localizedString("UnsavedEdits", "If you don't save, your unsaved changes to these designs will "
+                                                        "be discarded:");
+    for (const Ks::Document* document : savable)
+        shown += L"<br />• <b>" + shownName(document) + L"</b>";
+    if (!unsavable.empty())
+        shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    for (const auto& [document, reason] : unsavable)
+        shown += L"<br />• <b>" + shownName(document) + L"</b>";
+    return shown;
+}
+
+Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
+                               const Ks::Utility::UnsavableDocuments& unsavable,
                                const DocumentUtils::DocumentName& text) {
+    const std::size_t documents = savable.size() + unsavable.size();
     Ks::IString shown;
-    if (document->isRecoveredFile())
+    if (document->isOnDisk() && documents > 1)
+        shown = editsText(savable, unsavable);
+    else if (document->isRecoveredFile())
         shown = localizedFormat("ClosingDirtyRecoveryDocument",
                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
                                 shownName(document));
@@ -185,7 +204,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     box.title(document->isRecoveredFile()
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-    box.text(unsavedChangesText(document, savable.size() + unsavable.size(), text));
+    box.text(unsavedChangesText(document, savable, unsavable, text));
     box.icon(MessageBox::warningIcon);
     box.dialogStyle(1);
     const int saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);

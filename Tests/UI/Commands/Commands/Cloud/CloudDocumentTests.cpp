@@ -1,13 +1,20 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Commands/Cloud/CyclonCmd.h"
@@ -22,6 +29,7 @@ namespace {
 class CloudDocuments : public testing::Test {
 protected:
     CloudDocuments() {
+        Ks::Initializer::runAll();
         addIn->onPostLoad();
         Ku::WorkspaceMgr::get()->create();
         Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
@@ -151,12 +159,77 @@ TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
     EXPECT_EQ(current(), latest);
 
     const auto first = Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lineage), 1);
-    Tests::run(L"Dashboard.OpenAttachmentCmd /o fileUri string::" + first +
-               L" openVersion string::true readOnly string::true");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
     EXPECT_NE(current(), latest);
     EXPECT_EQ(components(), 1u);
     EXPECT_TRUE(current()->isReadOnly());
     EXPECT_FALSE(current()->isTipVersion());
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
+    EXPECT_EQ(current(), latest) << "the latest one is still open for editing";
+}
+
+TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
+    const auto arm = save(L"First Arm");
+    Ks::Document* const part = current();
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + Ks::Strings::quote(part->path()));
+    save(L"First Lamp");
+    Ks::Document* const lamp = current();
+    auto* const session = Ku::SessionMgr::assetSession(lamp->activeAsset());
+    const auto* const root =
+        Ks::query<Ks::Comp::ComponentAssetAdapter>(lamp->activeAsset()->adapter())->rootComponent();
+    const Ks::ObjectPath instance(root->instances().front());
+    session->selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(instance)});
+
+    const auto rename = [&](const Ks::IString& name) {
+        Ks::Status status;
+        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {instance}, {name}))
+            ->execute(status, L"Rename");
+        return status.isOk();
+    };
+    EXPECT_FALSE(rename(L"Elbow")) << "an external design isn't changed by accident";
+    Tests::run(L"Commands.Start EditInPlaceCmd");
+    EXPECT_TRUE(rename(L"Elbow"));
+    EXPECT_TRUE(part->isDirty());
+    const auto isAvailable = [&](const wchar_t* command) {
+        return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(command)->isAvailable(
+            Ku::CommandContext(Ku::CommandContext::menu, session));
+    };
+    EXPECT_FALSE(isAvailable(L"CyclonSaveAsCommand"));
+    EXPECT_TRUE(isAvailable(L"UndoCommand")) << "the history is that of the design that is edited";
+
+    Tests::run(L"Commands.Start EndEditInPlaceCmd");
+    EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
+    EXPECT_TRUE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
+    EXPECT_EQ(tryTo(L"Commands.Start CyclonSaveAsCommand").status.codes().size(), 1u) << "nobody goes on";
+    save(L"Second");
+    EXPECT_FALSE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
+    EXPECT_EQ(versions(arm).size(), 2u);
+}
+
+TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    change(L"Arm");
+    ASSERT_TRUE(transcripts->startRecording(file).isOk());
+    Tests::run(L"Test.Dialog editName Holder");
+    Tests::run(L"Test.Dialog SaveButton click");
+    Tests::run(L"Commands.Start CyclonSaveCommand");
+    Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
+    const auto first = current()->lineageUrl();
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
+    transcripts->endRecording();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
+
+    current()->close();
+    ASSERT_TRUE(service->trashItem(Ks::ToHString(first)).isOk());
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Ks::Status status;
+    transcripts->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(current()->documentName(), L"Holder");
+    EXPECT_FALSE(current()->lineageUrl().empty());
+    EXPECT_NE(current()->lineageUrl(), first);
 }
 
 TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {

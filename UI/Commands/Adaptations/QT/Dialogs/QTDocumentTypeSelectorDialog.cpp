@@ -8,6 +8,7 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/BaseRightPanelWidget.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/DocumentTypeReplay.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -26,6 +27,7 @@ using Commands::Resources;
 namespace {
 
 constexpr int pictureSize = 96;
+constexpr int badgeSize = 24;
 constexpr int columns = 3;
 constexpr int panelWidth = 370;
 
@@ -49,7 +51,9 @@ QPixmap picture(const Ks::ImageSetResource* set, int size) {
 }
 
 bool mustChoose() {
-    return SessionMgr::documentSessions().empty() && !Ks::GeneralOptionGroup::isZeroDocSupported();
+    const bool mayBeWithout =
+        Ks::GeneralOptionGroup::isZeroDocSupported() && Commands::HomeTabSelectionUtility::isHomeTabEnabled();
+    return SessionMgr::documentSessions().empty() && !mayBeWithout;
 }
 
 }  // namespace
@@ -148,6 +152,11 @@ QPushButton* QTDocumentTypeSelectorDialog::makeTile(const BaseDocumentCreationIn
         label->setAlignment(Qt::AlignCenter);
         label->setAttribute(Qt::WA_TransparentForMouseEvents);
         column->addWidget(label);
+    }
+    if (info.getSubIconResource()) {
+        auto* const badge = new QLabel(tile->findChild<QLabel*>("ButtonImageLabel"));
+        badge->setObjectName("BottomLeftBadge");
+        badge->setAttribute(Qt::WA_TransparentForMouseEvents);
     }
     auto* const title = tile->findChild<QLabel*>("ButtonTitleLabel");
     title->setTextFormat(Qt::PlainText);
@@ -255,8 +264,14 @@ void QTDocumentTypeSelectorDialog::showRightPanel(BaseDocumentCreationInfo* info
 
 void QTDocumentTypeSelectorDialog::showPictures() {
     closeButton_->setIcon(picture(Resources::SaveAsClose(), 16));
-    for (std::size_t i = 0; i < tiles_.size(); ++i)
+    for (std::size_t i = 0; i < tiles_.size(); ++i) {
         tiles_[i]->findChild<QLabel*>("ButtonImageLabel")->setPixmap(picture(infos_[i]->getIconResource(), pictureSize));
+        auto* const badge = tiles_[i]->findChild<QLabel*>("BottomLeftBadge");
+        if (!badge)
+            continue;
+        badge->setPixmap(picture(infos_[i]->getSubIconResource(), badgeSize));
+        badge->setGeometry(0, pictureSize - badgeSize, badgeSize, badgeSize);
+    }
 }
 
 void QTDocumentTypeSelectorDialog::dress() {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
@@ -29,6 +30,23 @@ namespace {
 
 constexpr int tickInterval = 100;
 constexpr int failuresAllowed = 10;
+/// A long wait says nothing new.
+constexpr int answersLogged = 10;
+
+/// Empty for answers that the log doesn't need.
+Ks::HString describe(Session::HubStatus status) {
+    static const std::map<int, const char*> texts = {{Session::eReady, "Ready"},
+                                                     {Session::eConfigurationPending, "Hub is not yet created"},
+                                                     {Session::eConfigurationInProgress, "In-progress"},
+                                                     {Session::eConfigurationFailed, "Failed"},
+                                                     {Session::eUnexpectedJson, "Unexpected Json"},
+                                                     {Session::eProgressProblem, "Progress problem"},
+                                                     {Session::eEmptyStringResponse, "Empty string response"},
+                                                     {Session::eServersDown, "Servers down"},
+                                                     {Session::eUnknownHubStatus, "Unknown Hub Status"}};
+    const auto text = texts.find(status);
+    return text != texts.end() ? text->second : "";
+}
 
 bool isConnected() {
     return Ks::PingStatus::getPingStatus() != Ks::OS::NetworkMonitor::disconnected;
@@ -113,7 +131,7 @@ QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay,
     setupUi();
     if (createSite) {
         question_ = std::async(std::launch::async, [this, request] {
-            Ks::OS::platformThreadSetName("threadCreateAndCheckDefaultSite");
+            const Ks::NamedThread thread("threadCreateAndCheckDefaultSite");
             bool lasting = false;
             const HubStatus made = createHub(request, lasting);
             failureLasts_ = lasting;
@@ -207,7 +225,7 @@ void QTHubWaitDialog::tick() {
 
 void QTHubWaitDialog::ask() {
     question_ = std::async(std::launch::async, [] {
-        Ks::OS::platformThreadSetName("QTHubWaitDialog");
+        const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
         return Session::get()->hubStatus(false);
     });
 }
@@ -220,7 +238,9 @@ void QTHubWaitDialog::collect() {
     nextQuestion_ = std::chrono::steady_clock::now();
     if (status_ != Session::eReady && !failureLasts_)
         nextQuestion_ += pollInterval;
-    appLog(LogType::detail, "Checking hub status. Result: " + Session::toString(status_));
+    const Ks::HString answer = describe(status_);
+    if (!answer.empty() && ++answers_ <= answersLogged)
+        appLog(LogType::detail, "Checking hub status. Result: " + answer);
 }
 
 void QTHubWaitDialog::handleFailure(const char* reason, const Texts& texts) {
@@ -236,6 +256,7 @@ Session::HubStatus QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInf
     int code = 0;
     appLog(LogType::detail, "createDefaultSite call");
     const Ks::HString document = session->createDefaultSite(code, request);
+    appLog(LogType::detail, "checking createDefaultSite call result");
     const Ks::HString site = session->getSiteUrlFromCreateJson(document);
     if (code >= 200 && code < 300 && !site.empty()) {
         appLog(LogType::detail, "createDefaultSite call was successful. Waiting for the hub...");
@@ -243,7 +264,9 @@ Session::HubStatus QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInf
         return session->hubStatus(false);
     }
     lasting = true;
-    appLog(LogType::detail, "createDefaultSite (create site error): " + std::to_string(code));
+    appLog(LogType::detail, (code > 400 ? "createDefaultSite (create site error - servers down): "
+                                        : "createDefaultSite (create site error): ") +
+                                (document.empty() ? "<empty site json>" : std::to_string(code)));
     return code > 400 ? Session::eServersDown : Session::eConfigurationFailed;
 }
 

@@ -55,6 +55,7 @@ private:
 
     HubStatus status_;
     int failures_ = 0;
+    int answers_ = 0;
     bool gaveUp_ = false;
     bool closeAllowed_ = false;
     std::future<HubStatus> question_;

@@ -1,0 +1,53 @@
+#include "Platform/Base/PythonAutorunScripts.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StringTable.h"
+
+namespace Ks {
+
+PythonAutorunScripts* PythonAutorunScripts::get() {
+    static auto* instance = new PythonAutorunScripts;
+    return instance;
+}
+
+void PythonAutorunScripts::run() {
+    std::error_code ignored;
+    std::set<std::filesystem::path> files;
+    for (const auto& entry : std::filesystem::directory_iterator(PathInfo::scriptsDirectory() / "startup", ignored)) {
+        if (entry.path().extension() == ".py")
+            files.insert(entry.path());
+    }
+    for (const auto& file : files) {
+        Status status;
+        PythonManager::get()->runScriptFile(file, status);
+        if (status.isError())
+            appLog(LogType::error, file.filename().wstring() + L": " + status.toString());
+    }
+}
+
+bool PythonAutorunScripts::fireClosingDown(Status& status) {
+    bool mayClose = true;
+    for (const PythonCallback& function : std::vector(closing_))
+        mayClose = function(JSONNode()) && mayClose;
+    if (!mayClose)
+        status.addError(StringTable::getLocalizedString(
+            "KsBase", "ScriptKeepsOpen", "A script that started with the program still works, and keeps it open."));
+    return mayClose;
+}
+
+namespace {
+
+const TextCommandSubjectArea area("Scripts", "Scripts that work beside the user");
+const TextCommandFunction onClosing(
+    "Scripts", "OnClosing", "Calls a script's function before the program closes. It answers False to keep it open.",
+    "Scripts.OnClosing <function>", [](const TextCommandParameters& parameters) {
+        const PythonCallback function(parameters[0]);
+        if (!function.isValid())
+            return TextCommandResult(1, L"Only a script can give a function.");
+        PythonAutorunScripts::get()->onClosing(function);
+        return TextCommandResult();
+    });
+
+}  // namespace
+}  // namespace Ks

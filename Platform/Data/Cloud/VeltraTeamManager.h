@@ -1,0 +1,22 @@
+#pragma once
+
+#include <atomic>
+
+namespace Ks {
+
+/// What the current team allows its members.
+class VeltraTeamManager {
+public:
+    static VeltraTeamManager* get();
+
+    /// Whether designs may be shared by public links. Asks the service, which takes its time; without an answer the last
+    /// one counts.
+    bool getPublicShareStatus();
+    bool getPublicShareStatusCached() const { return publicShare_; }
+
+private:
+    VeltraTeamManager() = default;
+    std::atomic<bool> publicShare_{false};
+};
+
+}  // namespace Ks
