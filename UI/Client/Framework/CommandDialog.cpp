@@ -200,7 +200,10 @@ void CommandDialog::add(CommandInputBase* input, QVBoxLayout* column) {
         label->setFixedWidth(112);
         label->setWordWrap(true);
         label->setBuddy(widget);
-        row->addWidget(label, 0, dynamic_cast<TextAreaCommandInput*>(input) ? Qt::AlignTop : Qt::AlignVCenter);
+        const bool isHigh =
+            dynamic_cast<TextAreaCommandInput*>(input) || dynamic_cast<RadioButtonGroupCommandInput*>(input);
+        label->setContentsMargins(0, isHigh ? 4 : 0, 0, 0);
+        row->addWidget(label, 0, isHigh ? Qt::AlignTop : Qt::AlignVCenter);
     }
     row->addWidget(widget, 1);
     column->addWidget(whole, input->ui().resizable ? 1 : 0);
@@ -226,7 +229,8 @@ void CommandDialog::addGroup(CommandInputGroup* group, QVBoxLayout* column) {
     place->addWidget(inside);
     column->addWidget(whole);
     rows_.push_back({group, whole, [group, title, inside] {
-                         title->setArrowType(group->isGroupCollapsed() ? Qt::RightArrow : Qt::DownArrow);
+                         title->setIcon(QIcon(group->isGroupCollapsed() ? ":/veltra/styles/arrow-right.svg"
+                                                                       : ":/veltra/styles/arrow-down.svg"));
                          inside->setVisible(!group->isGroupCollapsed());
                      }});
     for (CommandInputBase* item : group->groupItems())
@@ -275,7 +279,8 @@ void CommandDialog::addTable(TableCommandInput* table, QVBoxLayout* column) {
         grid->addWidget(widget, cell.row, cell.column, cell.rowSpan, cell.columnSpan);
         rows_.push_back({cell.input, widget, std::move(update)});
         // The row that the user works in is the current one.
-        for (QWidget* part : widget->findChildren<QWidget*>() << widget)
+        widget->setProperty("tableRow", cell.row);
+        for (QWidget* part : widget->findChildren<QWidget*>())
             part->setProperty("tableRow", cell.row);
     }
     connect(qApp, &QApplication::focusChanged, whole, [whole, table](QWidget*, QWidget* now) {

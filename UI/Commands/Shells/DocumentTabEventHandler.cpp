@@ -1,6 +1,8 @@
 #include "UI/Commands/Shells/DocumentTabEventHandler.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -114,6 +116,19 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     return group ? group->name() : Ks::HString();
 }
 
+/// When the version that is open was made. Empty for a design that has none.
+Ks::IString DocumentTabEventHandler::versionTime() const {
+    Ks::HString time;
+    if (Ks::Utility::openAtTimeEnabled())
+        time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
+    auto* const browser = Ks::CloudBrowser::Browser::_get();
+    const auto file =
+        time.empty() && browser ? browser->getCachedFileById(Ks::ToHString(document_->lineageUrl())) : nullptr;
+    if (const auto version = file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
+        time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC().toString(Qt::ISODate).toStdString();
+    return Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(time));
+}
+
 Ks::IString DocumentTabEventHandler::documentToolTip() const {
     const auto line = [](const char* key, const char* english, const Ks::IString& value) {
         return (boost::wformat(localizedString(key, english)) % Ks::Strings::sanitizeName(value)).str();
@@ -122,6 +137,8 @@ Ks::IString DocumentTabEventHandler::documentToolTip() const {
                             IAssetShell::documentToolTipText(document_.get(), documentIsReadOnly()));
     if (const Ks::IString project = Ks::ToIString(getDocumentInfo()); !project.empty())
         text += line("DocumentProjectLabel", "\nProject: %1%", project);
+    if (const Ks::IString time = Ks::Utility::isVersionRebrandingEnabled() ? versionTime() : Ks::IString(); !time.empty())
+        text += L"\n" + time;
     const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
     if (!recovery.empty()) {
         const QDateTime written = QFileInfo(QString::fromStdWString(recovery)).lastModified();

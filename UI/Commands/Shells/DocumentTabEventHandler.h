@@ -33,6 +33,7 @@ public:
 protected:
     Ks::IString documentToolTip() const;
     Ks::HString getDocumentInfo() const;
+    Ks::IString versionTime() const;
 
 private:
     /// Keeps the object, though it may be closed.

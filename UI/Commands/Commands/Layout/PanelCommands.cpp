@@ -1,3 +1,5 @@
+#include "UI/Commands/Commands/Layout/PanelCommands.h"
+
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -9,7 +11,7 @@
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Layout/AreaCommands.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
@@ -221,5 +223,14 @@ const KuCommandsTextCommand textCommands[] = {
 };
 
 }  // namespace
+
+void ShowNavigationToolbarCmdDef::show() {
+    auto& wanted = UIBaseOptionGroup::get()->wantToShowNavigationToolbar;
+    if (wanted())
+        return;
+    if (SessionMgr::get()->activeDocumentSession())
+        LayoutUtil::setAreaVisibility(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find("NavToolbar", true), true);
+    wanted(true);
+}
 
 }  // namespace Ku::Commands
