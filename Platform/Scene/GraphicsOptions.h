@@ -23,6 +23,9 @@ public:
     /// 0 none, 3 soft.
     Option<int> objectShadowType{"ObjectShadowTypeId", 0, this};
 
+    /// As if drawn by hand: 0 off, 1 pastel, 3 graphite.
+    Option<int> NPREffect{"NPREffect", 0, this};
+
 private:
     GraphicsOptionGroup() : OptionGroup("Graphics") {}
 };

@@ -53,6 +53,17 @@ Vec skyward(const Vec& normal, float a, float b) {
     return (normal * 1.001f + inBall).unit();
 }
 
+/// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
+Vec drawnByHand(const Vec& color, float light, int effect) {
+    if (effect == 0)
+        return color * light;
+    const float tone = std::ceil(std::clamp(light, 0.0f, 1.0f) * 4) / 4;
+    if (effect == 1)
+        return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
+    const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
+    return {grey, grey, grey};
+}
+
 /// How much of a pixel a line of the grid covers, the pixel being `width` wide there.
 float lineAt(float place, float cell, float width) {
     const float off = std::abs(place - std::round(place / cell) * cell);
@@ -234,7 +245,10 @@ void Layer::lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uin
     for (int i = 0; i < 5; ++i)
         shine *= shine;
     const float sky = 0.5f + 0.5f * normal.dot(ground_.normal);
-    sight.color = color * (0.34f + 0.10f * sky + 0.58f * key + 0.12f * fill) + Vec(1, 1, 1) * (shine * 0.10f);
+    const int effect = params_->nprEffect();
+    sight.color = drawnByHand(color, 0.34f + 0.10f * sky + 0.58f * key + 0.12f * fill, effect);
+    if (effect == 0)
+        sight.color = sight.color + Vec(1, 1, 1) * (shine * 0.10f);
     sight.covered = 1;
     sight.normal = normal;
     sight.point = sight.origin + sight.direction * rays.ray.tfar[lane];

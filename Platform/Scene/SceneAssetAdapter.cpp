@@ -228,6 +228,7 @@ void SceneAssetAdapter::applyOptions() {
         params.groundReflectionEnabled(graphics.groundReflectionEnabled());
         params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled());
         params.objectShadowEnabled(graphics.objectShadowType() != 0);
+        params.nprEffect(graphics.NPREffect());
         params.antiAliasing(DisplayOptionGroup::get()->MSAA());
         params.layoutGrid(grid.showLayoutGrid());
         params.groundPlaneLocked(grid.lockLayoutGrid());

@@ -4,6 +4,7 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 

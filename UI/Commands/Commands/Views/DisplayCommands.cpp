@@ -128,8 +128,8 @@ protected:
         menu_ = MenuControl::make(info(), this);
         std::vector<MenuItem*> items;
         for (const DisplaySetting* setting : settings_) {
-            const Info shown(setting->command, localizedString(setting->nameKey, setting->name));
-            items_.push_back(std::make_unique<MenuItem>(&shown, true));
+            Info* const shown = keptInfo(setting->command, setting->nameKey, setting->name, nullptr);
+            items_.push_back(std::make_unique<MenuItem>(shown, true));
             items.push_back(items_.back().get());
         }
         menu_->items(items);

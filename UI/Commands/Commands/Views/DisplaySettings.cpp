@@ -39,6 +39,10 @@ void setProjection(int projection) {
         settings->currentProjection(projection);
 }
 
+int drawnEffect(const IViewFragmentNode&) { return Ks::Scene::GraphicsOptionGroup::get()->NPREffect(); }
+
+void setDrawnEffect(int effect) { Ks::Scene::GraphicsOptionGroup::get()->NPREffect(effect); }
+
 int shadow(const IViewFragmentNode&) {
     return Ks::Scene::GraphicsOptionGroup::get()->objectShadowType() != 0;
 }
@@ -81,6 +85,11 @@ const std::vector<DisplaySetting>& displaySettings() {
          "ViewCameraCmd", "View camera.", projection, setProjection,
          {{L"ViewCameraOrthoCommand", "ViewCameraOrthoCommand", "Orthographic", 1, &Resources::ViewCameraOrtho},
           {L"ViewCameraPerspCommand", "ViewCameraPerspCommand", "Perspective", 2, &Resources::ViewCameraPersp}}},
+        {"ViewNPREffectCmdDef", L"ViewNPREffectCommand", "ViewNPREffectCommand", "NPR Effect", &Resources::ViewNPREffect,
+         "ViewNPREffectCmd", "View NPR effect.", drawnEffect, setDrawnEffect,
+         {{L"ViewNPROffCommand", "ViewNPROffCommand", "NPR Off", 0},
+          {L"ViewNPRPastelCommand", "ViewNPRPastelCommand", "NPR Pastel", 1},
+          {L"ViewNPRGraphiteCommand", "ViewNPRGraphiteCommand", "NPR Graphite", 3}}},
         {"ViewGroundPlaneCmdDef", L"ViewGroundPlaneCommand", "ViewGroundPlaneCommand", "Ground Plane", nullptr,
          "ViewGroundPlaneCmd", "View ground plane.", graphicsOption<&Options::displayGroundPlane>,
          setGraphicsOption<&Options::displayGroundPlane>,
