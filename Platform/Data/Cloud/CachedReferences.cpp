@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
@@ -12,8 +13,16 @@ public:
 
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override {
         const auto* const store = CloudService::CloudFileStore::get();
-        const auto file = store && !link->lineageId().empty() ? store->fileById(ToHString(link->lineageId())) : nullptr;
+        const HString lineage = ToHString(link->lineageId());
+        if (lineage.empty())
+            return false;
+        const auto& graph = ContextRGNodeForDocumentOpen::current();
         std::error_code ignored;
+        if (const auto node = graph ? graph->node(lineage) : nullptr; node && exists(node->filePath(), ignored)) {
+            path = node->filePath().wstring();
+            return true;
+        }
+        const auto file = store ? store->fileById(lineage) : nullptr;
         if (!file || !std::filesystem::is_regular_file(file->localPath, ignored))
             return false;
         path = file->localPath.wstring();

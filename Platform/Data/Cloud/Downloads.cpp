@@ -218,14 +218,28 @@ std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) cons
     return nullptr;
 }
 
-/// A reference that can't be had in its newest version stays as it is here.
-static void fetchNewest(CloudService::CloudFileStore& store, const HString& lineageUrn) {
+std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
+
+/// A reference that can't be had in the wanted version stays as it is here.
+static void fetchReference(CloudService::CloudFileStore& store, const HString& urn) {
     auto ignored = CloudService::CloudFileStore::contentReady;
     try {
-        store.downloadLatest(lineageUrn, ignored);
+        if (Store::isVersionId(urn))
+            store.downloadVersion(urn, ignored);
+        else
+            store.downloadLatest(urn, ignored);
     } catch (const std::runtime_error& error) {
-        appLog(LogType::warning, std::string("The newest version of a reference: ") + error.what());
+        appLog(LogType::warning, std::string("The wanted version of a reference: ") + error.what());
     }
+}
+
+/// The version that was the newest one at a moment; the lineage when there was none yet.
+static HString versionAt(const HString& lineageUrn, Store::Time time) {
+    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
+        if (version.created <= time)
+            return version.id;
+    }
+    return lineageUrn;
 }
 
 RelationshipGraphMgr* RelationshipGraphMgr::get() {
@@ -269,15 +283,21 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
         graph->nodes.push_back(std::move(node));
     };
     add(*store->fileByPath(path));
+    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
+    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
     for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
         const auto node = graph->nodes[i];
         for (const Store::Reference& reference : service->references(node->versionUrn)) {
-            const bool newest = params.composition == eComposition::latest || reference.toVersion == 0;
-            if (params.composition == eComposition::latest)
-                fetchNewest(*store, reference.toItemId);
-            const HString wanted =
-                newest ? reference.toItemId : Store::versionId(reference.toItemId, reference.toVersion);
-            const auto target = store->fileById(wanted);
+            const bool follows = params.composition == eComposition::latest || reference.toVersion == 0;
+            const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
+                                   : time   ? versionAt(reference.toItemId, time)
+                                            : reference.toItemId;
+            if (time || params.composition == eComposition::latest)
+                fetchReference(*store, wanted);
+            // Any version is better than a gap.
+            auto target = store->fileById(wanted);
+            if (!target)
+                target = store->fileById(reference.toItemId);
             const bool missing = !target || target->localPath.empty();
             node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
                                      missing);

@@ -35,6 +35,7 @@ struct RelationshipGraphParams {
     eComposition composition = eComposition::asSaved;
     HString workflowId;
     HString regionId;
+    /// Shows what it refers to as it was at this moment ("2026-03-01T12:00:00.000Z"); empty for now.
     HString timeStamp;
     bool download = true;
     bool isNewDesign = false;
@@ -94,6 +95,21 @@ public:
     std::shared_ptr<DocumentNode> node(std::string_view urn) const;
 
     std::vector<std::shared_ptr<DocumentNode>> nodes;
+};
+
+/// While it lives, designs that are opened find what they refer to in this graph.
+class ContextRGNodeForDocumentOpen {
+public:
+    explicit ContextRGNodeForDocumentOpen(std::shared_ptr<RelationshipGraph> graph)
+        : former_(std::exchange(current_, std::move(graph))) {}
+    ~ContextRGNodeForDocumentOpen() { current_ = former_; }
+    ContextRGNodeForDocumentOpen(const ContextRGNodeForDocumentOpen&) = delete;
+    ContextRGNodeForDocumentOpen& operator=(const ContextRGNodeForDocumentOpen&) = delete;
+    static const std::shared_ptr<RelationshipGraph>& current() { return current_; }
+
+private:
+    static std::shared_ptr<RelationshipGraph> current_;
+    const std::shared_ptr<RelationshipGraph> former_;
 };
 
 struct OperationResponseInfo {

@@ -237,6 +237,7 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
                 continue;
             take(update.path, link->toPath);
             take(update.lineageUrn, link->lineageUrn);
+            take(update.lineageUrn, link->lineageId);
             take(update.versionUrn, link->versionUrn);
             if (!update.displayName.empty())
                 link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);

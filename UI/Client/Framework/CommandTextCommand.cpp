@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandTextCommand.h"
 
+#include "Platform/Base/TextCommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku {
@@ -18,6 +19,8 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
             context.addArgument(name, std::int64_t(QString::fromStdWString(value).toLongLong(&ok)));
         else if (type == L"double")
             context.addArgument(name, QString::fromStdWString(value).toDouble(&ok));
+        else if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type)))
+            context.addArgument(name, objects->deserialize(value));
         else
             ok = false;
         if (!ok)

@@ -1,3 +1,4 @@
+#include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -5,6 +6,24 @@
 namespace Ku {
 
 namespace {
+
+/// "int::3"; empty for what can't be written down.
+Ks::IString typed(const CommandContext::Argument& value, const Ks::IString& text) {
+    if (std::holds_alternative<Ks::IString>(value))
+        return L"string::" + text;
+    if (std::holds_alternative<std::int64_t>(value))
+        return L"int::" + text;
+    if (std::holds_alternative<double>(value))
+        return L"double::" + text;
+    Ks::Object* const* const object = std::get_if<Ks::Object*>(&value);
+    for (const char* kind : {"AssetSession", "DocumentSession"}) {
+        const auto* const objects = object ? Ks::SerializableObjectFactory::findFactory(kind) : nullptr;
+        const Ks::IString name = objects ? objects->serialize(*object) : Ks::IString();
+        if (!name.empty())
+            return Ks::ToIString(kind) + L"::" + name;
+    }
+    return {};
+}
 
 /// The run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
@@ -19,13 +38,9 @@ protected:
         const CommandContext& context = command_.commandContext();
         line = L"Commands.Start " + Ks::Strings::quote(command_.commandDefinition()->id());
         for (const auto& [name, value] : context.argumentMap()) {
-            const wchar_t* type = std::holds_alternative<Ks::IString>(value)    ? L"string::"
-                                  : std::holds_alternative<std::int64_t>(value) ? L"int::"
-                                  : std::holds_alternative<double>(value)       ? L"double::"
-                                                                                : nullptr;
-            if (type && context.argumentTranscriptSupport(name))
-                line += L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " +
-                        Ks::Strings::quote(type + context.argumentAsString(name));
+            const Ks::IString text = typed(value, context.argumentAsString(name));
+            if (!text.empty() && context.argumentTranscriptSupport(name))
+                line += L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " + Ks::Strings::quote(text);
         }
         return true;
     }

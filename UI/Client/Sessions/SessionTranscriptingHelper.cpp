@@ -1,6 +1,10 @@
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+
+#include <boost/lexical_cast/try_lexical_convert.hpp>
+#include <boost/uuid/uuid_io.hpp>
 
 #include <map>
 
@@ -11,6 +15,24 @@ using Uuid = SessionTranscriptingHelper::Uuid;
 static std::map<Uuid, Uuid>& mappings() {
     static auto* const map = new std::map<Uuid, Uuid>;
     return *map;
+}
+
+const Ks::UniqueString* SessionTranscriptingHelper::uuidArgumentName() {
+    static const auto* const name = Ks::UniqueString::find("uuid", true);
+    return name;
+}
+
+void SessionTranscriptingHelper::noteNewDocument(CommandContext& context, const Ks::Document* document) {
+    const Ks::IString recorded = context.argumentAsString(uuidArgumentName());
+    if (!recorded.empty())
+        addUuidMapping(fromText(recorded), document->identifier());
+    else if (Ks::TranscriptMgr::get()->recording())
+        context.addArgument(uuidArgumentName(), Ks::ToIString(to_string(document->identifier())));
+}
+
+Uuid SessionTranscriptingHelper::fromText(const Ks::IString& text) {
+    Uuid uuid{};
+    return boost::conversion::try_lexical_convert(Ks::ToHString(text), uuid) ? uuid : Uuid{};
 }
 
 void SessionTranscriptingHelper::addUuidMapping(const Uuid& recorded, const Uuid& current) {

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <boost/uuid/uuid.hpp>
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Framework/CommandContext.h"
 
 namespace Ku {
 
@@ -9,6 +10,12 @@ namespace Ku {
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;
+
+    static const Ks::UniqueString* uuidArgumentName();
+    /// For commands that make a design: a recording keeps its identifier, and a replay finds the new one by it.
+    static void noteNewDocument(CommandContext& context, const Ks::Document* document);
+    /// Nil for a text that is none.
+    static Uuid fromText(const Ks::IString& text);
 
     static void addUuidMapping(const Uuid& recorded, const Uuid& current);
     static Uuid findNewUuid(const Uuid& recorded);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Option.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
@@ -14,13 +15,15 @@ namespace {
 class Listener : public CommandDefinitionEventSite,
                  public CommandEventSite,
                  public SessionEventSite,
-                 public Ks::OptionEventSite {
+                 public Ks::OptionEventSite,
+                 public Ks::SelectionSetEventSite {
 public:
     explicit Listener(CommandWatch* watch) : watch_(watch) {
         CommandDefinitionEventSource::get()->subscribe(this);
         CommandEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
         Ks::OptionEventSource::get()->subscribe(this);
+        Ks::SelectionSetEventSource::get()->subscribe(this);
     }
 
 private:
@@ -31,6 +34,10 @@ private:
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
+    void selectionSetChanged(Ks::SelectionSetEvent& event) override {
+        if (event.selectionSet == SelectionMgr::activeSessionSelectionSet())  // not what the mouse passes over
+            watch_->touch();
+    }
     CommandWatch* watch_;
 };
 

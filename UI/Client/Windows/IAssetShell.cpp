@@ -56,11 +56,13 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     ApplicationBar* const tabs = bar();
     if (!tabs || !hasAssetSession(document))
         return;
-    const auto* window = dynamic_cast<const Shell*>(this)->workspaceWindow();
+    auto* window = dynamic_cast<const Shell*>(this)->workspaceWindow();
     auto* open = const_cast<Ks::Document*>(document);
     const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
     tabs->tabDirty(tab, document->isDirty());
+    if (tab == tabs->currentIndex())
+        window->updateTitle(document->displayName());
 }
 
 void IAssetShell::removeTab(const Ks::Document* document) {

@@ -75,8 +75,10 @@ Result dumpData(const Parameters& parameters) {
 }
 
 /// A line for each reference that is not the newest version, with the way that leads to it.
-Ks::IString outOfDateReferences(const Ks::Document& document, const Ks::IString& way) {
+Ks::IString outOfDateReferences(const Ks::Document& document, const Ks::IString& way,
+                                std::vector<const Ks::Document*> above = {}) {
     Ks::IString text;
+    above.push_back(&document);
     const auto line = [](const wchar_t* kind, const Ks::IString& chain) {
         return L"\n   Reference Path [" + Ks::IString(kind) + L"] => [" + chain + L"]\t\t";
     };
@@ -94,7 +96,8 @@ Ks::IString outOfDateReferences(const Ks::Document& document, const Ks::IString&
         const Ks::IString further = way + L" >> " + target->displayName();
         if (isOutOfDate)
             text += line(L"XREF", further);
-        text += outOfDateReferences(*target, further);
+        if (std::find(above.begin(), above.end(), target) == above.end())
+            text += outOfDateReferences(*target, further, above);
     }
     return text;
 }

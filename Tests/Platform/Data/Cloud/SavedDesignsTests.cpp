@@ -89,7 +89,11 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
 
     const auto users = service->usedBy(Ks::ToHString(holder->lineageUrl()));
     ASSERT_EQ(users.size(), 1u);
-    EXPECT_EQ(service->item(Ks::Store::lineageOfVersion(users[0].fromVersionId))->name, "Holder sheet");
+    const auto copy = CloudFileStore::get()->fileById(Ks::Store::lineageOfVersion(users[0].fromVersionId));
+    EXPECT_EQ(copy->name, L"Holder sheet");
+    Ks::Status status;
+    const auto* sheet = Ks::DocumentMgr::get()->open(copy->localPath.wstring(), status);
+    EXPECT_EQ(sheet->linkMgr()->allLinkInfos().begin()->second->toDocument(), holder);
     EXPECT_EQ(service->usedBy(lineage).size(), 1u) << "the original keeps its drawing";
 }
 

@@ -19,6 +19,11 @@ namespace Ku::Commands {
 using Ks::eDownloadStatus;
 using Ks::CloudService::CloudFileStore;
 
+Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
+    const QDateTime time = QDateTime::fromMSecsSinceEpoch(version.creationTime()).toUTC();
+    return time.toString(Qt::ISODateWithMs).toStdString();
+}
+
 AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                                      Ks::Status& status)
     : uri(std::move(uri)),
@@ -39,6 +44,10 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
     // Whoever can't change the design sees its newest state, whichever version that is.
     if (file->isReadOnly())
         readOnly = hideVersionInfo = true;
+}
+
+bool AttachmentOpening::isEarlierVersion() const {
+    return version && Ks::LinkUtility::isVersionURI(uri) && version->urn() != file->tipVersionUrn();
 }
 
 bool AttachmentOpening::isSet(const char* argument) const {
@@ -82,6 +91,8 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     params.workflowId = requestInfo->workflowId;
     params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
     params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
+    if (params.timeStamp.empty() && isEarlierVersion())
+        params.timeStamp = timeOf(*version);
     params.openAsLatest = Ks::Utility::openAsLatestEnabled();
     params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
     params.deepDeriveUpdate = Ks::Utility::deepDeriveUpdateEnabled();

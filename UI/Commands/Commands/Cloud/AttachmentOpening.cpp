@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
@@ -161,13 +162,6 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
-/// Whether an earlier version was asked for. It can be looked at; changing it would undo the work of the later ones.
-bool isEarlierVersion(const AttachmentOpening& opening) {
-    const auto cached = CloudFileStore::get()->fileByPath(opening.path);
-    const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
-    return item && Ks::LinkUtility::isVersionURI(opening.uri) && cached->versionNumber < item->tipVersion();
-}
-
 /// The same design, open for editing from another file: it is shown instead of opening a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
@@ -222,7 +216,18 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     params.relationshipGraph = opening.graph;
     params.requestInfo = opening.requestInfo;
     params.lineageUrn = opening.uri;
+    // An earlier version shows the others as they were then; all else follows their newest versions.
+    const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);
     return OpenDocumentCmd::OpenSingleFile(params, opening.status);
+}
+
+/// Says of a design from a project which version it is, and whether there are later ones.
+void describeVersion(Ks::Document* document) {
+    const auto cached = CloudFileStore::get()->fileByPath(document->path());
+    const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
+    document->isCloudTipVersion(!item || cached->versionNumber >= item->tipVersion());
+    if (!document->isCloudTipVersion())
+        Ks::OS::platformMakeReadOnly(document->path());
 }
 
 /// The file becomes a design of its own, which has to be saved first.
@@ -313,7 +318,9 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         document->url(Ks::ToIString(file->versionUrn));
         if (file->isReady())
             document->lineageUrl(Ks::ToIString(file->lineageUrn));
-        document->isCloudTipVersion(!opening.file || file->versionNumber >= opening.file->tipVersion());
+        describeVersion(document);
+        for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
+            describeVersion(reference);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
         if (opening.context && opening.context->hasArgument(timestamp))
             Ks::DocumentMgr::get()->documentTimestamp(
@@ -348,8 +355,10 @@ public:
     ~FinishAttachmentOpen() {
         static const auto* const item = Ks::UniqueString::find("extUrn");
         static const auto* const isEmpty = Ks::UniqueString::find("isDocumentEmpty");
-        if (context_ && context_->hasArgument(item) && !context_->hasArgument(isEmpty))
-            Browser::get()->addRecentItemToTop(Ks::ToHString(context_->argumentAsString(item)));
+        const auto* const opened =
+            context_ && context_->hasArgument(item) ? item : CyclonOpenAttachmentCmdDef::fileUri();
+        if (context_ && context_->hasArgument(opened) && !context_->hasArgument(isEmpty))
+            Browser::get()->addRecentItemToTop(Ks::ToHString(context_->argumentAsString(opened)));
         MainDashboardController::get()->showWaitCursor(false, L"");
     }
     FinishAttachmentOpen(const FinishAttachmentOpen&) = delete;
@@ -393,7 +402,8 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     }
     tracker.step(lineageUri, "downloaded");
     if (store->isCloudFile(opening.path)) {
-        opening.readOnly = opening.readOnly || isEarlierVersion(opening);
+        // To change an earlier version would undo the work of the later ones.
+        opening.readOnly = opening.readOnly || opening.isEarlierVersion();
         Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                           : L"Making the document writable: ") +
                                             opening.path.wstring());

@@ -12,11 +12,16 @@ struct NWReqInfo;
 
 namespace Ku::Commands {
 
+/// When the version was made: "2026-03-01T12:00:00.000Z".
+Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version);
+
 /// What is asked of one opening of a design, and what has become known of it on the way.
 struct AttachmentOpening {
     AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                       Ks::Status& status);
 
+    /// Whether a version is wanted that later ones have followed.
+    bool isEarlierVersion() const;
     /// Whether a flag among the arguments is set; only the text "true" sets one.
     bool isSet(const char* argument) const;
     /// The file on this computer, without asking the service; empty when there is none.

@@ -20,7 +20,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Utility/Documents/SaveSteps.h"
 
-#include <boost/lexical_cast.hpp>
 #include <boost/uuid/uuid_generators.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
@@ -54,9 +53,7 @@ Ks::IString documentIdText(const Ks::Document* document) {
 }
 
 boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
-    const Ks::HString text = Ks::ToHString(context.argumentAsString(Args::documentId()));
-    boost::uuids::uuid id{};
-    return boost::conversion::try_lexical_convert(text, id) ? id : boost::uuids::uuid{};
+    return SessionTranscriptingHelper::fromText(context.argumentAsString(Args::documentId()));
 }
 
 Ks::Document* openDocument(const CommandContext& context) {

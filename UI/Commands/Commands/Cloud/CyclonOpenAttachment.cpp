@@ -21,14 +21,13 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/AddIn/AddInMember.h"
+#include "UI/Commands/Commands/Cloud/AttachmentOpening.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Utility/Cloud/CloudBrowserUtilities.h"
-
-#include <QtCore/QDateTime>
 
 namespace Ku::Commands {
 
@@ -66,13 +65,6 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
         return nullptr;
     auto* selected = Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get());
     return selected ? selected->componentInstance() : nullptr;
-}
-
-Ks::HString timeText(const Ks::CloudBrowser::FileVersion& version) {
-    return QDateTime::fromMSecsSinceEpoch(version.creationTime())
-        .toUTC()
-        .toString(Qt::ISODateWithMs)
-        .toStdString();
 }
 
 /// Ids differ wherever a recording is replayed; names stay.
@@ -232,7 +224,7 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
         const auto file = Browser::get()->getFileById(lineage);
         const auto wanted = file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
         if (wanted) {
-            time = timeText(*wanted);
+            time = timeOf(*wanted);
             context.addArgument(Ks::UniqueString::find("timestamp", true), Ks::ToIString(time));
         }
     }

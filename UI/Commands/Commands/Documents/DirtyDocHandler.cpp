@@ -9,9 +9,16 @@ namespace Ks {
 class DirtyDocHandler : public IDocMgmtHandler {
 protected:
     EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
-        for (Document* document : documents) {
+        const auto* const open = DocumentMgr::get();
+        // In the order of the tabs, which is the one that people see.
+        std::vector<Document*> ordered;
+        for (int i = 0; i < open->documents(); ++i) {
+            if (documents.contains(open->document(i)))
+                ordered.push_back(open->document(i));
+        }
+        for (Document* document : ordered) {
             // The question before may have closed it.
-            if (!DocumentMgr::get()->isValid(document) || document->openedForReference())
+            if (!open->isValid(document) || document->openedForReference())
                 continue;
             const bool isUnsaved = document->isDirty(false) || Utility::hasDirtyXRefs(document);
             if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)

@@ -71,7 +71,7 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     status += attempt;
     if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(path)) {
         document->url(Ks::ToIString(file->versionUrn));
-        document->setDocumentNameSilently(file->displayName());
+        document->setDocumentNameSilently(file->name);
     }
     return document;
 }

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/DocumentTypeReplay.h"
@@ -186,8 +187,10 @@ Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
         status.addError(localizedString("UnknownDesignKind", "There is no kind of design with the name ") +
                         Ks::ToIString(type));
     }
-    if (document)
+    if (document) {
         documentId_ = Ks::ToIString(to_string(document->identifier()));
+        SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
+    }
     events->fireNewDocumentCommandPostCreate(event);
     return document;
 }
@@ -289,6 +292,8 @@ protected:
             return {};
         if (parameters.parameters() > 0)
             context.addArgument(CommandContext::assetTypeArgumentName(), parameters[0]);
+        if (parameters.parameters() > 1)
+            context.addArgument(SessionTranscriptingHelper::uuidArgumentName(), parameters[1]);
         if (parameters.parameters() > 2)
             context.addArgument(Ks::UniqueString::find("designSubType"), parameters.parameterAsInt(2));
         return {};

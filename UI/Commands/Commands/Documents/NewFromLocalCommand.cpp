@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentCommand.h"
 #include "UI/Commands/Commands/Documents/OpenDocumentUtil.h"
@@ -59,8 +60,10 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
     recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);
     Ks::Document* const document = translator ? import(translator, path, status) : openCopy(path, status);
-    if (document)
+    if (document) {
         documentId_ = Ks::ToIString(to_string(document->identifier()));
+        SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
+    }
     if (commandContext().runAPIMode()) {
         commandDefinition()->cacheCommandResult(document);
         commandDefinition()->cacheCommandStatus(status);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -136,11 +137,17 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
         KS_BUG("The document has no asset " + Ks::ToHString(name) + type);
 }
 
+/// Earlier versions say which one they are. The newest doesn't: with the next save it would be wrong.
+Ks::IString nameOf(const Ks::CloudService::CloudFile& file) {
+    const auto item = Ks::CloudBrowser::Browser::get()->getCachedFileById(file.lineageUrn);
+    return item && file.versionNumber < item->tipVersion() ? file.displayName() : file.name;
+}
+
 void applyNames(const OpenDocumentParams& params) {
     Ks::Document* const document = params.document;
     const auto file = cloudFile(*document);
     if (!params.displayName.empty())
-        document->setDocumentNameSilently(file ? file->displayName() : params.displayName);
+        document->setDocumentNameSilently(file ? nameOf(*file) : params.displayName);
     document->isCloud(params.isCloud);
     if (params.isCloud && file && document->url().empty())
         document->url(Ks::ToIString(file->versionUrn));

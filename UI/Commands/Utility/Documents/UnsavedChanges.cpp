@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -218,6 +219,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         if (!isConfigurationPending(document) && isInProject(document) && !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
         finishActiveCommand(true);
+        if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
+            CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
         return save(document, session, false);
     }
     // A box that was closed is no answer: only the button gives the changes up.

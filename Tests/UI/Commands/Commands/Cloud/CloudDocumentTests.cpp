@@ -13,12 +13,15 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Commands/Cloud/CyclonCmd.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
+#include "UI/Commands/Utility/Documents/DocumentUtils.h"
 
 using Ks::CloudService::CloudFileStore;
 using testing::HasSubstr;
@@ -207,6 +210,32 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     EXPECT_EQ(versions(arm).size(), 2u);
 }
 
+TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
+    const auto arm = save(L"First Arm");
+    const auto armPath = Ks::Strings::quote(current()->path());
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + armPath);
+    const auto lamp = save(L"First Lamp");
+    change(L"Bulb");
+    save(L"Second");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + arm);
+    change(L"Spring");
+    save(L"Second");
+    Tests::run(L"Document.CloseAll");
+
+    const auto partsOfArm = [&] {
+        const Ks::Asset* const shown = current()->activeAsset()->refdAsset(0);
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(shown->adapter())->rootComponent()->instances().size();
+    };
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
+    EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
+    Tests::run(L"Document.CloseAll");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " +
+               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1));
+    EXPECT_EQ(partsOfArm(), 0u);
+    EXPECT_THAT(Tests::run(L"Document.DumpOODReferences"), HasSubstr("[XREF] => [Lamp v1 >> Arm"));
+}
+
 TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     const auto file = Tests::newFolder() / "steps.txt";
     auto* const transcripts = Ks::TranscriptMgr::get();
@@ -230,6 +259,34 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     EXPECT_EQ(current()->documentName(), L"Holder");
     EXPECT_FALSE(current()->lineageUrl().empty());
     EXPECT_NE(current()->lineageUrl(), first);
+}
+
+TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
+    const auto first = save(L"First Bracket");
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    save(L"First Holder");
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+
+    auto* const recent = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
+    recent->handler()->onPrepareList();
+    ASSERT_GE(recent->items().size(), 2u);
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the last one comes first";
+    recent->choose(recent->items()[1]);
+    ASSERT_TRUE(current());
+    EXPECT_EQ(current()->lineageUrl(), first);
+    EXPECT_EQ(service->recents().size(), 2u) << "pages list them too";
+}
+
+TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
+    using Ku::Commands::Utils::DocumentUtils;
+    EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";
+    auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+    adapter->rootComponent()->partNumber(L"VB-7");
+    save(L"First Bracket");
+    adapter->rootComponent()->partNumber(L"VB-8");
+    EXPECT_EQ(DocumentUtils::getSharedPartNumber(current(), true), L"VB-7") << "what is stored counts";
 }
 
 TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {

@@ -1,7 +1,10 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Commands/Utility/Documents/DocumentUtils.h"
 
 namespace {
 
@@ -79,6 +82,33 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     EXPECT_TRUE(copy->path().empty());
     EXPECT_TRUE(copy->isDirty());
     EXPECT_NE(copy->lineageId(), lineage);
+}
+
+TEST_F(DocumentCommands, open_a_file_that_was_chosen_among_the_projects) {
+    const auto path = savedDesign("local");
+    documents->currentDocument()->close();
+    Ks::AddInFileEvent event(path.wstring(), true);
+    Ks::AddInFileEventSource::get()->fireFileOpen(event);
+    Tests::waitUntil([&] { return documents->document(path) != nullptr; });
+    EXPECT_EQ(shown(), documents->document(path));
+}
+
+TEST_F(DocumentCommands, are_replayed_for_the_designs_that_the_script_makes) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    const auto script = folder / "steps.txt";
+    transcripts->startRecording(script);
+    for (int i = 0; i < 2; ++i)
+        run("KuCommands.NewDocumentCmd");
+    ASSERT_TRUE(Ku::Commands::Utils::DocumentUtils::activateDocument(documents->document(0)));
+    transcripts->endRecording();
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+
+    Ks::Status status;
+    transcripts->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    ASSERT_EQ(documents->documents(), 2);
+    EXPECT_EQ(shown(), documents->document(0));
 }
 
 TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
