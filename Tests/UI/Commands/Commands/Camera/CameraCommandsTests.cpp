@@ -136,7 +136,7 @@ print(kvn_grx.unsubscribe_to_camera_post_change(camera, seen.append))
 kvn.Camera.ZoomIn(0.5)
 print([(change['event'], change['projection'], len(change['viewMatrix']['rows'])) for change in seen])
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" + folder.string() + R"(/'))
-print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, '', '', flags='EncodedString')[:22])
+print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', '-', flags='EncodedString')[:22])
 )", status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::ToHString(printed),

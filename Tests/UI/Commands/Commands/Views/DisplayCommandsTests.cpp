@@ -1,5 +1,6 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Commands/CommandSearch.h"
 #include "UI/Client/Framework/InputControl.h"
 
