@@ -24,6 +24,15 @@ namespace Veltra {
 
 namespace {
 
+const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
+
+/// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he signs in.
+void clearCaches() {
+    std::error_code ignored;
+    if (Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
+        std::filesystem::remove_all(Ks::PathInfo::userDataDirectoryLocal() / "web", ignored);
+}
+
 bool readCommandLine(int count, char** arguments) {
     auto* commandLine = Ks::CommandLineMgr::get();
     commandLine->read(count, arguments);
@@ -70,6 +79,7 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     if (!openData())
         return 1;
+    clearCaches();
     Ks::Application::get()->start();
     Ku::Theme::get()->apply();
     QApplication::setWindowIcon(Ku::Icons::named("mark"));

@@ -86,7 +86,9 @@ function menu(item) {
 
 function row(item) {
     const isFile = item.type === "File";
-    const details = isFile ? [item.version && `V${item.version}`, when(item.lastModifiedTime)] : [item.description];
+    const details = isFile
+        ? [item.version && `V${item.version}`, when(item.lastModifiedTime), opened.has(item.id) && "open"]
+        : [item.description];
     const line = make(
         "button",
         { className: "item", "data-row": "", title: item.name, onclick: isFile ? open(item) : enter(item) },
@@ -109,6 +111,9 @@ async function contents() {
     return [...own.projects, ...samples.projects];
 }
 
+/** The designs that are open, by their ids. */
+let opened = new Set();
+
 let request = 0;
 async function load() {
     const mine = ++request;
@@ -121,8 +126,9 @@ async function load() {
     part("create").textContent = path.length ? "New folder" : "New project";
     call("setCurrentFolderPath", { path: path.map(({ folder }) => folder) });
     try {
-        const items = await contents();
+        const [items, lineages] = await Promise.all([contents(), call("getOpenDocuments")]);
         if (mine !== request) return;
+        opened = new Set(lineages);
         part("items").replaceChildren(...items.map(row));
         keys.refresh();
         if (items.length) say();
@@ -143,7 +149,7 @@ on("showSpinner", ({ show, id }) => {
     for (const row of part("items").children) if (row.dataset.id === id) row.classList.toggle("busy", show);
 });
 const news = ["project_created", "project_updated", "folder_created", "folder_update", "file_update"];
-for (const event of ["refreshDashboard", "CDERefresh", ...news]) on(event, load);
+for (const event of ["refreshDashboard", "CDERefresh", "documentOpened", "documentClosed", ...news]) on(event, load);
 
 await load();
 call("CDEDataLoadFinished");

@@ -296,7 +296,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
-    const IString name = arguments["CyclonItemName"].asIString(source.stem().wstring());
+    const IString name = arguments["itemName"].asIString(source.stem().wstring());
     HString extension = source.extension().string();
     extension.erase(0, 1);
     std::error_code error;

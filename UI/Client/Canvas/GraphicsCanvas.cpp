@@ -138,6 +138,12 @@ void GraphicsCanvas::draw() {
 void GraphicsCanvas::timerEvent(QTimerEvent* event) {
     if (event->timerId() != drawing_->refining.timerId())
         return QWidget::timerEvent(event);
+    if (!isVisible()) {
+        // Nobody sees it: pages get the time. It is drawn anew when it is shown.
+        drawing_->revision = 0;
+        drawing_->refining.stop();
+        return;
+    }
     if (!drawing_->renderer.refine(drawing_->picture))
         drawing_->refining.stop();
     update();

@@ -76,6 +76,7 @@ void TransferDialog::entries(const std::vector<Ks::IString>& names) {
         lines << QString::fromStdWString(name);
     list_->clear();
     list_->addItems(lines);
+    list_->setVisible(!lines.isEmpty());
 }
 
 bool TransferDialog::ask() {

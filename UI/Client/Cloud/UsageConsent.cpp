@@ -5,6 +5,8 @@
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
+#include <QtCore/QScopedValueRollback>
+
 namespace Ku {
 
 namespace {
@@ -18,8 +20,10 @@ Ks::IString localized(const char* key, const char* text) {
 void UsageConsent::ask(bool again) {
     auto* options = Ks::ProductUsageDataGroup::get();
     auto& answered = options->option<bool>("DapAnswered", false);
-    if (answered() && !again)
+    static bool isAsking = false;
+    if (isAsking || (answered() && !again))
         return;
+    const QScopedValueRollback asking(isAsking, true);
     MessageBox box;
     box.icon(MessageBox::question);
     box.title(localized("UsageConsent_Title", "Usage notes"));

@@ -33,6 +33,7 @@ constexpr std::string_view order[] = {
     "UpdateNowCmdDef",
     "SwitchAssetCmdDef",
     "CopyToDesktopCmdDef",
+    "ExportCmdDef",
     "SaveDocumentAsCmdDef",
     "SaveAsImageCmdDef",
     "NewDocumentCmdDef",

@@ -93,16 +93,6 @@ private:
     }
 };
 
-/// What the window says while the program starts.
-void showStage(const Ks::HString& key, const Ks::HString& text) {
-    auto* window = WorkspaceWindow::activeWorkspaceWindow();
-    if (!window)
-        return;
-    const Ks::IString stage = Commands::localizedString(key, text);
-    window->mainWindow1()->showWallpaper(true, QString::fromStdWString(stage));
-    window->updateTitle(L"", stage + L" - ");
-}
-
 bool wantsCloudDialogs() {
     const Ks::IString wish = Ks::OS::platformGetEnvironmentVariable("KORVANE_SHOW_CLOUD_DIALOGS");
     return (!wish.empty() && !Ks::Strings::equalIgnoringCase(wish, L"NO")) ||
@@ -124,6 +114,15 @@ void goOnlineAtStart() {
 }
 
 }  // namespace
+
+void CloudSessionManager::showStage(const Ks::HString& key, const Ks::HString& text) {
+    auto* window = WorkspaceWindow::activeWorkspaceWindow();
+    if (!window)
+        return;
+    const Ks::IString stage = Commands::localizedString(key, text);
+    window->mainWindow1()->showWallpaper(true, QString::fromStdWString(stage));
+    window->updateTitle(L"", stage + L" - ");
+}
 
 CloudSessionManager* CloudSessionManager::get() {
     static CloudSessionManager instance;

@@ -74,6 +74,8 @@ public:
     /// Whether the sign-in page may be shown now.
     bool showLoginDialog() const;
     const Ks::IString& signedInUserId() const { return userId; }
+    /// Says in the window what goes on while it shows its title picture.
+    static void showStage(const Ks::HString& key, const Ks::HString& text);
 
     // Ending.
     /// Signs out as soon as the current command has ended.
@@ -121,6 +123,7 @@ private:
     void forceOffline() const;
     bool whenAuthenticated_postCheck(bool& signedIn, HubStatus status);
     bool settleOnHub();
+    void leaveWithoutHub() const;
     void userIdUpdated();
     void updateUserFilterData() const;
     void onAuthenticated() const;

@@ -211,9 +211,12 @@ bool CloudSessionManager::classify(HubCheck& check) {
 
     check.isListed = body(Ks::JSONNode(check.json)).isObject();
     if (!check.isListed) {
-        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs.
+        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs. Whoever has
+        // worked here before goes on with what is known.
         check.hasPersonalSite = cache->hasAPersonalSite();
         check.hasTeamHub = cache->hasTeamHub();
+        if (knowsHub && check.status == eConfigurationPending)
+            check.status = eSkipCheckAndUseChache;
         return true;
     }
     const auto personal = hubs.personalHub();

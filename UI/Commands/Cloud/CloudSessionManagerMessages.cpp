@@ -67,7 +67,8 @@ void CloudSessionManager::showErrorMsg(int code) const {
         const Ks::IString support = Ks::ApplicationOptions::tryGet(L"supportUrl");
         // An installation without support pages has no article to show.
         text = support.empty()
-                   ? text.substr(0, text.find(L"<br/>"))
+                   ? text.substr(0, text.find(L"<br/>")) + L"<br/><br/>" +
+                         localizedString("AuthetificationFailed_again", "Please sign in again, or try later.")
                    : (boost::wformat(text) % (support + L"/veltra-sign-in-error-solution-path")).str();
     }
     if (!message.title) {

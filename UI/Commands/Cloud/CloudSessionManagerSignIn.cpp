@@ -1,6 +1,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
@@ -13,6 +14,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/SignIn.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 
@@ -110,7 +112,7 @@ void CloudSessionManager::takeOverUser() {
     });
     auto* service = BaseAuth::globalInstance();
     service->getUserId(userId);
-    Ks::OptionMgr::get()->userFolderId(Ks::ToHString(userId));
+    OptionFileUtility::setUserId(userId);
     Ks::HString token;
     if (BaseAuth::isCircuitBreakerEnabled() && !service->getAccessToken(token))
         forceOffline();
@@ -123,6 +125,9 @@ void CloudSessionManager::takeOverUser() {
     Ks::AppLogMgr::get()->refresh();
     Ks::OfflineFileCache::get()->reinitOfflineCache();
     initializeCloudFileStore();
+    static bool clearCache = Ks::CommandLineMgr::get()->optionInCommandLine("ClearUserCache");
+    if (std::exchange(clearCache, false))
+        Ks::CloudService::CloudFileStore::get()->clearCache();
     stampTime();
 }
 
@@ -136,29 +141,34 @@ void CloudSessionManager::forceOffline() const {
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
 }
 
+/// Goes on with the hub in which the user worked last. False: there is none.
 bool CloudSessionManager::settleOnHub() {
     UserMachineSpecificOptionGroup::get()->loadForCurrentUser();
     bool found = false;
     const auto hub = discoverCurrentHub(found);
-    if (found) {
+    if (found)
         setHubAndSendEvent(hub, L"");
-        return true;
-    }
+    return found;
+}
+
+void CloudSessionManager::leaveWithoutHub() const {
     auto* network = Ks::NetworkOptionGroup::get();
     if (network->workInManualOfflineMode()) {
         network->workInManualOfflineMode(false);
-        return false;
+        return;
     }
     appLog(LogType::warning, "Logout and load login page : Unable to discover current hub for the user");
     if (showDialogs())
         showErrorMsg(2);
     logOut(automatedRun);
-    return false;
 }
 
 bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus status) {
-    if ((status == eReady || status == eSkipCheckAndUseChache) && !settleOnHub())
+    // While the service is away nobody can tell whether there is a hub, and the user keeps working.
+    if (!settleOnHub() && (status == eReady || status == eSkipCheckAndUseChache)) {
+        leaveWithoutHub();
         return false;
+    }
     if (signedIn)
         updateUserFilterData();
     return true;

@@ -15,6 +15,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -67,6 +68,7 @@ class LogoutTask : public Ks::Task {
 protected:
     bool onExecute() override {
         const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
+        CloudSessionManager::showStage("SplashSigningOut", "Signing out");
         CloudSessionManager::get()->logOut(false);
         // Also when nobody was signed in, or the sign-out failed: else no sign-in would ever start again.
         endSigningOut();
@@ -91,7 +93,7 @@ void CloudSessionManager::whenSignedIn() {
     auto* service = BaseAuth::globalInstance();
     if (!service->getUserId(userId))
         return;
-    Ks::OptionMgr::get()->userFolderId(Ks::ToHString(userId));
+    OptionFileUtility::setUserId(userId);
     auto* network = Ks::NetworkOptionGroup::get();
     Ks::IString name;
     if (network->lastFullUserName().empty() && service->getUserName(name))
@@ -121,6 +123,7 @@ void CloudSessionManager::whenSigningOut() {
     Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);
     UIBaseOptionGroup::get()->lastVersionLaunched(Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
     Ks::OptionMgr::get()->save(false, true, false);
+    OptionFileUtility::forceUploadFiles();
     leaveCrashRecoveryMark();
 }
 
@@ -131,6 +134,9 @@ void CloudSessionManager::closeAllDocuments() const {
     if (!definition)
         return;
     definition->executeCommand(context);
+    // Who signs out here has agreed that uploads go on at the next sign-in.
+    if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
+        return;
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitFor([store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
@@ -143,7 +149,7 @@ void CloudSessionManager::whenSignedOut() {
         store->logOut();
     Ks::JobManager::Manager::get()->logOut();
     Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
-    Ks::OptionMgr::get()->userFolderId({});
+    OptionFileUtility::setUserId({});
     Ks::AppLogMgr::get()->clearHidden();
     Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);

@@ -2,8 +2,7 @@
 
 namespace Ku::Commands {
 
-// Preferences lie on this machine: with their file written, nothing is left to be uploaded, and nobody has to wait.
-// False would mean that the user stays.
+// Bring changed preferences to the service before the user goes. False: he would rather stay than leave them on their way.
 bool showOptionsUploadShutdownDialog();
 bool showOptionsUploadSignoutDialog();
 

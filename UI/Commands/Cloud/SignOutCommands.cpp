@@ -10,19 +10,19 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
-#include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
 #include "UI/Commands/Cloud/UserMenuCommands.h"
 #include "UI/Commands/Commands/Documents/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-
-#include <QtWidgets/QApplication>
 
 #include <boost/format.hpp>
 
@@ -120,8 +120,11 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         auto* store = Ks::CloudService::CloudFileStore::get();
-        const bool stopsUploads = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing() &&
-                                  showOptionsUploadSignoutDialog() && store && store->isUploading();
+        const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
+        if (asks && !showOptionsUploadSignoutDialog())
+            return;
+        UploadOptionsThread::get()->stop();
+        const bool stopsUploads = asks && store && store->isUploading();
         if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
             return;
         if (stopsUploads)
@@ -153,9 +156,19 @@ private:
     bool shouldCancelSignOut() const {
         if (Ks::TranscriptMgr::get()->replaying())
             return false;
-        const Ks::JobManager::DontShowDialog noJobList(true);
-        QTSignOutMenu menu(QApplication::activeWindow());
-        return menu.hasEntries() && !menu.ask();
+        QTJobManagerDlg* const list = QTJobManagerDlg::get();
+        const bool wasShown = list && list->isVisible();
+        if (wasShown)
+            list->closeUI();
+        QTSignOutMenu menu(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow())));
+        {
+            const Ks::JobManager::DontShowDialog noJobList(true);
+            if (!menu.hasEntries() || menu.ask())
+                return false;
+        }
+        if (wasShown)
+            list->showNonModal(QTJobManagerDlg::kUploadsTab);
+        return true;
     }
 };
 

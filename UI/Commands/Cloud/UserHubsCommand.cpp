@@ -13,7 +13,9 @@
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Commands/Documents/CloseAllDocumentsCommand.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+#include "UI/Commands/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/DocumentUtilities.h"
 
@@ -51,7 +53,8 @@ public:
         : hub_(argument(context, "hub")),
           name_(argument(context, "name")),
           fileUrl2Open_(argument(context, "fileUrl2Open")),
-          projectId_(argument(context, "projectId")) {}
+          projectId_(argument(context, "projectId")),
+          fromHomeTab_(argument(context, "source") == L"Hometab") {}
 
     static void add(const CommandContext& context) {
         if (!argument(context, "hub").empty())
@@ -86,6 +89,8 @@ protected:
             showMessageWhenSwitchNoAccessHub();
             return true;
         }
+        if (auto* jobs = QTJobManagerDlg::get())
+            jobs->closeUI();
         appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");
         CloudSessionManager::get()->setHubAndSendEvent(hub, projectId_);
         if (Ks::OptionMgr::get()->save().isError())
@@ -95,6 +100,8 @@ protected:
             open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
             CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
         }
+        if (fromHomeTab_)
+            HomeTabSelectionUtility::reloadUDAHomeTab();
         return true;
     }
 
@@ -111,6 +118,7 @@ private:
     }
 
     const Ks::IString hub_, name_, fileUrl2Open_, projectId_;
+    const bool fromHomeTab_;
 };
 
 /// Designs of the hub that is left. What was never in a hub stays open.

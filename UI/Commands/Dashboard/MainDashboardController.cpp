@@ -4,6 +4,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Utility/SendJavascriptEventTask.h"
 #include "UI/Commands/Web/PageCommandList.h"
@@ -35,7 +36,9 @@ Ks::HString unquoted(Ks::HString id) {
 }  // namespace
 
 MainDashboardController::MainDashboardController()
-    : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {}
+    : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {
+    Ks::DocumentEventSource::get()->subscribe(this);
+}
 
 MainDashboardController::~MainDashboardController() {
     if (webControl)
@@ -92,6 +95,22 @@ void MainDashboardController::sendJavascriptEventEncoded(const Ks::IString& name
         page->sendJavascriptEvent(name, json, true);
 }
 
+void MainDashboardController::tell(const Ks::IString& news, const Ks::IString& lineage) {
+    if (lineage.empty())
+        return;
+    Ks::JSONNode json;
+    json["lineage"] = lineage;
+    sendJavascriptEventEncoded(news, json.toIString());
+}
+
+void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
+    documentOpened(event.document()->lineageUrl());
+}
+
+void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
+    documentClosed(event.document()->lineageUrl());
+}
+
 void MainDashboardController::startSwitchToOnlineIfAvailable() {
     Ks::Application::get()->tasks()->add([] { Ks::OfflineFileCache::get()->goOnline({}); }, "SwitchToOnline");
 }
@@ -120,6 +139,16 @@ bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HSt
         for (const Ks::JSONRef& id : Ks::JSONNode(arguments)["path"].children())
             path.push_back(id.asHString());
         Ks::CloudBrowser::Browser::get()->setCurrentFolderPath(path);
+        return true;
+    }
+    if (message == "getOpenDocuments") {
+        Ks::JSONNode open("[]");
+        for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
+            const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
+            if (!document->openedForReference() && !document->lineageUrl().empty())
+                open.push_back(document->lineageUrl());
+        }
+        answer = open.stringify();
         return true;
     }
     // TODO(data panel): the messages of its menus, its tips and its drags.

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/CDE/CDEWebController.h"
 
 namespace Ku::Commands {
 
 /// The data panel beside a design: the projects of the hub, their folders and files.
-class MainDashboardController : public CDEWebController, public WebControlFactory {
+class MainDashboardController : public CDEWebController, public WebControlFactory, public Ks::DocumentEventSite {
 public:
     static MainDashboardController* get();
 
@@ -24,6 +25,12 @@ public:
     /// The folder that the page shows; empty for none.
     static Ks::HString getCurrentFolderUrn();
 
+    /// Which designs are open. Those that are in no project are not listed.
+    void documentOpened(const Ks::IString& lineage) { tell(L"documentOpened", lineage); }
+    void documentClosed(const Ks::IString& lineage) { tell(L"documentClosed", lineage); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override;
+    void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
+
     void onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) override;
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
@@ -36,6 +43,7 @@ protected:
 private:
     MainDashboardController();
     ~MainDashboardController() override;
+    void tell(const Ks::IString& news, const Ks::IString& lineage);
     bool waiting_ = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "UI/Client/Web/WebBrowser.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Shells/WebShell.h"
 
@@ -21,6 +22,11 @@ void HomeTabSelectionUtility::showHomeTab(bool force) {
         return;
     auto* controller = SingleBrowserHomeTabController::get();
     controller->isLaunched() ? void(WebShell::ensureWebShell(controller)) : controller->launch();
+}
+
+void HomeTabSelectionUtility::reloadUDAHomeTab() {
+    if (WebBrowser* const browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser())
+        browser->reload();
 }
 
 bool HomeTabUtility::isHomeTabDataPanelEnabled() {

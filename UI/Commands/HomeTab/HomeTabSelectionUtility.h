@@ -10,6 +10,8 @@ public:
     static bool isHomeTabShown();
     /// Unless forced, only where there is a home tab.
     static void showHomeTab(bool force);
+    /// Loads its page anew, if it is there.
+    static void reloadUDAHomeTab();
 };
 
 namespace HomeTabUtility {

@@ -56,8 +56,8 @@ WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* 
 }
 
 void SingleBrowserHomeTabController::hubSwitchCancelled() {
-    if (WebBrowser* const browser = launched_ ? homeTab_.webBrowser() : nullptr)
-        browser->reload();
+    if (launched_)
+        HomeTabSelectionUtility::reloadUDAHomeTab();
 }
 
 void SingleBrowserHomeTabController::forceClose() {

@@ -4,7 +4,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Onboarding/TeamPicker.h"
 
@@ -20,8 +19,8 @@ TeamPickerMgr* TeamPickerMgr::get() {
 
 Ks::HString TeamPickerMgr::ask() {
     appLog(LogType::information, "TeamPicker: show team picker");
-    auto* window = WorkspaceWindow::activeWorkspaceWindow();
-    const Ks::HString url = TeamPicker(window ? window->mainWindow1() : nullptr).ask();
+    const Ks::HString url =
+        TeamPicker(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))).ask();
     appLog(LogType::information, "TeamPicker: get new team url: " + url);
     return url;
 }

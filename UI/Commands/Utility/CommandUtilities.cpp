@@ -1,5 +1,6 @@
 #include "UI/Commands/Utility/CommandUtilities.h"
 
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -20,21 +21,36 @@ Ks::IString CommandUtilities::makeText(bool undo) {
     return next->transaction()->userName();
 }
 
+namespace {
+
+using Seconds = std::chrono::sys_seconds;
+
+Seconds read(const Ks::IString& secondsSince1970) {
+    return Seconds(std::chrono::seconds(std::wcstoll(secondsSince1970.c_str(), nullptr, 10)));
+}
+
+/// When the user began to work with the program: here, or on another computer.
+Seconds startOfUse(Seconds now) {
+    auto& firstUse = UIInternalOptionGroup::get()->option<Ks::IString>("FirstUse", L"");
+    if (firstUse().empty())
+        firstUse(std::to_wstring(now.time_since_epoch().count()));
+    const Ks::HString milliseconds = Ks::CloudBrowser::Browser::get()->startDateEstimate();
+    const Seconds elsewhere(std::chrono::seconds(std::atoll(milliseconds.c_str()) / 1000));
+    return milliseconds.empty() ? read(firstUse()) : std::min(read(firstUse()), elsewhere);
+}
+
+}  // namespace
+
 bool shouldShowNPSSurveyOnExit() {
     using namespace std::chrono;
     static bool asked = false;
     if (std::exchange(asked, true))
         return false;
-    // TODO(surveys): the estimated start of use also counts other machines.
-    auto& firstUse = UIInternalOptionGroup::get()->option<Ks::IString>("FirstUse", L"");
-    const auto seconds = [](const Ks::IString& text) { return sys_seconds(std::chrono::seconds(std::wcstoll(text.c_str(), nullptr, 10))); };
     const auto now = floor<std::chrono::seconds>(system_clock::now());
-    if (firstUse().empty())
-        firstUse(std::to_wstring(now.time_since_epoch().count()));
-    if (now - seconds(firstUse()) <= days(60))
+    if (now - startOfUse(now) <= days(60))
         return false;
     const Ks::IString last = UIBaseOptionGroup::get()->lastSurveyTime();
-    return last.empty() || now - seconds(last) > days(365);
+    return last.empty() || now - read(last) > days(365);
 }
 
 Ks::HString formatTimePoint(std::int64_t ticks, const Ks::HString& format, bool withMilliseconds) {

@@ -166,6 +166,21 @@ TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
     EXPECT_EQ(browser->currentHubId(), former->id());
 }
 
+TEST_F(Session, TheLastTeamIsUsedAgainEvenWhileTheServiceIsAway) {
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("Other Team", "business", team).isOk());
+    Tests::run(L"Commands.Start UserHubsCommand hub string::" + Ks::ToIString(team.url()));
+    finishTasks();
+    for (const wchar_t* trouble : {L"Store.Answers 503 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
+        session->logOut(false);
+        Ks::CloudBrowser::Browser::get()->switchHub(nullptr);
+        Tests::run(trouble);
+        ASSERT_TRUE(session->startSession()) << Ks::ToHString(trouble);
+        EXPECT_EQ(Ks::CloudBrowser::Browser::get()->currentHubId(), team.id) << Ks::ToHString(trouble);
+        Tests::run(L"Store.Answers good");
+    }
+}
+
 TEST_F(Session, ANewTeamDoesNotTakeThePlaceOfTheCurrentOne) {
     auto* browser = Ks::CloudBrowser::Browser::get();
     const auto current = browser->currentHubId();

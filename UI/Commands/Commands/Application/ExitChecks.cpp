@@ -9,14 +9,14 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
+#include "UI/Commands/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/DocumentUtilities.h"
 
 #include <QtCore/QScopedValueRollback>
-#include <QtWidgets/QApplication>
 
 namespace Ku::Commands {
 
@@ -155,7 +155,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
         if (!confirm({"UnopenedTranslations_Message",
                       "One or more files are ready to open.  Do you still want to quit ?"},
                      {"UnopenedTranslations_Quit", "Quit now"}, showMe)) {
-            CommandMgr::get()->executeCommand(L"ShowJobManagerDlgCmd", CommandContext(CommandContext::programCode));
+            if (auto* list = QTJobManagerDlg::get())
+                list->showNonModal(QTJobManagerDlg::kUploadsTab);
             return false;
         }
         abort(unopened, false);
@@ -218,8 +219,10 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
     if (Ks::TranscriptMgr::get()->replaying())
         return true;
+    if (auto* list = QTJobManagerDlg::get())
+        list->closeUI();
     const Ks::JobManager::DontShowDialog noJobList(true);
-    QWidget* parent = QApplication::activeWindow();
+    QWidget* parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
     auto* store = Ks::CloudService::CloudFileStore::get();
     if (!store || store->numQueuedFiles() == 0)
         return showQTShutdownMenu(parent);

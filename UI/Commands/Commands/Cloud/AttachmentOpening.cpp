@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/DocumentUtility.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/Commands/Cloud/CyclonOpenAttachment.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
@@ -22,8 +23,11 @@
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtWidgets/QApplication>
-#include <QtWidgets/QProgressDialog>
+#include <QtCore/QTimer>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
 
 namespace Ku::Commands {
 
@@ -96,23 +100,47 @@ void explainMissingFile(const AttachmentOpening& opening) {
 }
 
 /// Shows that a download takes its time, and lets the user end it.
-class DownloadProgress {
+class DownloadProgress : public QTFrameWindow {
 public:
-    explicit DownloadProgress(const CommandContext* context)
-        : dialog_(QString::fromStdWString(localizedString("OpeningDocument", "Opening Document...")),
-                  QString::fromStdWString(localizedString("Cancel", "Cancel")), 0, 0,
-                  QApplication::activeWindow()) {
-        static const auto* const hidden = Ks::UniqueString::find("hideProgress");
-        const bool isHidden = context && context->hasArgument(hidden);
-        dialog_.setWindowModality(Qt::ApplicationModal);
-        dialog_.setMinimumDuration(isHidden ? std::numeric_limits<int>::max() : 1000);
-        QObject::connect(&dialog_, &QProgressDialog::canceled,
-                         [] { CloudFileStore::get()->stopNonUploadingThreads(); });
+    explicit DownloadProgress(const AttachmentOpening& opening) {
+        setObjectName("DownloadProgress");
+        setWindowTitle(text("OpeningDocument", "Opening Document..."));
+        setMinimumWidth(360);
+        setModal(true);
+        auto* const column = new QVBoxLayout(this);
+        column->setContentsMargins(24, 20, 24, 20);
+        column->setSpacing(12);
+        auto* const heading = new QLabel(windowTitle());
+        heading->setProperty("look", "title");
+        auto* const bar = new QProgressBar;
+        bar->setRange(0, 0);
+        bar->setTextVisible(false);
+        auto* const cancel = new QPushButton(text("Cancel", "Cancel"));
+        cancel->setObjectName("cancel");
+        cancel->setAutoDefault(false);
+        column->addWidget(heading);
+        auto* const name = new QLabel(QString::fromStdWString(opening.nameForPeople()));
+        name->setTextFormat(Qt::RichText);
+        column->addWidget(name);
+        column->addWidget(bar);
+        column->addWidget(cancel, 0, Qt::AlignRight);
+        setupUI();
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+        connect(this, &QDialog::rejected, [this] {
+            cancelled_ = true;
+            CloudFileStore::get()->stopNonUploadingThreads();
+        });
+        static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
+        if (!opening.context || !opening.context->hasArgument(hidden))
+            QTimer::singleShot(1000, this, &QWidget::show);
     }
-    bool isCancelled() const { return dialog_.wasCanceled(); }
+    bool isCancelled() const { return cancelled_; }
 
 private:
-    QProgressDialog dialog_;
+    static QString text(const char* key, const char* english) {
+        return QString::fromStdWString(localizedString(key, english));
+    }
+    bool cancelled_ = false;
 };
 
 void tellCancelled(const AttachmentOpening& opening) {
@@ -134,7 +162,7 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
-        const DownloadProgress progress(opening.context);
+        const DownloadProgress progress(opening);
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
         if (progress.isCancelled()) {

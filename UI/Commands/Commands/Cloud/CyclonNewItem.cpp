@@ -1,5 +1,6 @@
 #include "UI/Commands/Commands/Cloud/CyclonNewItem.h"
 
+#include "Platform/Base/Analytics.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
@@ -50,6 +51,12 @@ Ks::IString documentPtrText(const Ks::Document* document) {
 
 Ks::IString documentIdText(const Ks::Document* document) {
     return Ks::ToIString(to_string(document->identifier()));
+}
+
+Ks::IString extensionOf(const Ks::Document* document) {
+    const auto* type = document->documentType();
+    const Ks::IString extension = type ? type->extension() : L"";
+    return extension.starts_with(L'.') ? extension.substr(1) : extension;
 }
 
 boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
@@ -142,6 +149,22 @@ Ks::Document* documentToSave(const CommandContext& context) {
 
 void CyclonNewItemCmd::onExecute(Ks::Status& status) {
     createPLMItem(commandContext(), status);
+}
+
+void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+    auto* session = Ks::query<DocumentSession>(
+        commandContext().argument(CommandContext::documentSessionArgumentName()));
+    if (!session && assetSession())
+        session = assetSession()->documentSession();
+    const Ks::Document* const document = session ? session->document() : nullptr;
+    if (reason != completed || !document)
+        return;
+    for (int i = 0; i < document->assets(); ++i) {
+        const Ks::AssetSubType* const subType = document->asset(i)->assetSubType();
+        if (subType && !subType->identifier().empty())
+            report.misc += (report.misc.empty() ? L"" : L"_") + Ks::ToIString(subType->identifier());
+    }
+    report.addAttribute(L"extension", extensionOf(document));
 }
 
 bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {

@@ -54,6 +54,8 @@ Ks::Document* openDocument(const CommandContext& context);
 /// A document as "DocumentPtr" and "DocumentId" name it.
 Ks::IString documentPtrText(const Ks::Document* document);
 Ks::IString documentIdText(const Ks::Document* document);
+/// "v3d"
+Ks::IString extensionOf(const Ks::Document* document);
 
 class CyclonNewItemCmd : public CyclonCmd {
 public:
@@ -74,6 +76,7 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override;
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 };
 
 }  // namespace Ku::Commands

@@ -57,12 +57,6 @@ bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
     return value == 1;
 }
 
-Ks::IString extensionOf(const Ks::Document* document) {
-    const auto* type = document->documentType();
-    const Ks::IString extension = type ? type->extension() : L"";
-    return extension.starts_with(L'.') ? extension.substr(1) : extension;
-}
-
 /// The new design shows the others as they were last saved, not as they were changed inside this one.
 bool goesOnWithoutContextChanges() {
     MessageBox box;

@@ -95,7 +95,6 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLoc
         event.timeStamp(documents->documentTimestamp(document.get()));
         Ks::DocumentEventSource::get()->fireDocumentPreClose(event);
         CloseDocumentCmd::closeDocument(document.get());
-        // TODO(data panel): it shows which designs are open.
     }
 
     if (HomeTabSelectionUtility::isHomeTabShown())

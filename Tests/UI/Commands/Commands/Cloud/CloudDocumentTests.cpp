@@ -23,6 +23,10 @@
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
 #include "UI/Commands/Utility/Documents/DocumentUtils.h"
 
+#include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QApplication>
+
 using Ks::CloudService::CloudFileStore;
 using testing::HasSubstr;
 
@@ -307,6 +311,23 @@ TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
     EXPECT_THAT(Ks::ToHString(refused.message), HasSubstr("Not now."));
     EXPECT_EQ(documents->documents(), before);
     EXPECT_EQ(current()->lineageUrl(), lineage);
+}
+
+TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
+    service->answers("slow", 30000, "download");
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == "DownloadProgress" && window->isVisible())
+                window->findChild<QAbstractButton*>("cancel")->click();
+        }
+    });
+    look.start(100);
+    const int before = documents->documents();
+    const auto cancelled = tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    EXPECT_EQ(cancelled.code, 1);
+    EXPECT_THAT(Ks::ToHString(cancelled.message), HasSubstr("has been manually canceled"));
+    EXPECT_EQ(documents->documents(), before);
 }
 
 TEST(CloudItemCommand, reads_only_whole_numbers) {

@@ -7,10 +7,10 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtGui/QKeyEvent>
-#include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QPushButton>
@@ -29,6 +29,7 @@ using Session = CloudSessionManager;
 namespace {
 
 constexpr int tickInterval = 100;
+constexpr auto patience = std::chrono::minutes(2);
 constexpr int failuresAllowed = 10;
 /// A long wait says nothing new.
 constexpr int answersLogged = 10;
@@ -59,6 +60,10 @@ QString fill(const Ks::IString& text, const std::vector<Ks::IString>& values) {
     for (const Ks::IString& value : values)
         format % value;
     return QString::fromStdWString(format.str());
+}
+
+QWidget* mainWindow() {
+    return qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
 }
 
 Ks::IString productName() {
@@ -185,7 +190,12 @@ void QTHubWaitDialog::setupUi() {
 
 void QTHubWaitDialog::showTexts(const Texts& texts) {
     heading_->setText(fill(localizedString(texts.headingKey, texts.heading), {productName()}));
-    body_->setText(fill(localizedString(texts.bodyKey, texts.body), texts.values));
+    // An installation without support pages can't send people there.
+    const bool isComplete = std::ranges::none_of(texts.values, &Ks::IString::empty);
+    body_->setText(isComplete ? fill(localizedString(texts.bodyKey, texts.body), texts.values)
+                              : fill(localizedString("hubwait_error_later", "<p>Please try again in a few minutes. We "
+                                                                            "apologize for the inconvenience.</p>"),
+                                     {}));
     for (QLabel* label : {heading_, body_})
         label->setAlignment(texts.isError ? Qt::AlignLeft | Qt::AlignVCenter : Qt::AlignCenter);
     progress_->setVisible(!texts.isError);
@@ -207,6 +217,8 @@ void QTHubWaitDialog::tick() {
         case Session::eConfigurationInProgress:
         case Session::eUnexpectedJson:
             showTexts(Texts::waiting());
+            // Nobody has to wait for ever.
+            tryLoginAgainButton_->setVisible(background_ && std::chrono::steady_clock::now() - shown_ > patience);
             return ask();
         case Session::eConfigurationFailed:
             return handleFailure("hub failed", Texts::generic());
@@ -299,12 +311,12 @@ bool QTHubWaitDialog::eventFilter(QObject* object, QEvent* event) {
 }
 
 Session::HubStatus runHubWaitDialog(Session::HubStatus status) {
-    return QTHubWaitDialog(QApplication::activeWindow(), false, true, status, {}).wait();
+    return QTHubWaitDialog(mainWindow(), false, true, status, {}).wait();
 }
 
 Session::HubStatus runHubWaitDialogWithSiteCheck(Session::HubStatus status,
                                                  const std::shared_ptr<Ks::NWReqInfo>& request) {
-    return QTHubWaitDialog(QApplication::activeWindow(), true, true, status, request).wait();
+    return QTHubWaitDialog(mainWindow(), true, true, status, request).wait();
 }
 
 namespace {

@@ -52,6 +52,7 @@ private:
     QPushButton* tryLoginAgainButton_ = nullptr;
     QTimer timer_;
     std::chrono::steady_clock::time_point nextQuestion_;
+    const std::chrono::steady_clock::time_point shown_ = std::chrono::steady_clock::now();
 
     HubStatus status_;
     int failures_ = 0;

@@ -74,14 +74,15 @@ void QTEditDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option
 
     painter->save();
     painter->setRenderHint(QPainter::Antialiasing);
-    const QRect circle(option.rect.x() + 33, option.rect.y() + 11, 9, 9);
+    QRect circle(option.rect.x() + 8, 0, 9, 9);
+    circle.moveTop(option.rect.center().y() - circle.height() / 2);
     painter->setPen(QPen(Theme::get()->color("line", "#dddddd"), 1.5, Qt::SolidLine, Qt::RoundCap));
     painter->drawArc(circle, 0, -360 * 16);
     painter->setPen(QPen(Theme::get()->color("quiet", "#6b6b6b"), 0.9, Qt::SolidLine, Qt::FlatCap));
     painter->drawArc(circle, -spinnerAngle * 16, -90 * 16);
 
     painter->setFont(option.font);
-    painter->drawText(option.rect.adjusted(48, 1, 0, 1), Qt::AlignLeft | Qt::AlignVCenter,
+    painter->drawText(option.rect.adjusted(24, 0, 0, 0), Qt::AlignLeft | Qt::AlignVCenter,
                       index.data().toString());
     painter->restore();
 }

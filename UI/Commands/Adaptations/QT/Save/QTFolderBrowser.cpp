@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QCloseEvent>
 
@@ -23,6 +25,7 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
       m_localRootName(std::move(info.localRootName)),
       m_bShowSamples(showSamples),
       m_bShowLocal(showLocal) {
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     addThisToRunning();
     checkOffline();

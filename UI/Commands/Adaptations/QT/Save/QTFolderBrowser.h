@@ -110,6 +110,8 @@ protected:
     /// root.
     void fillLocalFolderContent(bool reset, int row, int segment);
     virtual void onFilledFolderContent(const FileColl& files, const FolderColl& folders);
+    /// Asks the service once more for what it could not answer.
+    void tryAgain();
 
     // Creating.
     bool isPendingCreateFolder(int row) const;
@@ -147,6 +149,7 @@ protected:
     /// Opens the folder in a row.
     bool switchToFolder(int row);
     void updateBreadcrumbs();
+    void on_breadcrumb_pathItemClicked(int index);
     int indexFromBreadcrumb(const QString& text) const;
     bool inTheRoot() const { return m_path.size() == 1; }
 
@@ -225,7 +228,6 @@ protected Q_SLOTS:
     void on_CancelButton_clicked();
     void on_NewProjectButton_clicked();
     void on_NewFolderButton_clicked();
-    void on_labelBreadcrumb_signalResizeEvent();
     void expandItem(QModelIndex) {}
     void collapseItem(QModelIndex) {}
     void slotTreeClick(QModelIndex index);
@@ -235,7 +237,6 @@ protected Q_SLOTS:
     void on_folderTable_signalEnterPressedEvent();
     void on_editCommited();
     void on_treeEditCommited();
-    void on_breadcrumb_pathItemClicked(int index);
     void on_editReallyEnded();
     virtual void selectLastUsedProject();
     virtual void hideInfoOverlay() {}
@@ -279,7 +280,6 @@ protected:
 
     // Parts of the dialog. Null until a set-up function makes them; each user checks.
     QPointer<QVBoxLayout> m_mainLayout, m_contentLayout;
-    QPointer<QWidget> m_mainWidget;
     QPointer<QHBoxLayout> m_titleLayout;
     QPointer<QLabel> m_titleLabel;
     QPointer<QPushButton> m_closeButton;
@@ -304,7 +304,8 @@ protected:
     QPointer<QStackedWidget> m_folderStack;
     QPointer<QWidget> m_messagePage;
     QPointer<QLabel> m_messageLabel;
-    QPointer<QHBoxLayout> m_messageLayout;
+    QPointer<QVBoxLayout> m_messageLayout;
+    QPointer<QPushButton> m_tryAgainButton;
 
     Ks::IString m_localRoot, m_localRootName;
     int m_availableProjects = 0;

@@ -35,6 +35,11 @@ bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
         return false;
     const auto show = [this, firstRun](const GroupColl& projects) {
         m_projects = projects;
+        // Nobody waits for them any more.
+        if (m_path.empty() && m_folderStack) {
+            m_bShowingMessage = false;
+            m_folderStack->setCurrentIndex(0);
+        }
         firstRun ? fillDataFromAsyncFirstRun() : fillDataFromAsync();
     };
     const auto answered = whenOpen([this, show](const Ks::Status& status, const GroupColl& projects) {
@@ -124,6 +129,7 @@ bool QTFolderBrowser::updateFolder() {
         return false;
     }
     cleanFolderTable(text("dlgSaveFileOptions_Wait", "One moment..."));
+    updateBreadcrumbs();
     m_loadingFolderId = folder->id();
     checkOffline();
     if (m_bOffline) {
@@ -241,6 +247,19 @@ void QTFolderBrowser::onFilledFolderContent(const FileColl&, const FolderColl&) 
 void QTFolderBrowser::initializeAfterContentError() {
     cleanFolderTable(text("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
     m_bContentError = true;
+    if (m_tryAgainButton)
+        m_tryAgainButton->show();
+}
+
+void QTFolderBrowser::tryAgain() {
+    if (!m_path.empty()) {
+        m_bContentError = false;
+        updateFolder();
+        return;
+    }
+    cleanFolderTable(text("dlgSaveFileOptions_Wait", "One moment..."));
+    if (!initializeProjectList(true, false))
+        initializeAfterContentError();
 }
 
 // This computer.

@@ -19,6 +19,9 @@ using namespace Ks::CloudBrowser;
 
 namespace {
 
+/// Of what stands above the projects and above the folder table, so that both begin at one height.
+constexpr int headerHeight = 36;
+
 /// Moving through the projects with the keyboard does what clicking them does.
 class ProjectTree : public QTreeView {
 public:
@@ -43,16 +46,11 @@ protected:
 void QTFolderBrowser::setupPathSelector(QWidget* container, bool withProjects) {
     m_pathSelectorLayout = new QHBoxLayout(container);
     m_pathSelectorLayout->setContentsMargins(0, 0, 0, 0);
-    m_pathSelectorLayout->setSpacing(0);
+    m_pathSelectorLayout->setSpacing(12);
     setupProjectTree();
     setupFolderTable();
     if (withProjects) {
         m_pathSelectorLayout->addLayout(m_projectColumnLayout);
-        auto* separator = new QFrame(this);
-        separator->setObjectName("separator1");
-        separator->setFrameStyle(QFrame::VLine | QFrame::Plain);
-        separator->setMaximumWidth(1);
-        m_pathSelectorLayout->addWidget(separator);
     } else {
         for (QWidget* unused : {static_cast<QWidget*>(m_projectLabel), static_cast<QWidget*>(m_projectTree),
                                 static_cast<QWidget*>(m_refreshButton)}) {
@@ -65,9 +63,11 @@ void QTFolderBrowser::setupPathSelector(QWidget* container, bool withProjects) {
 
 void QTFolderBrowser::setupProjectTree() {
     m_projectColumnLayout = new QVBoxLayout;
-    m_projectColumnLayout->setContentsMargins(0, 20, 8, 0);
+    m_projectColumnLayout->setContentsMargins(0, 0, 0, 0);
+    m_projectColumnLayout->setSpacing(0);
     m_projectLabel = new QLabel(this);
     m_projectLabel->setObjectName("labelProject");
+    m_projectLabel->setFixedHeight(headerHeight);
     if (m_refreshButton) {
         m_projectHeaderLayout = new QHBoxLayout;
         m_projectHeaderLayout->setContentsMargins(0, 0, 0, 0);
@@ -75,8 +75,8 @@ void QTFolderBrowser::setupProjectTree() {
         m_refreshButton->setFlat(true);
         m_refreshButton->setToolTip(
             QString::fromStdWString(Commands::localizedString("qtfolderbrowser_Refresh", "Refresh")));
-        m_projectHeaderLayout->addWidget(m_projectLabel, 0, Qt::AlignBottom);
-        m_projectHeaderLayout->addWidget(m_refreshButton, 0, Qt::AlignTop);
+        m_projectHeaderLayout->addWidget(m_projectLabel, 1);
+        m_projectHeaderLayout->addWidget(m_refreshButton);
         m_projectColumnLayout->addLayout(m_projectHeaderLayout);
     } else {
         m_projectColumnLayout->addWidget(m_projectLabel, 0, Qt::AlignLeft);
@@ -117,7 +117,8 @@ void QTFolderBrowser::setupProjectTree() {
 
 void QTFolderBrowser::setupFolderTable() {
     m_folderColumnLayout = new QVBoxLayout;
-    m_folderColumnLayout->setContentsMargins(0, 15, 0, 0);
+    m_folderColumnLayout->setContentsMargins(0, 0, 0, 0);
+    m_folderColumnLayout->setSpacing(0);
     m_folderColumnLayout->setSizeConstraint(QLayout::SetMaximumSize);
 
     m_breadcrumbBar = new QTPathControl(this);
@@ -125,7 +126,8 @@ void QTFolderBrowser::setupFolderTable() {
     m_breadcrumbBar->setAppearance(
         ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
         ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 33, -1);
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 1,
+        headerHeight);
     connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
             &QTFolderBrowser::on_breadcrumb_pathItemClicked);
 
@@ -139,6 +141,8 @@ void QTFolderBrowser::setupFolderTable() {
     m_folderTable->setTabKeyNavigation(false);
     m_folderTable->verticalHeader()->hide();
     m_folderTable->horizontalHeader()->setSectionsClickable(true);
+    m_folderTable->horizontalHeader()->setHighlightSections(false);
+    m_folderTable->horizontalHeader()->setMinimumSectionSize(130);
     m_folderTable->horizontalHeader()->setObjectName("sortingHeader");
     m_folderTable->selectionModel()->setObjectName("folderSelection");
     m_folderTable->setWordWrap(false);
@@ -153,12 +157,21 @@ void QTFolderBrowser::setupFolderTable() {
     connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
 
     m_messagePage = new QWidget(this);
-    m_messageLayout = new QHBoxLayout(m_messagePage);
-    m_messageLayout->setAlignment(Qt::AlignCenter);
+    m_messageLayout = new QVBoxLayout(m_messagePage);
+    m_messageLayout->setSpacing(12);
     m_messageLabel = new QLabel(m_messagePage);
     m_messageLabel->setWordWrap(true);
     m_messageLabel->setAlignment(Qt::AlignCenter);
+    m_tryAgainButton = new QPushButton(
+        QString::fromStdWString(Commands::localizedString("dlgSaveFileOptions_TryAgain", "Try Again")),
+        m_messagePage);
+    m_tryAgainButton->setObjectName("TryAgainButton");
+    m_tryAgainButton->setAutoDefault(false);
+    connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
+    m_messageLayout->addStretch();
     m_messageLayout->addWidget(m_messageLabel);
+    m_messageLayout->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
+    m_messageLayout->addStretch();
 
     m_folderStack = new QStackedWidget(this);
     m_folderStack->addWidget(m_folderTable);
@@ -356,10 +369,6 @@ void QTFolderBrowser::updateBreadcrumbs() {
         m_breadcrumbBar->show();
     if (m_activeProjectId != localFile)
         m_breadcrumbBar->setPathWithProject(m_path, m_activeProjectId, m_bSamplesSelected);
-}
-
-void QTFolderBrowser::on_labelBreadcrumb_signalResizeEvent() {
-    updateBreadcrumbs();
 }
 
 void QTFolderBrowser::on_breadcrumb_pathItemClicked(int index) {

@@ -108,6 +108,7 @@ void QTFolderBrowser::cleanFolderTable(const QString& message) {
     m_bShowingMessage = true;
     removeFolderRows();
     m_messageLabel->setText(message);
+    m_tryAgainButton->hide();
     m_folderStack->setCurrentIndex(1);
 }
 

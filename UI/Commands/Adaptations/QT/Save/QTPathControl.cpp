@@ -125,6 +125,7 @@ void QTPathControl::paintEvent(QPaintEvent*) {
     painter.setPen(textColor);
     painter.setFont(font());
     painter.fillRect(frame, backgroundColor);
+    painter.setOpacity(isEnabled() ? 1 : 0.5);
 
     int left = textMargin;
     const qreal half = separatorPixmap.height() / separatorPixmap.devicePixelRatio() / 2;

@@ -1,15 +1,16 @@
 #include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptions.h"
 
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Support/Resources.h"
 
 #include <QtCore/QDateTime>
 
@@ -28,6 +29,24 @@ QString text(const char* key, const char* english) {
     return QString::fromStdWString(localizedString(key, english));
 }
 
+/// What names of files can't hold on every system.
+constexpr const char* forbiddenInFiles = "\\/<>|\":?*";
+
+QString asFileName(QString name) {
+    for (const char* c = forbiddenInFiles; *c; ++c)
+        name.replace(*c, '_');
+    return name;
+}
+
+/// For a design that got no name.
+QString nameFromTime() {
+    const QDateTime now = QDateTime::currentDateTime();
+    const QLocale locale;
+    const QString name = locale.toString(now.date(), QLocale::ShortFormat) + "_" +
+                         locale.toString(now.time(), QLocale::ShortFormat);
+    return asFileName(name.simplified().replace(' ', '_'));
+}
+
 bool isChosen(const SaveTarget& target, const QCheckBox* box) {
     return target.intent == Intent::always || (target.intent == Intent::optional && box && box->isChecked());
 }
@@ -44,7 +63,6 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
     setObjectName("dlgSaveFileOptions");
     setWindowModality(Qt::ApplicationModal);
-    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::SaveAsStyle()->asHString(), "SaveDlg"));
     m_bExportMode = question.isExport;
     m_bShowDontSaveButton = question.offerDontSave;
     m_bShowPartNumber = question.offerPartNumber;
@@ -58,8 +76,11 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
     if (question.callback)
         question.callback->setQTSaveFileOptions(this);
 
-    m_editName->setText(QString::fromStdWString(question.name));
+    const QString name = QString::fromStdWString(question.name);
+    m_editName->setText(isFileOfOthers() ? asFileName(name) : name);
     m_editName->selectAll();
+    if (!m_comboType)
+        m_editName->setPlaceholderText(nameFromTime());
     connectEvents();
     if (m_comboType)
         fillFileTypes();
@@ -73,9 +94,12 @@ QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(questi
     setLocationExpanded(UIBaseOptionGroup::get()->showSaveDialogExpanded() && !m_bOffline);
     updateTargets();
     setCloudSaveEnabled(!m_bOffline);
+    explainOffline();
     fitHeight();
-    if (question.cloud.intent != Intent::notOffered)
-        initializeProjectList(true, false);
+    if (question.cloud.intent != Intent::notOffered && !initializeProjectList(true, false)) {
+        appLog(Ks::LogType::error, "The save dialog found no team to save to");
+        initializeAfterContentError();
+    }
 }
 
 QTSaveFileOptions::~QTSaveFileOptions() {
@@ -105,8 +129,11 @@ void QTSaveFileOptions::connectEvents() {
     if (m_partNumberType) {
         connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
                 &QTSaveFileOptions::partNumberTypeChanged);
+        // Drawings that come along show another design's part number, unless this one gets its own.
         const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
-        m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count() ? last : 0);
+        m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
+                                              ? last
+                                              : Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled());
         partNumberTypeChanged(m_partNumberType->currentIndex());
     }
 }
@@ -154,7 +181,6 @@ void QTSaveFileOptions::updateTargets() {
             m_comboType->setCurrentIndex(design);
         m_comboType->setEnabled(!fixed);
     }
-    on_editName_textChanged();
     updateLabels();
 }
 
@@ -203,16 +229,16 @@ QString QTSaveFileOptions::getEditedName() const {
     QString name = m_editName->text();
     while (!name.isEmpty() && name.back().isSpace())
         name.chop(1);
-    return name;
+    return name.isEmpty() ? m_editName->placeholderText() : name;
 }
 
 QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
     if (name.toUcs4().size() > 100)
         return text("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
-    const QString forbidden = m_question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType) ? "\\:*\"<>|/?"
-                              : isLocalSaveChosen()                                            ? "\\:*\"<>|/"
-                                                                                               : "";
+    const QString forbidden = isFileOfOthers()      ? forbiddenInFiles
+                              : isLocalSaveChosen() ? "\\:*\"<>|/"
+                                                    : "";
     const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
     if (std::ranges::any_of(name, isForbidden))
         return text("dlgSaveFileOptions_warning",
@@ -221,7 +247,28 @@ QString QTSaveFileOptions::nameProblem() const {
     if (SystemForbiddenChars::check(name.toStdWString()) ||
         (isLocalSaveChosen() && (name == "." || name == "..")))
         return text("dlgSaveFileOptions_badName", "This name can't be used. Choose another one.");
+    if (isNameTaken())
+        return text("dlgSaveFileOptions_nameTaken",
+                    "There is already a design with this name in the folder. Choose another name.");
     return {};
+}
+
+/// Designs don't replace each other. Files of other programs become versions of the one with their name.
+bool QTSaveFileOptions::isNameTaken() const {
+    const auto folder = m_path.empty() ? nullptr : m_path.back();
+    if (m_comboType || !folder || !folder->hasContent())
+        return false;
+    const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
+    const Ks::HString extension = type ? Ks::ToHString(type->extension().substr(1)) : "v3d";
+    const QString name = getEditedName().trimmed();
+    return std::ranges::any_of(folder->files(), [&](const auto& file) {
+        return file->extension() == extension &&
+               name.compare(QString::fromStdString(file->name()), Qt::CaseInsensitive) == 0;
+    });
+}
+
+bool QTSaveFileOptions::isFileOfOthers() const {
+    return m_question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType);
 }
 
 QString QTSaveFileOptions::localFolderProblem() const {

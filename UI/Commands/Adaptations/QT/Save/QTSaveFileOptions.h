@@ -23,7 +23,7 @@ public:
     void loadProjectList();
     bool isCloudSaveChosen() const;
     bool isLocalSaveChosen() const;
-    /// What the user entered, without blanks at its end.
+    /// What the user entered, without blanks at its end. A design without a name is called after the time.
     QString getEditedName() const;
     QString getFileType() const { return m_comboType ? m_comboType->currentText() : QString(); }
     /// "dwg" for "DWG Files (*.dwg)".
@@ -79,6 +79,7 @@ private:
 
     // The parts of the dialog, from top to bottom.
     void build();
+    void beginSection();
     void buildSendToOptions();
     void buildConfigExport();
     void buildName();
@@ -102,14 +103,20 @@ private:
     void setLocationExpanded(bool expanded);
     void fitHeight();
     void rememberPlace();
+    void explainOffline();
     static bool isChecked(const QCheckBox* box) { return box && box->isChecked(); }
     QString nameProblem() const;
+    bool isNameTaken() const;
+    /// Whether something is saved that is not a design.
+    bool isFileOfOthers() const;
     QString localFolderProblem() const;
     /// Asks before a file is replaced.
     bool mayWriteLocalFile();
 
     void updateIncludeDrawings();
     void setIncludeDrawings(const Ks::IString& text, const Ks::IString& tooltip, bool available);
+    /// Shown when nobody knows which drawings there are.
+    QPointer<QLabel> m_drawingsErrorIcon;
 
     SaveQuestion& m_question;
     QPointer<QLineEdit> m_editName, m_partNumberEdit;

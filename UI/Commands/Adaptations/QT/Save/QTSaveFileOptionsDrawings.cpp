@@ -80,6 +80,7 @@ void QTSaveFileOptions::updateIncludeDrawings() {
                                   : DocumentUtils::getConfigDesignDrawingCounts(document, false));
     else if (configured)
         return m_IncludeDrawingsButton->hide();
+    const bool hasConfigurations = found.known;
     if (!found.known)
         found = drawings(DocumentUtils::getDrawingCounts(document, true));
 
@@ -91,12 +92,14 @@ void QTSaveFileOptions::updateIncludeDrawings() {
         setIncludeDrawings(includeDrawingsLabel(copied), tooltip, true);
     };
 
+    m_drawingsErrorIcon->setVisible(!found.known && document->isCloud());
     if (!found.known && document->isCloud())
         return unavailable(
             0, localizedString("IncludeDrawingsTooltip_ServiceDown",
                                "<b>Include Drawings (unavailable)</b><p>The service to copy related "
-                               "drawings <br/>is temporarily unavailable. Try again <br/>later.</p>"));
-    if (historic && found.upToDate == 0 && found.outOfDate == 0)
+                               "drawings <br/>is temporarily unavailable. Check the <br/>Varnholt Health "
+                               "Dashboard or try again <br/>later.</p>"));
+    if (historic && found.upToDate == 0 && (hasConfigurations || found.outOfDate == 0))
         return unavailable(
             0, rebranded
                    ? localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy_ccy",
@@ -105,7 +108,7 @@ void QTSaveFileOptions::updateIncludeDrawings() {
                    : localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy",
                                      "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
                                      "reference the <br/>selected design version.</p>"));
-    if (found.upToDate > limit)
+    if ((hasConfigurations ? found.total : found.upToDate) > limit)
         return unavailable(
             found.total,
             localizedString("IncludeDrawingsTooltip_LimitExceeded",
@@ -121,7 +124,8 @@ void QTSaveFileOptions::updateIncludeDrawings() {
                                "<br/>to the selected design.</p>"));
     if (found.outOfDate == found.total)
         return unavailable(
-            copied, localizedString("IncludeDrawingsTooltip_AllOOD_FeatureFlagOn",
+            hasConfigurations ? found.total : copied,
+            localizedString("IncludeDrawingsTooltip_AllOOD_FeatureFlagOn",
                                     "<b>Include Drawings (unavailable)</b><p>All related drawings are "
                                     "out-of-date.<br/>Open and update related drawings so they <br/>can "
                                     "be copied with the design.</p>"));

@@ -1,13 +1,16 @@
 #include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptions.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtGui/QScreen>
 #include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QRadioButton>
@@ -33,6 +36,9 @@ QString versionText(const Ks::HString& key, const Ks::HString& english) {
         QString::fromStdString(english).replace("latest version", "latest change").toStdString()));
 }
 
+/// Of the lines that show where something goes, and of the buttons beside them.
+constexpr int placeHeight = 28;
+
 constexpr const char* exportSteps =
     "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, then "
     "click "
@@ -46,12 +52,7 @@ void QTSaveFileOptions::build() {
     m_mainLayout->setSpacing(12);
     m_mainLayout->addLayout(buildTitle());
 
-    m_mainWidget = new QWidget(this);
-    m_mainWidget->setObjectName("MainWidget");
-    m_contentLayout = new QVBoxLayout(m_mainWidget);
-    m_contentLayout->setContentsMargins(0, 0, 0, 0);
-    m_contentLayout->setSpacing(6);
-    m_mainLayout->addWidget(m_mainWidget);
+    beginSection();
     if (m_question.offerSendTo)
         buildSendToOptions();
     if (m_question.isExport)
@@ -61,8 +62,11 @@ void QTSaveFileOptions::build() {
         buildFileTypes();
     if (m_question.offerPartNumber)
         buildPartNumber();
-    if (m_question.cloud.intent != Intent::notOffered)
+    if (m_question.cloud.intent != Intent::notOffered) {
         buildLocation();
+        // The projects stand right below the place that is chosen there.
+        beginSection();
+    }
     if (m_question.local.intent != Intent::notOffered)
         buildLocalTarget();
     if (!m_question.cloud.documents.empty())
@@ -71,8 +75,15 @@ void QTSaveFileOptions::build() {
     buildButtons();
 }
 
+/// What is built next stands below everything else.
+void QTSaveFileOptions::beginSection() {
+    m_contentLayout = new QVBoxLayout;
+    m_contentLayout->setSpacing(6);
+    m_mainLayout->addLayout(m_contentLayout);
+}
+
 QLabel* QTSaveFileOptions::addLabel(const Ks::IString& text, const char* objectName) {
-    auto* label = new QLabel(QString::fromStdWString(text), m_mainWidget);
+    auto* label = new QLabel(QString::fromStdWString(text), this);
     label->setObjectName(objectName);
     m_contentLayout->addSpacing(6);
     m_contentLayout->addWidget(label);
@@ -80,7 +91,7 @@ QLabel* QTSaveFileOptions::addLabel(const Ks::IString& text, const char* objectN
 }
 
 QLabel* QTSaveFileOptions::addHint(const char* objectName, const char* look) {
-    auto* label = new QLabel(m_mainWidget);
+    auto* label = new QLabel(this);
     label->setObjectName(objectName);
     label->setProperty("look", look);
     label->setTextFormat(Qt::PlainText);
@@ -105,7 +116,7 @@ void QTSaveFileOptions::buildSendToOptions() {
         {"replaceName", "dlgSaveFileOptions_S2A_Replace", "Replace (starting shape)"},
         {"exportArtifexPartName", "dlgSaveFileOptions_S2A_ExportPart", "Export as Artifex Part file (.zpt)"}};
     for (const auto& [name, key, english] : options) {
-        auto* button = new QRadioButton(text(key, english), m_mainWidget);
+        auto* button = new QRadioButton(text(key, english), this);
         button->setObjectName(name);
         const int id = int(group->buttons().size());
         button->setEnabled(id == 2);
@@ -113,15 +124,22 @@ void QTSaveFileOptions::buildSendToOptions() {
         group->addButton(button, id);
         m_contentLayout->addWidget(button);
     }
-    auto* information = addHint("SendToArtifexInformation", "caption");
-    showHint(information, text("QTSaveFileOptions_SendToArtifexMessage",
-                               "This file type requires cloud translation, which may take a few minutes."));
+    auto* row = new QHBoxLayout;
+    auto* icon = new QLabel(this);
+    icon->setPixmap(Theme::get()->picture("information", 16));
+    auto* information = new QLabel(text("QTSaveFileOptions_SendToArtifexMessage",
+                                        "This file type requires cloud translation, which may take a few minutes."),
+                                   this);
+    information->setObjectName("SendToArtifexInformation");
+    row->addWidget(icon);
+    row->addWidget(information, 1);
+    m_contentLayout->addLayout(row);
 }
 
 void QTSaveFileOptions::buildConfigExport() {
     const ConfigExport& options = m_question.configExport;
     if (options.isConfiguredDesign) {
-        m_configExportType = new QComboBox(m_mainWidget);
+        m_configExportType = new QComboBox(this);
         m_configExportType->setObjectName("configExportType");
         const auto add = [this](const Ks::ImageResource* image, const QString& name, ConfigExport::Type type,
                                 const QString& tooltip) {
@@ -172,7 +190,7 @@ void QTSaveFileOptions::buildConfigExport() {
         m_ExportAsConfiguredDesignsButton =
             new QCheckBox(text("dlgSaveFileOptions_ExportAsConfiguredDesigns",
                                "Export configured components as Configured Designs"),
-                          m_mainWidget);
+                          this);
         m_ExportAsConfiguredDesignsButton->setObjectName("ExportAsConfiguredDesignsButton");
         m_contentLayout->addWidget(m_ExportAsConfiguredDesignsButton);
     }
@@ -183,7 +201,7 @@ void QTSaveFileOptions::buildName() {
                  ? localizedString("dlgSaveFileOptions_S2A_Name", "New Component Name") + L":"
                  : localizedString("dlgSaveFileOptions_Name", "Name") + L":",
              "labelName");
-    m_editName = new QLineEdit(m_mainWidget);
+    m_editName = new QLineEdit(this);
     m_editName->setObjectName("editName");
     m_editName->setAccessibleName(text("dlgSaveFileOptions_Name", "Name"));
     m_contentLayout->addWidget(m_editName);
@@ -193,13 +211,13 @@ void QTSaveFileOptions::buildName() {
 
 void QTSaveFileOptions::buildFileTypes() {
     addLabel(localizedString("dlgSaveFileOptions_Type", "Type:"), "labelType");
-    m_comboType = new QComboBox(m_mainWidget);
+    m_comboType = new QComboBox(this);
     m_comboType->setObjectName("comboType");
     m_contentLayout->addWidget(m_comboType);
 
     auto* row = new QHBoxLayout;
-    m_statusIcon = new QLabel(m_mainWidget);
-    m_statusLabel = new QLabel(m_mainWidget);
+    m_statusIcon = new QLabel(this);
+    m_statusLabel = new QLabel(this);
     m_statusLabel->setWordWrap(true);
     m_statusLabel->setTextFormat(Qt::RichText);
     row->addWidget(m_statusIcon, 0, Qt::AlignTop);
@@ -212,11 +230,11 @@ void QTSaveFileOptions::buildPartNumber() {
     addLabel(localizedString("PartNumber", "Part Number:"), "labelPartNumber");
     auto* row = new QHBoxLayout;
     row->setSpacing(12);
-    m_partNumberType = new QComboBox(m_mainWidget);
+    m_partNumberType = new QComboBox(this);
     m_partNumberType->setObjectName("partNumberType");
     m_partNumberType->addItem(text("SharedPartNumber", "Shared Part Number"), 0);
     m_partNumberType->addItem(text("NewPartNumber", "New Part Number"), 1);
-    m_partNumberEdit = new QLineEdit(m_mainWidget);
+    m_partNumberEdit = new QLineEdit(this);
     m_partNumberEdit->setObjectName("editName");
     m_partNumberEdit->setEnabled(false);
     row->addWidget(m_partNumberType, 1);
@@ -231,11 +249,11 @@ void QTSaveFileOptions::buildLocation() {
             m_question.isExport
                 ? text("dlgSaveFileOptions_SaveInOptionalExport", "Export to a project in the cloud")
                 : text("dlgSaveFileOptions_SaveInOptional", "Save to a project in the cloud"),
-            m_mainWidget);
+            this);
         m_checkSaveIn->setObjectName("checkSaveIn");
         m_checkSaveIn->setChecked(m_question.cloud.checkedByDefault);
         m_contentLayout->addSpacing(6);
-        m_contentLayout->addWidget(m_checkSaveIn);
+        m_contentLayout->addWidget(m_checkSaveIn, 0, Qt::AlignLeft);
     } else {
         addLabel(m_question.offerSendTo
                      ? localizedString("dlgSaveFileOptions_S2A_SaveIn", "New File Location") + L":"
@@ -244,18 +262,19 @@ void QTSaveFileOptions::buildLocation() {
     }
 
     auto* row = new QHBoxLayout;
-    m_pahSaveIn = new QTPathControl(m_mainWidget);
+    m_pahSaveIn = new QTPathControl(this);
     m_pahSaveIn->setObjectName("pahSaveIn");
     m_pahSaveIn->setAppearance(
         ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::backgroundRole, 0, Qt::white),
         ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
-        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 13, -1);
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 1, 8,
+        placeHeight);
     m_pahSaveIn->setPathLabel(text("QTDestinationsDlg_ReceivingData", "Receiving data..."));
-    m_ExpandButton = new ElideLabel(m_mainWidget);
+    m_ExpandButton = new ElideLabel(this);
     m_ExpandButton->setObjectName("ExpandButton");
     m_ExpandButton->setFocusPolicy(Qt::StrongFocus);
     m_ExpandButton->setAlignment(Qt::AlignCenter);
-    m_ExpandButton->setFixedSize(m_pahSaveIn->height() - 1, m_pahSaveIn->height() - 1);
+    m_ExpandButton->setFixedSize(placeHeight, placeHeight);
     m_ExpandButton->setAccessibleName(text("dlgSaveFileOptions_Browse", "Choose a location"));
     row->addWidget(m_pahSaveIn, 1);
     row->addWidget(m_ExpandButton);
@@ -274,30 +293,32 @@ void QTSaveFileOptions::buildLocation() {
 }
 
 void QTSaveFileOptions::buildLocalTarget() {
-    auto* row = new QHBoxLayout;
     if (m_question.local.intent == Intent::optional) {
         m_checkLocalSave = new QCheckBox(
             m_question.isExport ? text("dlgSaveFileOptions_CheckLocalSaveExport", "Export to my computer")
                                 : text("dlgSaveFileOptions_CheckLocalSave", "Save to my computer"),
-            m_mainWidget);
+            this);
         m_checkLocalSave->setObjectName("checkLocalSave");
         m_checkLocalSave->setChecked(m_question.local.checkedByDefault);
-        row->addWidget(m_checkLocalSave);
+        m_contentLayout->addWidget(m_checkLocalSave, 0, Qt::AlignLeft);
     } else {
         addLabel(localizedString("dlgSaveFileOptions_SaveIn", "Location") + L":", "labelSaveIn");
     }
-    m_labelLocalSavePath = new ElideLabel(m_mainWidget);
+    m_labelLocalSavePath = new ElideLabel(this);
     m_labelLocalSavePath->setObjectName("labelLocalSavePath");
     m_labelLocalSavePath->setTextFormat(Qt::PlainText);
     m_labelLocalSavePath->setText(
         QString::fromStdWString(FileDialogUI::get()->getLastDirectoryOrDefault(false)));
-    m_BrowseLocalSave = new QPushButton(text("dlgSaveFileOptions_BrowseLocalSave", "..."), m_mainWidget);
+    m_labelLocalSavePath->setFixedHeight(placeHeight);
+    m_BrowseLocalSave = new QPushButton(text("dlgSaveFileOptions_BrowseLocalSave", "..."), this);
     m_BrowseLocalSave->setObjectName("BrowseLocalSave");
     m_BrowseLocalSave->setAccessibleName(text("dlgSaveFileOptions_Title", "Select Location"));
     m_BrowseLocalSave->setAutoDefault(false);
+    m_BrowseLocalSave->setFlat(true);
+    m_BrowseLocalSave->setFixedSize(placeHeight, placeHeight);
+    auto* row = new QHBoxLayout;
     row->addWidget(m_labelLocalSavePath, 1);
     row->addWidget(m_BrowseLocalSave);
-    m_contentLayout->addSpacing(6);
     m_contentLayout->addLayout(row);
     m_labelLocalWarning = addHint("labelLocalWarning", "error");
 }
@@ -307,7 +328,7 @@ void QTSaveFileOptions::buildRelatedFiles() {
                              "Saving %1% will also save the following related files", m_question.name),
              "relatedFiles")
         ->setTextFormat(Qt::PlainText);
-    auto* list = new QListWidget(m_mainWidget);
+    auto* list = new QListWidget(this);
     list->setSelectionMode(QAbstractItemView::NoSelection);
     for (const Ks::Document* document : m_question.cloud.documents)
         list->addItem(QString::fromStdWString(document->displayName()));
@@ -321,7 +342,17 @@ void QTSaveFileOptions::buildOptions() {
         if (!offered)
             return nullptr;
         auto* box = new QTCheckBox(true, true, text, Ks::ToIString(name), tooltip, *offered, this);
-        m_mainLayout->addWidget(box, 0, Qt::AlignLeft | Qt::AlignAbsolute);
+        auto* row = new QHBoxLayout;
+        row->addWidget(box);
+        m_mainLayout->addLayout(row);
+        if (name == Ks::HString("IncludeDrawingsButton")) {
+            m_drawingsErrorIcon = new QLabel(this);
+            m_drawingsErrorIcon->setObjectName("IncludeDrawingsError");
+            m_drawingsErrorIcon->setPixmap(Theme::get()->picture("error", 16));
+            m_drawingsErrorIcon->hide();
+            row->addWidget(m_drawingsErrorIcon);
+        }
+        row->addStretch();
         return box;
     };
     m_replaceAllInstancesCheck =
@@ -376,7 +407,9 @@ void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     if (!m_hideableUI)
         return;
     m_hideableUI->setVisible(expanded);
-    m_newProjectButton->setVisible(expanded);
+    // Guests of a team make no projects.
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    m_newProjectButton->setVisible(expanded && (!hub || hub->canCreateProjects()));
     m_newFolderButton->setVisible(expanded);
     setLabelIcon(m_ExpandButton, expanded ? Resources::SaveAsUpArrow() : Resources::SaveAsDnArrow());
     if (expanded)
@@ -393,6 +426,9 @@ void QTSaveFileOptions::fitHeight() {
     setMinimumHeight(needed);
     setMaximumHeight(expanded ? QWIDGETSIZE_MAX : needed);
     resize(width(), expanded ? std::max({needed, height(), 640}) : needed);
+    const QRect room = screen()->availableGeometry();
+    if (isVisible() && frameGeometry().bottom() > room.bottom())
+        move(x(), std::max(room.top(), room.bottom() - height()));
 }
 
 void QTSaveFileOptions::resizeEvent(QResizeEvent* event) {

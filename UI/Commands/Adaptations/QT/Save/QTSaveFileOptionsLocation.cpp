@@ -69,8 +69,12 @@ void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
     lastSave.path.clear();
     QTFolderBrowser::initializeAfterContentError();
-    if (m_path.empty())
-        m_pahSaveIn->setPathLabel(m_messageLabel->text());
+    if (!m_path.empty())
+        return;
+    m_pahSaveIn->setPathLabel(m_messageLabel->text());
+    // Whether there are projects is not known, and the way to try again has to be seen.
+    showHint(m_labelInstruction, {});
+    setLocationExpanded(isCloudSaveChosen());
 }
 
 void QTSaveFileOptions::rememberPlace() {
@@ -123,22 +127,26 @@ void QTSaveFileOptions::updateLabels() {
             : QString();
     showHint(m_labelLocationWarning, warning);
     m_saveButton->setToolTip(warning);
-    updateSaveButtonState();
-    fitHeight();
+    // Whether a name can be used depends on the place.
+    on_editName_textChanged();
 }
 
 void QTSaveFileOptions::onSetOffline(bool offline) {
     setCloudSaveEnabled(!offline);
     askCallback();
-    const auto explain = [offline](QPushButton* button, const char* key, const char* english) {
+    explainOffline();
+    updateSaveButtonState();
+}
+
+void QTSaveFileOptions::explainOffline() {
+    const auto explain = [this](QPushButton* button, const char* key, const char* english) {
         if (button)
-            button->setToolTip(offline ? QString::fromStdWString(localizedString(key, english)) : QString());
+            button->setToolTip(m_bOffline ? QString::fromStdWString(localizedString(key, english)) : QString());
     };
     explain(m_newFolderButton, "NewFolderOfflineToolTip",
             "You're in offline mode right now.\nSwitch to online to create a new folder.");
     explain(m_newProjectButton, "NewProjectOfflineToolTip",
             "You're in offline mode right now.\nSwitch to online to create a new project.");
-    updateSaveButtonState();
 }
 
 }  // namespace Ku

@@ -173,7 +173,7 @@ TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
     EXPECT_EQ(picker.message(), "One moment...");
     Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
     ASSERT_TRUE(service.answers("good").isOk());
-    picker.click("Workshop");
+    picker.findChild<QPushButton*>("TryAgainButton")->click();
     Tests::waitUntil([&] { return picker.rows() == Names{"Fixtures", "Tools"}; });
     picker.click("Bridge");
     Tests::waitUntil([&] { return picker.rows().size() == 3; });

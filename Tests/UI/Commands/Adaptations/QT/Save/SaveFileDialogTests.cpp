@@ -1,11 +1,14 @@
 #include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptions.h"
 
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentType.h"
 #include "Tests/UI/Commands/Adaptations/QT/Save/ProjectTest.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
+
+#include <QtCore/QRegularExpression>
 
 using namespace Ku;
 using namespace Ks;
@@ -104,6 +107,65 @@ TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
     EXPECT_TRUE(panel->findChild<QLabel*>("labelLocalWarning")->isVisible());
 }
 
+TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* name = panel->findChild<QLineEdit*>("editName");
+    const auto* warning = panel->findChild<QLabel*>("labelWarning");
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return save->isEnabled(); });
+    name->setText("ALPHA ");
+    EXPECT_FALSE(save->isEnabled());
+    EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr("already a design with this name"));
+    // Without a name it is called after the time.
+    name->setText("  ");
+    EXPECT_TRUE(save->isEnabled());
+    EXPECT_EQ(panel->getEditedName(), name->placeholderText());
+    EXPECT_FALSE(panel->getEditedName().contains(QRegularExpression(R"([\s/:])")));
+}
+
+TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
+    ASSERT_TRUE(service.answers("failing").isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* tryAgain = panel->findChild<QPushButton*>("TryAgainButton");
+    Tests::waitUntil([&] { return tryAgain->isVisible(); });
+    // Whether there are projects is not known.
+    EXPECT_FALSE(panel->findChild<QLabel*>("labelInstruction")->isVisible());
+    EXPECT_EQ(panel->findChild<QLineEdit*>("editName")->text(), "Bracket");
+    ASSERT_TRUE(service.answers("good").isOk());
+    tryAgain->click();
+    Tests::waitUntil([&] { return panel->findChild<QPushButton*>("SaveButton")->isEnabled(); });
+}
+
+TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfiguration) {
+    image(Intent::notOffered, Intent::always);
+    question.isExport = true;
+    ConfigExport& options = question.configExport;
+    options.isConfiguredDesign = options.isConfigurableAssembly = options.offerConfiguredDesigns = true;
+    options.activeConfigurationName = L"Long";
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* kind = panel->findChild<QComboBox*>("configExportType");
+    const auto* types = panel->findChild<QComboBox*>("comboType");
+    const auto* nested = panel->findChild<QCheckBox*>("ExportAsConfiguredDesignsButton");
+    const auto* name = panel->findChild<QLineEdit*>("editName");
+    EXPECT_EQ(types->count(), 1);
+    EXPECT_THAT(types->currentText().toStdString(), ::testing::EndsWith("(*.v3z)"));
+    EXPECT_TRUE(nested->isVisible() && nested->isChecked() && !nested->isEnabled());
+
+    kind->setCurrentIndex(1);
+    EXPECT_EQ(options.type, ConfigExport::activeConfiguration);
+    EXPECT_EQ(types->count(), 2);
+    EXPECT_EQ(name->text(), "Long");
+    EXPECT_FALSE(nested->isVisible());
+    EXPECT_THAT(kind->toolTip().toStdString(), ::testing::HasSubstr("Active Configuration"));
+
+    options.nestedDisabled = true;
+    const auto restricted = QTSaveFileOptions::create(question);
+    EXPECT_EQ(restricted->findChild<QComboBox*>("configExportType")->currentIndex(), 1);
+}
+
 TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
     image(Intent::notOffered, Intent::always);
     FileUtil::writeFile(local / "Bracket.png", "old");
@@ -167,6 +229,14 @@ TEST_F(SaveFileDialogTest, WithoutAProjectOneCanBeMade) {
     Tests::waitUntil([&] { return instruction->isVisible(); });
     EXPECT_FALSE(panel->findChild<QPushButton*>("SaveButton")->isEnabled());
     EXPECT_TRUE(panel->findChild<QPushButton*>("NewProjectButton")->isVisible());
+}
+
+TEST_F(SaveFileDialogTest, ProposesNamesThatOtherProgramsCanUse) {
+    image(Intent::optional, Intent::optional);
+    question.name = L"a/b:c?";
+    question.cloud.assetType = ToIString(nonCadAssetType);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "a_b_c_.png").wstring());
 }
 
 TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {

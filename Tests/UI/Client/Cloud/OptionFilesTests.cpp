@@ -1,0 +1,50 @@
+#include "Platform/Base/Option.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+
+namespace {
+
+class Preferences : public testing::Test, protected Ks::OptionGroup {
+protected:
+    Preferences() : OptionGroup("PreferencesTest") {
+        Ku::OptionFileUtility::setUserId(L"ada");
+        colour(L"green");
+        Ks::OptionMgr::get()->save();
+    }
+    ~Preferences() override {
+        Tests::run(L"Store.Answers good");
+        Tests::waitUntil([this] { return !uploads->isRunning(); });
+        Ku::OptionFileUtility::setUserId({});
+    }
+
+    Ks::Option<Ks::IString> colour{"Colour", L"grey", this};
+    Ku::UploadOptionsThread* const uploads = Ku::UploadOptionsThread::get();
+};
+
+TEST_F(Preferences, ComeBackWhenTheirFileIsLost) {
+    EXPECT_EQ(uploads->numFilesToUpload(), 1);
+    uploads->forceUploadFiles();
+    EXPECT_TRUE(uploads->waitForUploadWithTimeout(10));
+    const auto file = Ks::OptionMgr::get()->file();
+    Ku::OptionFileUtility::setUserId({});
+    EXPECT_EQ(colour(), L"grey") << "another user has other preferences";
+    std::filesystem::remove(file);
+    Ku::OptionFileUtility::setUserId(L"ada");
+    EXPECT_EQ(colour(), L"green");
+}
+
+TEST_F(Preferences, AreWaitedForAsLongAsTheUserWants) {
+    Tests::run(L"Store.Answers slow 60000 preferences");
+    uploads->forceUploadFiles();
+    Ku::OptionsUploadShutdownDialog dialog(Ku::OptionsUploadShutdownDialog::shutdown, nullptr);
+    Ku::DialogScript::get()->add(L"stayButton", L"click");
+    EXPECT_FALSE(dialog.ask());
+    dialog.show();
+    Tests::run(L"Store.Answers good");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+    EXPECT_EQ(uploads->numFilesToUpload(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,75 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+
+namespace {
+
+class Export : public Tests::OpenWindow {
+protected:
+    void SetUp() override {
+        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+        Ku::FileDialogUI::get()->lastDirectory(folder.wstring());
+        const Ks::Asset* asset = newDesign(L"Plate")->activeAsset();
+        auto* root = Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter())->rootComponent();
+        shown()->activeAsset()->create<Ks::Geometry::Body>(root, L"Plate")->mesh(
+            Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
+    }
+    void TearDown() override { Ku::DialogScript::get()->clear(); }
+
+    static void inDialog(const std::vector<std::pair<Ks::IString, Ks::IString>>& steps) {
+        for (const auto& [widget, value] : steps)
+            Ku::DialogScript::get()->add(widget, value);
+    }
+
+    Ks::LocalService& service = *Ks::LocalService::get();
+    const std::filesystem::path folder = Tests::newFolder();
+};
+
+TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
+    for (const auto* translator : Ks::Translator::translators()) {
+        const Ks::IString pattern = translator->fileFilterExtensions();
+        inDialog({{L"comboType", translator->name() + L" (" + pattern + L")"}, {L"SaveButton", L"click"}});
+        Tests::run(L"KuCommands.ExportCmd");
+        const Ks::IString path = folder.wstring() + L"/Plate" + pattern.substr(1);
+        Ks::TranslatorOptions options;
+        options.fileName(path);
+        Ks::Status status;
+        Ks::Document* const read = translator->open(options, {}, status);
+        ASSERT_TRUE(read) << Ks::ToHString(path + L": " + status.toString());
+        EXPECT_EQ(Ks::visibleTriangles(read->activeAsset()).size(), 1u);
+        read->close();
+    }
+}
+
+TEST_F(Export, PutsAFileIntoAProjectAndThenNewVersionsOfIt) {
+    const Ks::HString place = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    Ks::CloudBrowser::Browser::get()->setCurrentFolderPath({place});
+    for (const int version : {1, 2}) {
+        inDialog({{L"checkSaveIn", L"click"}, {L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}});
+        Tests::run(L"KuCommands.ExportCmd");
+        Tests::waitUntil([&] {
+            const auto item = service.itemByName(place, "Plate", "stl");
+            return item && item->tipVersion == version;
+        });
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+}
+
+TEST_F(Export, SaysWhyNothingCanBeExported) {
+    newDesign(L"Empty");
+    const auto result = Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.ExportCmd");
+    EXPECT_NE(result.code, 0);
+    EXPECT_THAT(Ks::ToHString(result.message), testing::HasSubstr("no visible bodies"));
+}
+
+}  // namespace
