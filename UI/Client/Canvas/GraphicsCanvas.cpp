@@ -217,10 +217,13 @@ MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
 void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
     if (SplitViewMgr* views = SplitViewMgr::get())
         views->activeCanvas(this);
-    pressed_ = int(event->button());
-    pressedAt_ = event->position().toPoint();
-    dragging_ = false;
-    MouseEvent down = mouseEvent(*event, pressed_);
+    // A second button leaves the drag to the first one.
+    if (event->buttons() == event->button()) {
+        pressed_ = int(event->button());
+        pressedAt_ = event->position().toPoint();
+        dragging_ = false;
+    }
+    MouseEvent down = mouseEvent(*event, int(event->button()));
     MouseEventSource::get()->fireMouseDown(down);
 }
 
@@ -246,10 +249,11 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
 void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
     MouseEvent up = mouseEvent(*event, int(event->button()));
-    if (dragging_)
+    const bool isFirst = int(event->button()) == pressed_;
+    if (dragging_ && isFirst)
         MouseEventSource::get()->fireMouseDragEnd(up);
     MouseEventSource::get()->fireMouseUp(up);
-    if (!alive)
+    if (!alive || !isFirst)
         return;
     const bool clicked = !std::exchange(dragging_, false);
     pressed_ = 0;

@@ -34,8 +34,10 @@ std::vector<Info*> searchItems() {
     for (const Toolbar* toolbar : {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
         for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
             CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            // Lists have no meaning without their entries.
-            if (command && command->isAvailable(context) && typeid(*CmdDefUIUtility::inputControl(command)) == typeid(InputControl))
+            // Lists and menus have no meaning without their entries.
+            const bool isPlain = toolbar->item(id)->items.empty() && command &&
+                                 typeid(*CmdDefUIUtility::inputControl(command)) == typeid(InputControl);
+            if (isPlain && command->isAvailable(context))
                 event.addCommand(command->info());
         }
     }
@@ -105,7 +107,10 @@ const Ks::Initializer makeCommand([] {
         &info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
         [](const CommandContext&, Ks::Status&) {
             auto* const search = new CommandSearch;
-            search->move(QCursor::pos());
+            const QRect window = search->parentWidget() ? search->parentWidget()->window()->geometry() : QRect();
+            const QPoint last = window.bottomRight() - QPoint(search->width(), search->height());
+            const QPoint at = QCursor::pos();
+            search->move(std::min(at.x(), last.x()), std::min(at.y(), last.y()));
             search->show();
         });
     (void)definition;

@@ -34,6 +34,9 @@ TEST_F(CameraCommands, APassiveMovementPausesTheRunningCommand) {
     mouse(Ku::MouseScript::down, at(3, 3), Qt::RightButton);
     mouse(Ku::MouseScript::up, at(3, 3), Qt::RightButton);
     EXPECT_EQ(runningId(), L"FreeOrbitCommand") << "another button does not disturb it";
+    const auto before = camera().parameters();
+    mouse(Ku::MouseScript::move, at(5, 5), Qt::MiddleButton, Qt::ShiftModifier);
+    EXPECT_NE(camera().parameters(), before) << "and the view still follows the mouse";
     mouse(Ku::MouseScript::up, at(3, 3), Qt::MiddleButton);
     EXPECT_EQ(running(), pan);
 }
