@@ -85,12 +85,18 @@ double restingMemory(const QString& program, const QStringList& arguments) {
     return memory;
 }
 
-/// Promise: with the design of the start open, at most 150 MB more than a bare program that shows one web page.
+/// Promise: with one design open, at most 150 MB more than a bare program that shows one web page.
 void memoryAtRest(benchmark::State& state) {
     const QTemporaryDir data;
-    run("veltra", {"-data", data.path(), "execute"});  // signs in
+    // The run ends when the upload does, which takes its time.
+    const QStringList arguments{"-data",
+                                data.path(),
+                                "execute",
+                                "Store.Answers slow 60000 upload",
+                                "Document.Create VeltraAssetType",
+                                "Dashboard.SaveCmd First Part"};
     for (auto _ : state)
-        state.counters["MB"] = restingMemory("veltra", {"-data", data.path()});
+        state.counters["MB"] = restingMemory("veltra", arguments);
     state.counters["MBMoreThanBareProgram"] =
         state.counters["MB"] - restingMemory("benchmarks", {barePageArgument, stayArgument});
 }

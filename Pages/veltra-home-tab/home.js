@@ -42,11 +42,22 @@ async function load() {
     }
 }
 
+// New asks what to design before it makes anything.
+const details = { NewDocumentCommand: { delayExecution: 1, fromHomeTabNew: 1 } };
+
 function offer({ commands: offered = [] }) {
     const buttons = offered.filter(({ id }) => id !== "CyclonOpenAttachmentCommand");
     commands.replaceChildren(
         ...buttons.map(({ id, text, enabled }, index) =>
-            make("button", { disabled: !enabled, className: index ? "" : "main", onclick: () => call("run", { id }) }, text),
+            make(
+                "button",
+                {
+                    disabled: !enabled,
+                    className: index ? "" : "main",
+                    onclick: () => call("run", { id, arguments: details[id] ?? {} }),
+                },
+                text,
+            ),
         ),
     );
 }

@@ -1,5 +1,7 @@
 #include "Platform/Base/Files.h"
 
+#include "Platform/Base/StringTable.h"
+
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -23,17 +25,30 @@ std::optional<HString> readTextFile(const fs::path& file) {
     return stream.bad() ? std::nullopt : std::optional(std::move(text));
 }
 
-IString systemError(int code) {
-    return ToIString(std::strerror(code));
+Status failure(const fs::path& file, int code) {
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("KsBase", key, english);
+    };
+    const IString path = file.wstring();
+    switch (code) {
+        case ENOSPC:
+        case EDQUOT:
+        case EFBIG:
+            return StatusCode::makeError(text("DiskFull", "The disk is full. Make room, then try again."),
+                                         "DISK_FULL");
+        case EROFS:
+            return StatusCode::makeError(text("DiskReadOnly", "This disk can only be read: ") + path, "FILE");
+        case EACCES:
+        case EPERM:
+            return StatusCode::makeError(
+                text("FilePermissions", "The permissions of this file or folder don't allow it: ") + path,
+                "FILE");
+        default:
+            return StatusCode::makeError(path + L": " + ToIString(std::strerror(code)), "FILE");
+    }
 }
 
 namespace {
-
-Status failure(const fs::path& file, int code) {
-    Status status;
-    status.addError(ToIString(file.string()) + L": " + systemError(code), code == ENOSPC ? "DISK_FULL" : "FILE");
-    return status;
-}
 
 int flush(const fs::path& path, int flags) {
     const int handle = ::open(path.c_str(), flags | O_CLOEXEC);
@@ -55,6 +70,8 @@ Status writeFile(const fs::path& file, const std::function<Status(const fs::path
     static std::atomic<unsigned> counter{0};
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
+    if (error && file.has_parent_path())
+        return failure(file.parent_path(), error.value());
     const fs::path beside =
         file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
 

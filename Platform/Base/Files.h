@@ -13,8 +13,8 @@ namespace FileUtil {
 /// The whole file, or nothing when it can't be read.
 std::optional<HString> readTextFile(const std::filesystem::path& file);
 
-/// Writes beside the target, flushes and renames into place: readers see the old file or the new one, and after a
-/// crash one of the two is there.
+/// Writes beside the target, flushes and renames into place: readers see the old file or the new one, and
+/// after a crash one of the two is there.
 Status writeFile(const std::filesystem::path& file, std::string_view content);
 /// The same for content that a function produces in a file whose name it is given.
 Status writeFile(const std::filesystem::path& file,
@@ -23,8 +23,9 @@ Status writeFile(const std::filesystem::path& file,
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 
-/// What the system says about its last error, for people.
-IString systemError(int code);
+/// What the system's error `code` at a file means, for people. The code of a full disk is "DISK_FULL", of all
+/// else "FILE".
+Status failure(const std::filesystem::path& file, int code);
 
 }  // namespace FileUtil
 

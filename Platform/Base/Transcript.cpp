@@ -57,7 +57,7 @@ Status TranscriptMgr::startRecording(const fs::path& file, bool) {
     fs::create_directories(file.parent_path(), ignored);
     stream_ = std::fopen(file.c_str(), "we");
     if (!stream_) {
-        status.addError(ToIString(file.string()) + L": " + FileUtil::systemError(errno), "FILE");
+        status += FileUtil::failure(file, errno);
         return status;
     }
     file_ = file;
@@ -72,7 +72,7 @@ Status TranscriptMgr::endRecording() {
     Status status;
     recording_ = false;
     if (stream_ && std::fclose(std::exchange(stream_, nullptr)) != 0)
-        status.addError(ToIString(file_.string()) + L": " + FileUtil::systemError(errno), "FILE");
+        status += FileUtil::failure(file_, errno);
     return status;
 }
 

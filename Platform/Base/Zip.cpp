@@ -55,7 +55,8 @@ std::uint64_t ZipPart::size() const {
 namespace {
 
 /// Passes the part's content on, piece by piece. libzip checks its length and checksum at the end.
-bool readThrough(zip_t* archive, std::int64_t index, const std::function<bool(const char*, std::size_t)>& take) {
+bool readThrough(zip_t* archive, std::int64_t index,
+                 const std::function<bool(const char*, std::size_t)>& take) {
     const Stream stream(zip_fopen_index(archive, zip_uint64_t(index), 0));
     if (!stream)
         return false;
@@ -92,11 +93,10 @@ bool ZipPart::writeToFile(const fs::path& target, Status& status) const {
         const auto write = [&stream](const char* data, std::size_t count) {
             return bool(stream.write(data, std::streamsize(count)));
         };
-        const bool read = index_ >= 0 ? readThrough(package_->archive_, index_, write)
-                                      : [&] {
-                                            const HString content = this->read(result);
-                                            return write(content.data(), content.size());
-                                        }();
+        const bool read = index_ >= 0 ? readThrough(package_->archive_, index_, write) : [&] {
+            const HString content = this->read(result);
+            return write(content.data(), content.size());
+        }();
         if (!read || !stream.flush())
             result.addError(message(package_->path_, getName() + " can't be unpacked."), "ZIP");
         return result;
@@ -183,13 +183,15 @@ bool ZipFolder::removePart(std::string_view path) {
         ZipFolder* folder = getFolder(path.substr(0, slash));
         return folder && folder->removePart(path.substr(slash + 1));
     }
-    const bool removed = std::erase_if(parts_, [path](const auto& part) { return part->getName() == path; }) > 0;
+    const bool removed =
+        std::erase_if(parts_, [path](const auto& part) { return part->getName() == path; }) > 0;
     package_->changed_ |= removed;
     return removed;
 }
 
 bool ZipFolder::removeFolder(ZipFolder* folder, bool) {
-    const bool removed = std::erase_if(folders_, [folder](const auto& own) { return own.get() == folder; }) > 0;
+    const bool removed =
+        std::erase_if(folders_, [folder](const auto& own) { return own.get() == folder; }) > 0;
     package_->changed_ |= removed;
     return removed;
 }
@@ -233,7 +235,8 @@ bool ZipPackage::readContents(Status& status) {
             return false;
         }
         if (info.size > smallEnough && info.size / largestFactor > info.comp_size) {
-            status.addError(message(path_, "\"" + HString(name) + "\" would grow beyond all measure."), "ZIP");
+            status.addError(message(path_, "\"" + HString(name) + "\" would grow beyond all measure."),
+                            "ZIP");
             return false;
         }
         if (name.ends_with('/')) {
@@ -268,7 +271,8 @@ struct Writer {
             zip_source_free(content);
             return false;
         }
-        constexpr zip_uint16_t noon = 12 << 11, firstDay = (1 << 5) | 1;  // of 1980: times would differ each time
+        constexpr zip_uint16_t noon = 12 << 11,
+                               firstDay = (1 << 5) | 1;  // of 1980: times would differ each time
         zip_file_set_dostime(target, zip_uint64_t(index), noon, firstDay, 0);
         return compressed || zip_set_file_compression(target, zip_uint64_t(index), ZIP_CM_STORE, 0) == 0;
     }
@@ -287,7 +291,7 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
         }
         const Writer writer{archive_, target};
         const std::function<bool(const ZipFolder&, const HString&)> add = [&](const ZipFolder& folder,
-                                                                             const HString& prefix) {
+                                                                              const HString& prefix) {
             for (const auto& part : folder.parts_) {
                 zip_source_t* content =
                     part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
@@ -307,7 +311,11 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
             return true;
         };
         if (!add(*root_, {}) || zip_close(target) != 0) {
-            result.addError(message(file, zip_strerror(target)), "ZIP");
+            zip_error_t* const error = zip_get_error(target);
+            if (zip_error_system_type(error) == ZIP_ET_SYS)
+                result += FileUtil::failure(file, zip_error_code_system(error));
+            else
+                result.addError(message(file, zip_error_strerror(error)), "ZIP");
             zip_discard(target);
         }
         return result;

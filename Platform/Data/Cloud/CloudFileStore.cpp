@@ -266,8 +266,13 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     file.description = arguments["CyclonItemDescription"].asHString(arguments["description"].asHString());
     file.openArguments = arguments.duplicate();
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    status += data_->cache.save(file);
-    return status.isOk() ? file.localPath : Path();
+    if (const Status saved = data_->cache.save(file); saved.isError()) {
+        std::error_code ignored;
+        fs::remove(file.localPath.parent_path(), ignored);
+        status += saved;
+        return {};
+    }
+    return file.localPath;
 }
 
 Status CloudFileStore::queueUpload(const Path& file, const IString& versionDescription, RequestInfo,

@@ -178,7 +178,7 @@ Status FileCache::remove(const Path& file) {
     files_.erase(file.parent_path().filename().string());
     std::error_code error;
     fs::remove_all(file.parent_path(), error);
-    return error ? Status(StatusCode::makeError(FileUtil::systemError(error.value()), "FILE")) : Status();
+    return error ? FileUtil::failure(file, error.value()) : Status();
 }
 
 FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const IString& name,
@@ -198,9 +198,7 @@ Status copyFile(const fs::path& from, const fs::path& to) {
         fs::copy_file(from, beside, fs::copy_options::overwrite_existing, error);
         if (!error)
             fs::permissions(beside, fs::perms::owner_write, fs::perm_options::add, error);
-        return error ? Status(StatusCode::makeError(FileUtil::systemError(error.value()),
-                                                    error.value() == ENOSPC ? "DISK_FULL" : "FILE"))
-                     : Status();
+        return error ? FileUtil::failure(to, error.value()) : Status();
     });
 }
 

@@ -162,7 +162,7 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     if (status.isOk()) {
         fs::rename(fresh, folder / item.id, error);
         if (error)
-            status = StatusCode::makeError(FileUtil::systemError(error.value()), "FILE");
+            status = FileUtil::failure(folder, error.value());
     }
     if (status.isOk())
         status = FileUtil::flush(folder);

@@ -17,11 +17,7 @@ namespace Ks::Store {
 
 namespace {
 
-Status failure(const fs::path& file, int code) {
-    const bool full = code == ENOSPC || code == EDQUOT || code == EFBIG;
-    return StatusCode::makeError(ToIString(file.string()) + L": " + FileUtil::systemError(code),
-                                 full ? "DISK_FULL" : "FILE");
-}
+using FileUtil::failure;
 
 class OpenFile {
 public:
@@ -144,8 +140,8 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     Status status = linkOrCopy(file, incoming, share);
     if (status.isError())
         return status;
-    // The name is made from the bytes that are kept, whatever happens to the original meanwhile, and while they
-    // are on their way to the disk.
+    // The name is made from the bytes that are kept, whatever happens to the original meanwhile, and while
+    // they are on their way to the disk.
     std::future<int> flushed = std::async([&] { return flush(incoming); });
     status = hashFile(incoming, name);
     const int code = flushed.get();

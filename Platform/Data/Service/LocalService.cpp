@@ -72,7 +72,7 @@ int lockFolder(const fs::path& folder, int wait) {
     fs::create_directories(folder, error);
     const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
     if (lock < 0)
-        throw Store::Refusal("FILE", ToIString(folder.string()) + L": " + FileUtil::systemError(errno));
+        throw Store::Refusal(FileUtil::failure(folder, errno));
     for (int waited = 0; ::flock(lock, LOCK_EX | LOCK_NB) != 0; waited += 50) {
         if (waited >= wait) {
             ::close(lock);
@@ -226,10 +226,16 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
     } catch (const Store::Refusal& refusal) {
         return refusal.status;
     } catch (const Store::DatabaseError& error) {
+        // The database can't always say why it could not write.
+        std::error_code ignored;
+        const int kind = error.code & 0xff;
+        constexpr std::uintmax_t tooLittle = 64 << 10;
+        if ((kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN) &&
+            fs::space(folder, ignored).available < tooLittle)
+            return statusOf({SQLITE_FULL, error.what()});
         return statusOf(error);
     } catch (const fs::filesystem_error& error) {
-        return StatusCode::makeError(
-            ToIString(error.path1().string()) + L": " + FileUtil::systemError(error.code().value()), "FILE");
+        return FileUtil::failure(error.path1(), error.code().value());
     }
 }
 
@@ -371,7 +377,9 @@ int LocalService::answerCode(std::string_view operation) const {
     const Data::Answers& answers = data_->answers;
     if (!answers.concern(operation))
         return 200;
-    return answers.mode == Data::Answers::absent ? none : answers.mode == Data::Answers::failing ? answers.code : 200;
+    return answers.mode == Data::Answers::absent    ? none
+           : answers.mode == Data::Answers::failing ? answers.code
+                                                    : 200;
 }
 
 bool LocalService::answersAtOnce(std::string_view operation) const {
@@ -388,7 +396,8 @@ Status LocalService::answers(const HString& how, int milliseconds, const HString
     const int code = std::atoi(how.c_str());
     const auto mode = modes.find(code >= 400 && code < 600 ? "failing" : how);
     if (mode == modes.end())
-        return StatusCode::makeError(L"good, slow, failing, nonsense, absent, or an HTTP code from 400 to 599");
+        return StatusCode::makeError(
+            L"good, slow, failing, nonsense, absent, or an HTTP code from 400 to 599");
     {
         const std::lock_guard lock(data_->answersMutex);
         data_->answers = {mode->second, milliseconds, operation, code ? code : 503};
@@ -398,7 +407,8 @@ Status LocalService::answers(const HString& how, int milliseconds, const HString
 }
 
 Status LocalService::disk(const HString& state) {
-    static const std::map<HString, int> errors = {{"good", 0}, {"full", SQLITE_FULL}, {"read-only", SQLITE_READONLY}};
+    static const std::map<HString, int> errors = {
+        {"good", 0}, {"full", SQLITE_FULL}, {"read-only", SQLITE_READONLY}};
     const auto error = errors.find(state);
     if (error == errors.end())
         return StatusCode::makeError(L"good, full or read-only");

@@ -47,7 +47,7 @@ Status writeProtected(const fs::path& file, const JSONNode& content) {
         const int code = errno;
         if (handle >= 0)
             ::close(handle);
-        return written ? Status() : StatusCode::makeError(FileUtil::systemError(code), "FILE");
+        return written ? Status() : FileUtil::failure(file, code);
     });
 }
 

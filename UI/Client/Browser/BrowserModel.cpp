@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QAbstractItemModel>
@@ -110,6 +111,12 @@ struct BrowserModel::Node {
         const auto all = visibleObjects();
         return std::any_of(all.begin(), all.end(), [](const DesignObject* object) { return object->isVisible(); });
     }
+    /// What a new name belongs to: people see an instance under the name of its component.
+    const Ks::Entity* named() const {
+        const Ks::Comp::Component* const own = component();
+        return own ? own : path.leaf();
+    }
+    QString editableName() const { return named() ? QString::fromStdWString(named()->name()) : QString(); }
     QString text() const {
         if (folder)
             return BrowserModel::tr(folder->folder);
@@ -207,14 +214,31 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     }
     if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
         return at->text();
+    if (role == Qt::EditRole)
+        return at->editableName();
     return role == Qt::DecorationRole ? QVariant(Icons::named(at->icon)) : QVariant();
+}
+
+bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int role) {
+    const QString name = value.toString().trimmed();
+    if (role != Qt::EditRole || name.isEmpty() || name == node(index)->editableName())
+        return false;
+    CommandContext context = CommandContext::activeContext(CommandContext::click);
+    context.addArgument(Ks::UniqueString::find("NewName", true), name.toStdWString());
+    return CommandDefinitionMgr::get()->executeCommand(L"RenameCommand", context).isOk();
 }
 
 Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     if (!index.isValid())
         return Qt::NoItemFlags;
-    const bool selectable = index.column() == nameColumn && !node(index)->folder;
-    return selectable ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::ItemIsEnabled;
+    const Node* const at = node(index);
+    Qt::ItemFlags flags = Qt::ItemIsEnabled;
+    flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
+    // The design itself is named where it is kept, and what it shows of others in these.
+    const Ks::Entity* const named = at->named();
+    const bool own = named && named->asset() == asset_ && !at->inside().isEmpty();
+    flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own);
+    return flags;
 }
 
 }  // namespace Ku

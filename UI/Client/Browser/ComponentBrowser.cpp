@@ -34,6 +34,7 @@ public:
         setIndentation(16);
         setIconSize(QSize(16, 16));
         setExpandsOnDoubleClick(true);
+        setEditTriggers(EditKeyPressed | SelectedClicked);
         setContextMenuPolicy(Qt::DefaultContextMenu);
         header()->setStretchLastSection(false);
         header()->setSectionResizeMode(BrowserModel::nameColumn, QHeaderView::Stretch);

@@ -31,18 +31,20 @@ bool endsWithTheSession(const Ks::JobManager::Job& job) {
 }  // namespace
 
 TransferDialog::TransferDialog(const char* name, QWidget* parent)
-    : QDialog(parent),
+    : QTFrameWindow(parent),
+      title_(new QLabel(this)),
       text_(new QLabel(this)),
       list_(new QListWidget(this)),
       goOn_(new QPushButton(this)),
       stay_(new QPushButton(this)) {
     setObjectName(name);
     setMinimumWidth(440);
+    title_->setProperty("look", "title");
+    title_->setTextFormat(Qt::PlainText);
     text_->setWordWrap(true);
     text_->setTextFormat(Qt::PlainText);
     list_->setSelectionMode(QAbstractItemView::NoSelection);
     list_->setFocusPolicy(Qt::NoFocus);
-    list_->setMaximumHeight(180);
     goOn_->setObjectName("goOnButton");
     stay_->setObjectName("stayButton");
     connect(goOn_, &QPushButton::clicked, this, &QDialog::accept);
@@ -55,14 +57,17 @@ TransferDialog::TransferDialog(const char* name, QWidget* parent)
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(20, 20, 20, 16);
     layout->setSpacing(12);
+    layout->addWidget(title_);
     layout->addWidget(text_);
     layout->addWidget(list_);
     layout->addLayout(buttons);
+    setupUI();
 }
 
 void TransferDialog::texts(const Ks::IString& title, const Ks::IString& text, const Ks::IString& goOn,
                            const Ks::IString& stay) {
     setWindowTitle(QString::fromStdWString(title));
+    title_->setText(windowTitle());
     text_->setText(QString::fromStdWString(text));
     goOn_->setText(QString::fromStdWString(goOn));
     stay_->setText(QString::fromStdWString(stay));
@@ -77,6 +82,9 @@ void TransferDialog::entries(const std::vector<Ks::IString>& names) {
     list_->clear();
     list_->addItems(lines);
     list_->setVisible(!lines.isEmpty());
+    constexpr int tallest = 180;
+    const int rows = list_->sizeHintForRow(0) * int(lines.size()) + 2 * list_->frameWidth() + 4;
+    list_->setFixedHeight(std::min(rows, tallest));
 }
 
 bool TransferDialog::ask() {

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Text.h"
-
-#include <QtWidgets/QDialog>
+#include "UI/Client/Dialogs/QTFrameWindow.h"
 
 class QLabel;
 class QListWidget;
@@ -15,7 +14,7 @@ class Job;
 namespace Ku {
 
 /// A question about work that is still going on, with a list of it. Closing it means to wait.
-class TransferDialog : public QDialog {
+class TransferDialog : public QTFrameWindow {
     Q_OBJECT
 public:
     /// Shows it over its window, which is dimmed, and waits. True: go on.
@@ -27,6 +26,7 @@ protected:
     void entries(const std::vector<Ks::IString>& names);
 
 private:
+    QLabel* title_;
     QLabel* text_;
     QListWidget* list_;
     QPushButton* goOn_;

@@ -126,7 +126,7 @@ int DialogScript::run(QDialog& dialog) {
         }
     }
     // The last click may start work that closes the dialog only when it is done.
-    if (!closed() && !Ks::waitFor(closed, 500)) {
+    if (!closed() && !Ks::waitFor(closed, 2000)) {
         Ks::appLog(Ks::LogType::warning, "Nobody is there to answer the dialog " +
                                              alive->objectName().toStdString() + " \"" +
                                              alive->windowTitle().toStdString() + "\"");

@@ -1,6 +1,8 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -218,6 +220,42 @@ TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
     EXPECT_TRUE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
     Ks::NotificationStore::get()->deleteNotification(found->id);
     EXPECT_FALSE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+}
+
+TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
+    const auto folder = Ks::LocalService::get()->project(project)->rootFolderId;
+    Tests::run(L"Store.Answers slow 60000 upload");
+    Ks::Status status;
+    const auto file = store->createItem("VeltraDocType", L"Bracket", folder, "", Ks::JSONNode(), {}, status);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "content").isOk());
+    ASSERT_TRUE(store->queueUpload(file).isOk());
+
+    using Exit = Ku::Commands::ExitApplicationCmdDef;
+    EXPECT_TRUE(Exit::shouldCancelExitApplication()) << "a closed question is no answer";
+    Ku::DialogScript::get()->add(L"stayButton", L"click");
+    EXPECT_TRUE(Exit::shouldCancelExitApplication());
+    for (int question = 0; question < 2; ++question)
+        Ku::DialogScript::get()->add(L"goOnButton", L"click");
+    EXPECT_FALSE(Exit::shouldCancelExitApplication());
+    Ku::DialogScript::get()->clear();
+
+    for (const wchar_t* stay : {L"", L"No"}) {
+        if (*stay)
+            answer(stay);
+        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        finishTasks();
+        EXPECT_TRUE(isSignedIn()) << Ks::ToHString(stay);
+    }
+    answer(L"Yes");
+    Tests::run(L"KuCommands.LoquoLogoutCmd");
+    finishTasks();
+    EXPECT_FALSE(isSignedIn());
+    Tests::run(L"Store.Answers good");
+    ASSERT_TRUE(session->startSession());
+    Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    EXPECT_TRUE(Ks::LocalService::get()->itemByName(folder, "Bracket", "v3d"));
 }
 
 /// Leaving and signing out have the same questions about changed designs.

@@ -114,6 +114,11 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         context.executionBehavior(4);
         return;
     }
+    // A key means what the menu's entry means: the user chooses the kind.
+    if (context.commandAccessPoint() == CommandContext::shortcut && Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
+        for (const char* argument : {"delayExecution", "fromFileMenu_Hotkey"})
+            context.addArgument(Ks::UniqueString::find(argument), 1);
+    }
     trackSource();
     if (isSet("delayExecution"))
         return makeLater();

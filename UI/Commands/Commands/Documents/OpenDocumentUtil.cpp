@@ -233,6 +233,23 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
 
 }  // namespace
 
+/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each other's work.
+static Ks::Document* findOpen(const Ks::IString& path) {
+    namespace fs = std::filesystem;
+    auto* const documents = Ks::DocumentMgr::get();
+    if (Ks::Document* const document = documents->document(path))
+        return document;
+    std::error_code error;
+    const fs::path file = fs::canonical(path, error);
+    for (int i = 0; !error && i < documents->documents(); ++i) {
+        Ks::Document* const document = documents->document(i);
+        std::error_code unsaved;
+        if (document->isOnDisk() && fs::canonical(document->path(), unsaved) == file)
+            return document;
+    }
+    return nullptr;
+}
+
 bool isNewFromLocal(const CommandContext* context) {
     return isSet(context, "NewFromLocal");
 }
@@ -249,7 +266,7 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
     if (params.commandDefinition)
         params.commandDefinition->clearCachedInfo();
-    params.document = documents->document(params.filePath);
+    params.document = findOpen(params.filePath);
     params.alreadyOpen = params.document != nullptr;
     if (params.alreadyOpen)
         return completeOpen(params, status);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Documents/Request.h"
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -9,6 +10,9 @@
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QAbstractItemView>
+#include <QtWidgets/QApplication>
 
 namespace Ku::Commands {
 
@@ -66,6 +70,20 @@ Info* RenameCommandDef::info() {
 const Ks::UniqueString* RenameCommandDef::newNameArgument() {
     static const auto* name = Ks::UniqueString::find("NewName", true);
     return name;
+}
+
+void RenameCommandDef::onClicked() {
+    for (QWidget* widget : QApplication::allWidgets()) {
+        auto* const tree = qobject_cast<QAbstractItemView*>(widget);
+        if (!tree || tree->objectName() != "componentBrowser" || !tree->isVisible())
+            continue;
+        const QModelIndexList selected = tree->selectionModel()->selectedIndexes();
+        if (!selected.isEmpty() && selected.front().flags().testFlag(Qt::ItemIsEditable))
+            return tree->edit(selected.front());
+    }
+    MessageManager::get()->addMessage(Message::make(
+        localizedString("SelectToRename", "Select something that belongs to this design in the browser, then rename it."),
+        L"rename_nothingselected", 2));
 }
 
 std::unique_ptr<CommandBase> RenameCommandDef::onCreateCommand(const CommandContext& context) {

@@ -10,6 +10,8 @@ public:
     RenameCommandDef() : CommandDefinition(info(), true) {}
     static Info* info();
     static const Ks::UniqueString* newNameArgument();
+    /// The user types the name into the tree of the design.
+    void onClicked() override;
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;

@@ -119,7 +119,8 @@ OpCode askAboutReadOnly(Ks::Document* document) {
         return OpCode::done;
     if (answer != saveAs)
         return OpCode::keepOpen;
-    CommandContext context(CommandContext::programCode);
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
     context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
     context.executeImmediately(true);
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))

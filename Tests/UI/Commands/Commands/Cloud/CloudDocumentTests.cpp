@@ -283,6 +283,19 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
     EXPECT_EQ(service->recents().size(), 2u) << "pages list them too";
 }
 
+TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {
+    const auto sample = save(L"First Sample");
+    current()->readOnly(Ks::ROType::sample, true);
+    change(L"Arm");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    Tests::run(L"Test.Dialog editName Mine");
+    Tests::run(L"Test.Dialog SaveButton click");
+    EXPECT_EQ(Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(current()), Ks::IDocMgmtHandler::done);
+    EXPECT_EQ(current()->documentName(), L"Mine");
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_EQ(versions(sample).size(), 1u);
+}
+
 TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
     using Ku::Commands::Utils::DocumentUtils;
     EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";

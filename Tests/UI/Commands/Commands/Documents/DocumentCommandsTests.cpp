@@ -51,8 +51,11 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
     ASSERT_TRUE(document);
     EXPECT_EQ(components(document), 2u);
 
-    run("KuCommands.OpenDocCmd " + quoted(path));
-    EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+    std::filesystem::create_directory_symlink(folder, folder / "link");
+    for (const auto& way : {path, folder / "link" / path.filename()}) {
+        run("KuCommands.OpenDocCmd " + quoted(way));
+        EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+    }
 }
 
 TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_designs_alone) {

@@ -1,6 +1,7 @@
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -37,6 +38,18 @@ TEST_F(Editing, ClicksSelectWhatIsSeen) {
     EXPECT_EQ(highlighted[0].leaf(), design->plate);
     click(at(0, 9.5));
     EXPECT_EQ(selected(), Objects{});
+}
+
+TEST_F(Editing, NamesAreTypedIntoTheTree) {
+    click(at(7, 3));
+    Ku::BrowserModel tree(nullptr);
+    tree.asset(design->document->activeAsset());
+    EXPECT_FALSE(tree.index(0, 0).flags().testFlag(Qt::ItemIsEditable)) << "the design has its name from its project";
+    const QModelIndex plate = tree.index(Ks::ObjectPath(design->plate));
+    ASSERT_TRUE(plate.flags().testFlag(Qt::ItemIsEditable));
+    EXPECT_FALSE(tree.setData(plate, " ", Qt::EditRole));
+    EXPECT_TRUE(tree.setData(plate, "Cover", Qt::EditRole));
+    EXPECT_EQ(design->plate->name(), L"Cover");
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
