@@ -83,17 +83,7 @@ protected:
     virtual Status write(const std::vector<Triangles>& solids, const IString& path) const = 0;
 
     bool read(const IString& path, Asset* into, Status& status) const override {
-        auto* root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
-        bool found = false;
-        for (const Triangles& solid : solidsFrom(path, status)) {
-            const auto mesh = joinTriangles(solid);
-            if (!mesh)
-                continue;
-            const IString name = solid.name.empty() ? IString(L"Body") : solid.name;
-            into->create<Geometry::Body>(root, name)->mesh(mesh);
-            found = true;
-        }
-        return found && status.isOk();
+        return addBodies(solidsFrom(path, status), into) && status.isOk();
     }
 
     static HString contentOf(const IString& path, Status& status) {

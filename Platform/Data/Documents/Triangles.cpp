@@ -159,6 +159,20 @@ static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
     }
 }
 
+bool addBodies(const std::vector<Triangles>& solids, Asset* into) {
+    auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
+    bool found = false;
+    for (const Triangles& solid : solids) {
+        const auto mesh = joinTriangles(solid);
+        if (!mesh)
+            continue;
+        const IString name = solid.name.empty() ? IString(L"Body") : solid.name;
+        into->create<Geometry::Body>(root, name)->mesh(mesh);
+        found = true;
+    }
+    return found;
+}
+
 std::vector<Triangles> visibleTriangles(const Asset* asset) {
     std::vector<Triangles> solids;
     const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());

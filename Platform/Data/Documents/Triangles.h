@@ -14,6 +14,9 @@ struct Triangles {
 /// without area are left out. Null when nothing remains.
 std::shared_ptr<const Mesh> joinTriangles(const Triangles& solid);
 
+/// Adds a body for each solid to the design's root. False when there was nothing to add.
+bool addBodies(const std::vector<Triangles>& solids, Asset* into);
+
 /// The visible bodies of a design, at their places.
 std::vector<Triangles> visibleTriangles(const Asset* asset);
 

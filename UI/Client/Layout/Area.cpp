@@ -90,7 +90,7 @@ void Area::floating(bool value) {
 }
 
 QSize Area::size() const {
-    return widget_ && widget_->isVisible() ? widget_->size() : size_;
+    return widget_ && widget_->isVisible() && !collapsed_ ? widget_->size() : size_;
 }
 
 void Area::setSize(QSize size) {

@@ -1,11 +1,17 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
 #include "Platform/Base/StringTable.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/StartPage.h"
 
+#include <QtGui/QHideEvent>
+#include <QtGui/QPainter>
+#include <QtGui/QWindow>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QStyle>
 #include <QtWidgets/QToolButton>
 
 namespace Ku {
@@ -46,6 +52,43 @@ QString titleOf(const Area* area) {
     return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuCommands", title, title));
 }
 
+/// A folded panel's name along the edge of the window. A click opens the panel.
+class PanelStrip : public QAbstractButton {
+public:
+    static constexpr int width = 28;
+
+    explicit PanelStrip(QWidget* parent) : QAbstractButton(parent) {
+        setObjectName("panelStrip");
+        setAttribute(Qt::WA_Hover);
+        setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
+        QFont bold = font();
+        bold.setWeight(QFont::DemiBold);
+        setFont(bold);
+    }
+    QSize sizeHint() const override { return {width, 40 + fontMetrics().horizontalAdvance(text())}; }
+
+private:
+    void paintEvent(QPaintEvent*) override {
+        const Theme& theme = *Theme::get();
+        QPainter painter(this);
+        painter.fillRect(rect(), theme.color(underMouse() || hasFocus() ? "hover" : "surface"));
+        const bool isRight = mapTo(window(), QPoint()).x() > window()->width() / 2;
+        QIcon(isRight ? ":/veltra/styles/arrow-left.svg" : ":/veltra/styles/arrow-right.svg")
+            .paint(&painter, QRect((width - 16) / 2, 8, 16, 16));
+        painter.translate(width / 2, 32);
+        painter.rotate(90);
+        painter.setPen(theme.color("text"));
+        painter.drawText(QRect(0, -width / 2, height() - 32, width), Qt::AlignLeft | Qt::AlignVCenter, text());
+    }
+};
+
+/// What a panel needs at least, and what the centre should keep.
+constexpr int leastPanelWidth = 160, leastCentreWidth = 480;
+
+bool isUpright(Qt::DockWidgetArea side) {
+    return side == Qt::LeftDockWidgetArea || side == Qt::RightDockWidgetArea;
+}
+
 }  // namespace
 
 AreaContents::AreaContents(const Ks::HString& contents, Make make) {
@@ -65,7 +108,8 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
       area_(area),
       title_(new QWidget(this)),
       text_(new QLabel(title_)),
-      foldButton_(titleButton("fold", tr("Fold the panel"), title_)) {
+      strip_(new PanelStrip(this)),
+      contents_(new QFrame(this)) {
     setObjectName(QString::fromStdString(area->name()->name()));
     setAllowedAreas(Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea | Qt::BottomDockWidgetArea);
     area->widget(this);
@@ -75,8 +119,12 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     row->setContentsMargins(12, 4, 4, 4);
     row->setSpacing(0);
     row->addWidget(text_, 1);
-    row->addWidget(foldButton_);
-    connect(foldButton_, &QToolButton::clicked, this, [this] { area_->collapsed(!area_->collapsed()); });
+    auto* const foldButton = titleButton("fold", tr("Fold the panel"), title_);
+    row->addWidget(foldButton);
+    connect(foldButton, &QToolButton::clicked, this, [this] { area_->collapsed(!area_->collapsed()); });
+    strip_->hide();
+    strip_->setToolTip(tr("Open the panel"));
+    connect(strip_, &QAbstractButton::clicked, this, [this] { area_->collapsed(false); });
     if (area->closable()) {
         auto* const closeButton = titleButton("close", tr("Hide the panel"), title_);
         row->addWidget(closeButton);
@@ -86,12 +134,22 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         });
     }
     setTitleBarWidget(title_);
+    contents_->setObjectName("panelContents");
+    (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);
+    setWidget(contents_);
+}
+
+/// False also after another window has taken them, as with pages that there is only one of.
+bool PanelWindow::hasContents() const {
+    return contents_->layout()->count() > 0;
 }
 
 void PanelWindow::makeContents() {
     for (Area* child : area_->children()) {
-        if (QWidget* const contents = child->visible() ? AreaContents::make(child, this) : nullptr)
-            return setWidget(contents);
+        if (QWidget* const made = AreaContents::make(child, contents_)) {
+            contents_->layout()->addWidget(made);
+            return made->show();
+        }
     }
 }
 
@@ -99,21 +157,44 @@ void PanelWindow::follow() {
     const QString title = titleOf(area_);
     setWindowTitle(title);
     text_->setText(title);
+    strip_->setText(title);
     // Contents are made when somebody wants to see them.
-    if (area_->visible() && !widget())
+    if (area_->visible() && !hasContents())
         makeContents();
     // A panel without contents, as of a feature that is not there, would be an empty box.
-    setVisible(area_->visible() && widget());
-    fold(area_->collapsed());
+    setVisible(area_->visible() && hasContents() && (!isFloating() || parentWidget()->isVisible()));
 }
 
-void PanelWindow::fold(bool folded) {
-    if (!widget())
-        return;
-    widget()->setVisible(!folded);
+void PanelWindow::showEvent(QShowEvent* event) {
+    // Only floating panels need a border.
+    for (QWidget* part : {title_, static_cast<QWidget*>(contents_)}) {
+        if (part->property("floating").toBool() == isFloating())
+            continue;
+        part->setProperty("floating", isFloating());
+        part->style()->unpolish(part);
+        part->style()->polish(part);
+    }
+    const int border = isFloating() ? 1 : 0;
+    contents_->layout()->setContentsMargins(border, 0, border, border);
+    if (isFloating() && windowHandle())
+        windowHandle()->setTransientParent(parentWidget()->window()->windowHandle());
+    QDockWidget::showEvent(event);
+}
+
+void PanelWindow::fold(bool isAlone) {
+    const bool folded = area_->collapsed(), asStrip = folded && isAlone;
+    QWidget* const bar = asStrip ? static_cast<QWidget*>(strip_) : title_;
+    if (titleBarWidget() != bar) {
+        titleBarWidget()->hide();
+        setFeatures(features().setFlag(DockWidgetVerticalTitleBar, asStrip));
+        setTitleBarWidget(bar);
+        bar->show();
+    }
+    contents_->setVisible(!folded);
     const int height = title_->sizeHint().height();
-    setMinimumHeight(folded ? height : 0);
-    setMaximumHeight(folded ? height : QWIDGETSIZE_MAX);
+    const bool asTitle = folded && !asStrip;
+    setMinimumSize(asStrip ? PanelStrip::width : leastPanelWidth, asTitle ? height : 0);
+    setMaximumSize(asStrip ? PanelStrip::width : QWIDGETSIZE_MAX, asTitle ? height : QWIDGETSIZE_MAX);
 }
 
 LayoutWindow::LayoutWindow(Layout* layout) : QMainWindow(nullptr, Qt::Widget), layout_(layout) {
@@ -145,6 +226,7 @@ void LayoutWindow::clear() {
     for (PanelWindow* panel : findChildren<PanelWindow*>())
         delete panel;
     standIns_.clear();
+    openSizes_.clear();
     setMenuWidget(nullptr);
     delete takeCentralWidget();
 }
@@ -165,30 +247,102 @@ void LayoutWindow::place(Area* area) {
 }
 
 void LayoutWindow::placePanel(Area* area) {
+    openSizes_[area] = area->size();
     auto* const panel = new PanelWindow(area, this);
     addDockWidget(dockArea(area->placement()), panel);
     panel->setFloating(area->placement() == Area::floatingPlacement);
     panel->hide();
+    connect(panel, &QDockWidget::dockLocationChanged, this, &LayoutWindow::foldPanels);
+    connect(panel, &QDockWidget::topLevelChanged, this, &LayoutWindow::foldPanels);
 }
 
 void LayoutWindow::followPanel(PanelWindow* panel) {
-    Area* const area = panel->area();
-    const QSize size = area->size();
-    const bool wasHidden = panel->isHidden(), wasEmpty = !panel->widget();
+    const bool wasOpen = panel->isOpen();
+    const Qt::DockWidgetArea side = dockWidgetArea(panel);
+    // Panels that share a side share its width, which is not their own.
+    for (PanelWindow* each : {panel, onlyPanelOn(side)}) {
+        if (each && each->isOpen() && each->isVisible())
+            openSizes_[each->area()] = each->size();
+    }
     panel->follow();
-    if (wasHidden == panel->isHidden() || (wasEmpty && !wasHidden))
+    foldPanels();
+    if (wasOpen == panel->isOpen())
         return;
-    // A hidden panel comes back as large as it was.
-    if (!wasHidden)
-        return area->setSize(size);
-    const bool upright = area->placement() == Area::left || area->placement() == Area::right;
-    const int wanted = upright ? size.width() : size.height();
-    if (wanted <= 0)
+    if (wasOpen)
+        panel->area()->setSize(openSizes_[panel->area()]);
+    // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
+    PanelWindow* const opened = wasOpen ? onlyPanelOn(side) : panel;
+    if (!opened || !opened->isOpen() || opened->isFloating())
         return;
+    const QSize size = openSizes_[opened->area()];
+    if (const int wanted = isUpright(side) ? size.width() : size.height(); wanted > 0)
+        wantedSizes_[opened] = wanted;
     // The window has a place for it only after the next layout.
-    QTimer::singleShot(0, panel, [this, panel, wanted, upright] {
-        resizeDocks({panel}, {wanted}, upright ? Qt::Horizontal : Qt::Vertical);
-    });
+    if (isVisible())
+        QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+}
+
+PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side) const {
+    PanelWindow* only = nullptr;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (panel->isHidden() || panel->isFloating() || dockWidgetArea(panel) != side)
+            continue;
+        if (std::exchange(only, panel))
+            return nullptr;
+    }
+    return only;
+}
+
+void LayoutWindow::resizePanels() {
+    for (const auto& [panel, size] : std::exchange(wantedSizes_, {})) {
+        if (panel)
+            resizeDocks({panel}, {size}, isUpright(dockWidgetArea(panel)) ? Qt::Horizontal : Qt::Vertical);
+    }
+}
+
+void LayoutWindow::showEvent(QShowEvent* event) {
+    QMainWindow::showEvent(event);
+    showFloatingPanels(true);
+    QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+}
+
+void LayoutWindow::hideEvent(QHideEvent* event) {
+    QMainWindow::hideEvent(event);
+    if (!event->spontaneous())
+        showFloatingPanels(false);
+}
+
+void LayoutWindow::showFloatingPanels(bool shown) {
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (!panel->isFloating() || !panel->area()->visible() || !panel->hasContents())
+            continue;
+        // One that was there before this window stands behind it.
+        panel->hide();
+        panel->setVisible(shown);
+    }
+}
+
+void LayoutWindow::foldPanels() {
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        const Qt::DockWidgetArea side = dockWidgetArea(panel);
+        panel->fold(isUpright(side) && onlyPanelOn(side) == panel);
+    }
+}
+
+bool LayoutWindow::canPanelExpand(const Area* area) const {
+    const auto found = openSizes_.find(area);
+    return found == openSizes_.end() || centralWidget()->width() - found->second.width() >= leastCentreWidth;
+}
+
+bool LayoutWindow::collapsePanelsInArea(Qt::DockWidgetArea side, const Area* except) {
+    bool collapsed = false;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        if (panel->area() == except || panel->isFloating() || !panel->isOpen() || dockWidgetArea(panel) != side)
+            continue;
+        panel->area()->collapsed(true);
+        collapsed = true;
+    }
+    return collapsed;
 }
 
 void LayoutWindow::placeInCentre(Area* area) {

@@ -3,10 +3,11 @@
 #include "UI/Client/Layout/Arrangement.h"
 
 #include <QtWidgets/QDockWidget>
+#include <QtWidgets/QFrame>
 #include <QtWidgets/QMainWindow>
 
+class QAbstractButton;
 class QLabel;
-class QToolButton;
 class QVBoxLayout;
 
 namespace Ku {
@@ -36,15 +37,23 @@ public:
     /// Brings the panel in line with its area.
     void follow();
 
+    /// Folded panels show their title only. One that has its side of the window for itself becomes a strip along
+    /// the edge.
+    void fold(bool isAlone);
+    bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
+    bool hasContents() const;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     void makeContents();
-    /// Folded panels show their title only.
-    void fold(bool folded);
 
     Area* const area_;
     QWidget* title_;
     QLabel* text_;
-    QToolButton* foldButton_;
+    QAbstractButton* strip_;
+    QFrame* contents_;
 };
 
 /// The widgets of a layout: a bar above everything, panels around the centre, and the centre's own bars.
@@ -62,17 +71,35 @@ public:
     void fill();
     void closePanel(PanelWindow* panel);
     Ks::IString panelState() const;
+    /// Whether the centre keeps enough room when this panel opens beside it.
+    bool canPanelExpand(const Area* area) const;
+    /// Folds the open panels on one side, but for one. False when there are none.
+    bool collapsePanelsInArea(Qt::DockWidgetArea side, const Area* except);
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
     void place(Area* area);
     void placePanel(Area* area);
     void followPanel(PanelWindow* panel);
+    /// Gives panels that have opened the sizes that they had.
+    void resizePanels();
+    void foldPanels();
+    /// Floating panels are windows of their own, and come and go with this one.
+    void showFloatingPanels(bool shown);
+    /// Null when there are none, or several.
+    PanelWindow* onlyPanelOn(Qt::DockWidgetArea side) const;
     void placeInCentre(Area* area);
 
     Layout* const layout_;
     QVBoxLayout* centre_ = nullptr;
     /// What stands for contents that could not be made yet.
     std::map<Area*, QWidget*> standIns_;
+    /// How large panels are while they are open, and those that have yet to get that size.
+    std::map<const Area*, QSize> openSizes_;
+    std::map<QPointer<PanelWindow>, int> wantedSizes_;
     bool building_ = false;
 };
 

@@ -63,6 +63,47 @@ TEST_P(Translators, RefuseDamagedFilesAndLeaveNoDocument) {
 INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::Values(".stl", ".obj", ".3mf"),
                          [](const auto& info) { return std::string(info.param + 1); });
 
+TEST(Translators, ReadExactSolids) {
+    const char* const wedge = R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
+FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;#1=APPLICATION_CONTEXT('mechanical design');
+#2=PRODUCT_CONTEXT('',#1,'mechanical');#3=PRODUCT('Wedge','Wedge','',(#2));
+#4=PRODUCT_DEFINITION_FORMATION('','',#3);#5=PRODUCT_DEFINITION_CONTEXT('part definition',#1,'design');
+#6=PRODUCT_DEFINITION('','',#4,#5);#7=PRODUCT_DEFINITION_SHAPE('','',#6);#8=(LENGTH_UNIT()NAMED_UNIT(*)
+SI_UNIT(.MILLI.,.METRE.));#9=(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.));#10=(NAMED_UNIT(*)
+SI_UNIT($,.STERADIAN.)SOLID_ANGLE_UNIT());#11=UNCERTAINTY_MEASURE_WITH_UNIT(LENGTH_MEASURE(1.E-05),#8,
+'','');#12=(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNCERTAINTY_ASSIGNED_CONTEXT((#11))
+GLOBAL_UNIT_ASSIGNED_CONTEXT((#8,#9,#10))REPRESENTATION_CONTEXT('',''));#13=CARTESIAN_POINT('',(0.,0.,
+0.));#14=CARTESIAN_POINT('',(20.,0.,0.));#15=CARTESIAN_POINT('',(0.,20.,0.));#16=CARTESIAN_POINT('',(0.,
+0.,20.));#17=POLY_LOOP('',(#13,#15,#14));#18=FACE_OUTER_BOUND('',#17,.T.);#19=DIRECTION('',(0.,0.,-1.));
+#20=DIRECTION('',(0.,1.,0.));#21=AXIS2_PLACEMENT_3D('',#13,#19,#20);#22=PLANE('',#21);
+#23=FACE_SURFACE('',(#18),#22,.T.);#24=POLY_LOOP('',(#13,#14,#16));#25=FACE_OUTER_BOUND('',#24,.T.);
+#26=DIRECTION('',(0.,-1.,0.));#27=DIRECTION('',(1.,0.,0.));#28=AXIS2_PLACEMENT_3D('',#13,#26,#27);
+#29=PLANE('',#28);#30=FACE_SURFACE('',(#25),#29,.T.);#31=POLY_LOOP('',(#13,#16,#15));
+#32=FACE_OUTER_BOUND('',#31,.T.);#33=DIRECTION('',(-1.,0.,0.));#34=DIRECTION('',(0.,0.,1.));
+#35=AXIS2_PLACEMENT_3D('',#13,#33,#34);#36=PLANE('',#35);#37=FACE_SURFACE('',(#32),#36,.T.);
+#38=POLY_LOOP('',(#14,#15,#16));#39=FACE_OUTER_BOUND('',#38,.T.);#40=DIRECTION('',(1.,1.,1.));
+#41=DIRECTION('',(-1.,1.,0.));#42=AXIS2_PLACEMENT_3D('',#14,#40,#41);#43=PLANE('',#42);
+#44=FACE_SURFACE('',(#39),#43,.T.);#45=CLOSED_SHELL('',(#23,#30,#37,#44));#46=FACETED_BREP('',#45);
+#47=FACETED_BREP_SHAPE_REPRESENTATION('',(#46),#12);#48=SHAPE_DEFINITION_REPRESENTATION(#7,#47);ENDSEC;
+END-ISO-10303-21;)";
+    const auto folder = Tests::newFolder();
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    FileUtil::writeFile(folder / "Wedge.STEP", wedge);
+    Status status;
+    const Document* const design = import(folder / "Wedge.STEP", status);
+    ASSERT_TRUE(design) << ToHString(status.toString());
+    ASSERT_EQ(bodiesOf(design).size(), 1u);
+    EXPECT_EQ(bodiesOf(design)[0]->mesh()->faces.size(), 4u);
+    EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5) << "20 millimetres";
+    for (const char* name : {"bad.step", "bad.igs"}) {
+        FileUtil::writeFile(folder / name, "nonsense");
+        Status refused;
+        EXPECT_FALSE(import(folder / name, refused));
+        EXPECT_TRUE(refused.isError());
+    }
+}
+
 TEST(Translators, ReadTextFilesOfOtherPrograms) {
     const auto folder = Tests::newFolder();
     const char* const stl = R"(solid Wedge 1

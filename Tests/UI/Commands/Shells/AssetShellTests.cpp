@@ -76,6 +76,37 @@ TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
     }
 }
 
+TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    for (const bool shown : {true, false, true}) {
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+        EXPECT_EQ(area("MainDashboardPalette")->widget()->isVisible(), shown);
+        EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both";
+    }
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    frame->resize(900, 900);
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    EXPECT_TRUE(area("BrowserPalette")->collapsed());
+}
+
+TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ku::Area* const browser = area("BrowserPalette");
+    const auto width = [&] { return browser->widget()->width(); };
+    Tests::waitUntil([&] { return width() == 250; });
+    browser->collapsed(true);
+    Tests::waitUntil([&] { return width() < 40; });
+    EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
+    browser->collapsed(false);
+    Tests::waitUntil([&] { return width() == 250; });
+}
+
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
     newDesign(L"Part");
     const Ku::AssetSession* const session = Ku::SessionMgr::get()->activeAssetSession();

@@ -62,9 +62,12 @@ private:
 bool CreateNewDocTask::running = false;
 
 CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
-    if ((skipIfNotZeroDoc_ && !isZeroDocState()) ||
-        OperationContext::isOperationActive(OperationContext::eApplicationExit))
+    const bool isExiting = OperationContext::isOperationActive(OperationContext::eApplicationExit);
+    if (isExiting || (skipIfNotZeroDoc_ && !isZeroDocState())) {
+        Ks::appLog(Ks::LogType::detail, isExiting ? "CreateNewDocTask terminated: eApplicationExit"
+                                                  : "CreateNewDocTask terminated: no zero doc state");
         return Readiness::never;
+    }
     const bool signedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
     if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
         return Readiness::later;

@@ -84,6 +84,8 @@ Ks::IString OpenDocumentCmd::getFilterValues() {
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documentTypes(); ++i) {
         const Ks::DocumentType* const type = documents->documentType(i);
+        if (type->extension().empty())  // for files of other programs, which are kept but not opened
+            continue;
         endings += L" *" + type->extension();
         natives += type->name() + L" (*" + type->extension() + L");;";
     }

@@ -2,7 +2,7 @@
 
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -46,6 +46,13 @@ void select(const Info* info, bool selected) {
         item->selected(selected);
 }
 
+/// A window that is too narrow for one panel more folds others, on the right side first.
+void makeRoom(Workspace* workspace, const Area* panel) {
+    LayoutWindow* const window = workspace->window()->arrangementManager()->arrangement()->window();
+    if (!window->canPanelExpand(panel) && !window->collapsePanelsInArea(Qt::RightDockWidgetArea, panel))
+        window->collapsePanelsInArea(Qt::LeftDockWidgetArea, panel);
+}
+
 class DataPanelCmd : public Command {
 public:
     DataPanelCmd(CommandDefinition* definition, const CommandContext& context, bool shows)
@@ -58,6 +65,8 @@ public:
         if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
             areas.empty())
             return;
+        if (shows_)
+            makeRoom(workspace, areas.front());
         wanted()(shows_);
         areas.front()->setVisible(shows_);
         areas.front()->update(true);

@@ -266,7 +266,7 @@ bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& statu
     Ks::IString text = localizedFormat("ClosingDirtyDocument-FailedToSave",
                                        "Failed to save document <b>%1%</b>. Close document without save?",
                                        shownName(document));
-    if (!status.codes().empty())
+    if (!status.codes().empty() && !status.reported())
         text += L"<br><br>" + Ks::Strings::sanitizeName(status.codes().back().message());
     box.text(text);
     box.icon(MessageBox::question);
