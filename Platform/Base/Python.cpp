@@ -45,6 +45,8 @@ def _quote(text):
 def _word(value):
     if isinstance(value, bool):
         return 'true' if value else 'false'
+    if isinstance(value, dict):
+        return _quote(json.dumps(value))
     if isinstance(value, (list, tuple)):
         return _quote(','.join(str(part) for part in value))
     return _quote(_kvn.keep(value) if callable(value) else str(value))

@@ -52,4 +52,14 @@ void Point3dToJSON(const DrGePoint3d& point, const JSONRef& place) {
     place["z"] = point.z;
 }
 
+void Matrix3dToJSON(const DrGeMatrix3d& matrix, const JSONRef& place) {
+    const JSONRef rows = place["rows"].makeEmptyArray();
+    for (const auto& row : matrix.entry) {
+        JSONNode numbers("[]");
+        for (const double number : row)
+            numbers.push_back(number);
+        rows.push_back(numbers);
+    }
+}
+
 }  // namespace Ks::Types

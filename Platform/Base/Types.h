@@ -15,6 +15,8 @@ DrGeVector3d StringToVector3d(std::wstring_view text);
 
 /// As {"x": …, "y": …, "z": …}.
 void Point3dToJSON(const DrGePoint3d& point, const JSONRef& place);
+/// As {"rows": [[…], …]}.
+void Matrix3dToJSON(const DrGeMatrix3d& matrix, const JSONRef& place);
 
 /// A number that takes up the whole text. Anything else throws std::invalid_argument.
 double StringToDouble(std::wstring_view text);

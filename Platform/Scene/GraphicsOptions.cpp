@@ -7,4 +7,14 @@ GraphicsOptionGroup* GraphicsOptionGroup::get() {
     return instance;
 }
 
+DisplayOptionGroup* DisplayOptionGroup::get() {
+    static auto* instance = new DisplayOptionGroup;
+    return instance;
+}
+
+GridOptionsGroup* GridOptionsGroup::get() {
+    static auto* instance = new GridOptionsGroup;
+    return instance;
+}
+
 }  // namespace Ks::Scene

@@ -12,6 +12,8 @@ namespace {
 constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr int blockWidth = 4;
 constexpr int tile = 32;
+/// On solids edges are dark, whatever lies behind them.
+constexpr Color inkOnSolids{0.09f, 0.10f, 0.12f};
 
 template <class Body>
 void forRows(int height, const Body& body) {
@@ -51,10 +53,21 @@ Vec skyward(const Vec& normal, float a, float b) {
     return (normal * 1.001f + inBall).unit();
 }
 
+/// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
+Vec drawnByHand(const Vec& color, float light, int effect) {
+    if (effect == 0)
+        return color * light;
+    const float tone = std::ceil(std::clamp(light, 0.0f, 1.0f) * 4) / 4;
+    if (effect == 1)
+        return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
+    const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
+    return {grey, grey, grey};
+}
+
 /// How much of a pixel a line of the grid covers, the pixel being `width` wide there.
 float lineAt(float place, float cell, float width) {
     const float off = std::abs(place - std::round(place / cell) * cell);
-    return std::clamp(1.0f - off / width, 0.0f, 1.0f) * std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
+    return std::clamp(1.0f - off / (0.75f * width), 0.0f, 1.0f) * std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
 }
 
 RTCIntersectContext context(bool coherent) {
@@ -97,6 +110,8 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     const int style = params_->visualStyle();
     solidsShown_ = style < Lumo::Scene::wireframe;
     edgesShown_ = style != Lumo::Scene::shaded;
+    if (solidsShown_)
+        colors_.edge = inkOnSolids;
 
     const auto &right = rays_->right(), &up = rays_->up(), &forward = rays_->forward();
     keyLight_ = (up * 0.75f - right * 0.45f - forward).unit();
@@ -223,14 +238,17 @@ void Layer::lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uin
         if (emphasis == Emphasis::selected)
             color = color.mix(Vec(colors_.selection), 0.6f * colors_.selection.alpha);
         else if (emphasis == Emphasis::highlighted)
-            color = color.mix(Vec(colors_.highlight), 0.5f * colors_.highlight.alpha);
+            color = color.mix(Vec(colors_.highlight), 0.35f * colors_.highlight.alpha);
     }
     const float key = std::max(0.0f, normal.dot(keyLight_)), fill = std::max(0.0f, normal.dot(fillLight_));
     float shine = std::max(0.0f, normal.dot((keyLight_ - rays_->forward()).unit()));
     for (int i = 0; i < 5; ++i)
         shine *= shine;
     const float sky = 0.5f + 0.5f * normal.dot(ground_.normal);
-    sight.color = color * (0.34f + 0.10f * sky + 0.58f * key + 0.12f * fill) + Vec(1, 1, 1) * (shine * 0.10f);
+    const int effect = params_->nprEffect();
+    sight.color = drawnByHand(color, 0.34f + 0.10f * sky + 0.58f * key + 0.12f * fill, effect);
+    if (effect == 0)
+        sight.color = sight.color + Vec(1, 1, 1) * (shine * 0.10f);
     sight.covered = 1;
     sight.normal = normal;
     sight.point = sight.origin + sight.direction * rays.ray.tfar[lane];
@@ -267,7 +285,7 @@ void Layer::lookAtGround(Sight& sight, float hitDistance) const {
     const float fine = std::max(lineAt(u, ground_.cell, du), lineAt(v, ground_.cell, dv)) * ground_.fineness;
     const float coarse = std::max(lineAt(u, ground_.cell * 10, du), lineAt(v, ground_.cell * 10, dv));
     const float flat = std::clamp(std::abs(slope) * 6, 0.0f, 1.0f) * (slope < 0 ? 1 : 0.4f);
-    const float line = std::max(fine * 0.16f, coarse * 0.34f) * flat;
+    const float line = std::max(fine * 0.12f, coarse * 0.24f) * flat;
     sight.color = sight.color.mix(Vec(colors_.grid), line);
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/DesignMesh.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
 
@@ -104,6 +105,7 @@ SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset) {
     build();
     AssetEventSource::get()->subscribe(this);
     DocumentEventSource::get()->subscribe(this);
+    OptionEventSource::get()->subscribe(this);
 }
 
 SceneAssetAdapter::~SceneAssetAdapter() {
@@ -184,7 +186,9 @@ void SceneAssetAdapter::show(ViewFragment* fragment) {
     fragment->viewFragmentNode()->sceneAssetAdapter = this;
     std::erase_if(fragments_, [](const auto& known) { return !known; });
     fragments_.emplace_back(fragment);
+    fragment->renderParams()->visualStyle(GraphicsOptionGroup::get()->visualStyle());
     applySettings();
+    applyOptions();
     goHome(*fragment->camera());
 }
 
@@ -202,6 +206,32 @@ void SceneAssetAdapter::applySettings() {
         params.sceneUp(settings->sceneUp());
         params.groundPlaneOffset(float(settings->groundPlaneOffset()));
         params.hiddenCategories(hidden);
+    }
+}
+
+void SceneAssetAdapter::optionValueChanged(OptionEvent& event) {
+    const OptionGroup* const group = event.option()->group();
+    if (event.timing() != Event::before && (group == GraphicsOptionGroup::get() ||
+                                            group == DisplayOptionGroup::get() || group == GridOptionsGroup::get()))
+        applyOptions();
+}
+
+void SceneAssetAdapter::applyOptions() {
+    const auto& graphics = *GraphicsOptionGroup::get();
+    const auto& grid = *GridOptionsGroup::get();
+    for (const auto& fragment : fragments_) {
+        if (!fragment)
+            continue;
+        auto& params = *fragment->renderParams();
+        params.groundPlaneEnabled(graphics.displayGroundPlane());
+        params.groundShadowEnabled(graphics.groundShadowEnabled());
+        params.groundReflectionEnabled(graphics.groundReflectionEnabled());
+        params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled());
+        params.objectShadowEnabled(graphics.objectShadowType() != 0);
+        params.nprEffect(graphics.NPREffect());
+        params.antiAliasing(DisplayOptionGroup::get()->MSAA());
+        params.layoutGrid(grid.showLayoutGrid());
+        params.groundPlaneLocked(grid.lockLayoutGrid());
     }
 }
 
@@ -262,13 +292,16 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     const auto fragment = ViewFragment::make();
     show(fragment.get());
     fragment->scene(design_.get());
-    fragment->renderParams()->layoutGrid(false);
-    fragment->renderParams()->ambientOcclusionEnabled(false);
-    fragment->renderParams()->hiddenCategories({Category::workPlanes, Category::jointOrigins});
+    // The same picture whatever the user is doing.
+    const auto params = makeRef<IRenderParams>();
+    params->sceneUp(fragment->renderParams()->sceneUp());
+    params->layoutGrid(false);
+    params->ambientOcclusionEnabled(false);
+    params->hiddenCategories({Category::workPlanes, Category::jointOrigins});
+    fragment->viewFragmentNode()->renderParams = params;
     goHome(*fragment->camera(), double(width) / std::max(1, height));
     const auto view = makeViewNode();
     view->addFragment(fragment.get());
-    // The same picture whatever the user is doing.
     ViewColors colors;
     colors.selection.alpha = colors.highlight.alpha = 0;
     view->colors(colors);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Option.h"
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Selection.h"
@@ -23,7 +24,10 @@ inline constexpr char jointOrigins[] = "JointOrigins";
 
 /// A design as a scene: nodes for all that is visible, kept up to date through edits, undo and redo.
 /// `Ks::query<SceneAssetAdapter>(asset->adapter())`
-class SceneAssetAdapter : public AssetExtension, public AssetEventSite, public DocumentEventSite {
+class SceneAssetAdapter : public AssetExtension,
+                          public AssetEventSite,
+                          public DocumentEventSite,
+                          public OptionEventSite {
     KS_INTERFACE("Ks::Scene::SceneAssetAdapter", SceneAssetAdapter, AssetExtension)
 public:
     explicit SceneAssetAdapter(Asset* asset);
@@ -59,11 +63,13 @@ public:
     void assetRefAdded(AssetEvent& event) override;
     void assetRefDeleted(AssetEvent& event) override;
     void documentFullyOpened(DocumentEvent& event) override;
+    void optionValueChanged(OptionEvent& event) override;
 
 private:
     void build();
     void add(GroupNode& into, Comp::Component& component);
     void applySettings();
+    void applyOptions();
     void applyEmphases();
 
     Asset* const asset_;

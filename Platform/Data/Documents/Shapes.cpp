@@ -102,18 +102,29 @@ std::shared_ptr<const Mesh> box(const DrGePoint3d& from, const DrGePoint3d& to) 
 }
 
 std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& outline, int segments) {
+    // Where the outline hardly turns it is a curve in steps, and its surface one face.
+    constexpr double smoothTurn = 0.5;
+    DrGeVector3d before;
+    std::vector<std::array<std::uint32_t, 2>> rings;
     Builder builder;
     for (std::size_t i = 0; i < outline.size(); ++i) {
         const auto& [radius, height] = outline[i];
         const auto& [nextRadius, nextHeight] = outline[(i + 1) % outline.size()];
-        if (radius == 0 && nextRadius == 0)
-            continue;  // on the axis
-        builder.face(L"Face " + std::to_wstring(i + 1));
-        std::vector<std::array<std::uint32_t, 2>> rings;
+        if (radius == 0 && nextRadius == 0) {  // on the axis
+            before = {};
+            continue;
+        }
+        const DrGeVector3d direction{nextRadius - radius, nextHeight - height, 0};
+        const bool goesOn = !before.isZeroLength() && before.angleTo(direction) < smoothTurn;
+        before = direction;
+        if (!goesOn)
+            builder.face(L"Face " + std::to_wstring(i + 1));
+        const auto last = std::exchange(rings, {});
         for (int s = 0; s < segments; ++s) {
             const double angle = 2 * std::numbers::pi * s / segments;
             rings.push_back(
-                {builder.point(radius * std::cos(angle), radius * std::sin(angle), height),
+                {goesOn ? last[std::size_t(s)][1]
+                        : builder.point(radius * std::cos(angle), radius * std::sin(angle), height),
                  builder.point(nextRadius * std::cos(angle), nextRadius * std::sin(angle), nextHeight)});
         }
         for (std::size_t s = 0; s < rings.size(); ++s) {
@@ -123,7 +134,7 @@ std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& o
                 builder.triangle(a, b, c);
             if (nextRadius != 0)
                 builder.triangle(a, c, d);
-            if (radius != 0)
+            if (radius != 0 && !goesOn)
                 builder.edge(a, b);
         }
     }

@@ -1,80 +1,116 @@
+#include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/Support/Designs.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <QtGui/QPainter>
 
 using namespace Ks;
 using namespace Ks::Scene;
 
 namespace {
 
-struct Shot {
+struct Style {
     const char* name;
     int style;
+};
+void PrintTo(const Style& style, std::ostream* out) { *out << style.name; }
+
+/// Where a picture stands on the sheet of its style, and what it shows.
+struct Shot {
+    const wchar_t* design;
     DrGePoint3d from;
     EProjection projection;
-    QSize size;
+    QRect place;
+};
+constexpr QSize wide(320, 200), narrow(150, 200);
+using enum EProjection;
+const Shot shots[] = {
+    {L"", {20, -30, 20}, perspective, {{0, 0}, wide}},
+    {L"Desk Lamp", {30, -60, 35}, perspective, {{320, 0}, wide}},
+    {L"Desk Lamp", {-40, 50, -8}, orthographic, {{640, 0}, narrow}},
+    {L"Wall Bracket", {0, -50, 1}, orthographic, {{790, 0}, narrow}},
+    {L"Wall Bracket", {30, 25, 30}, perspective, {{940, 0}, narrow}},
 };
 
-void PrintTo(const Shot& shot, std::ostream* out) { *out << shot.name; }
+QImage take(Asset* asset, const Shot& shot, int style) {
+    const auto fragment = ViewFragment::make();
+    SceneAssetAdapter::of(asset)->show(fragment.get());
+    const auto view = makeViewNode();
+    view->addFragment(fragment.get());
+    fragment->renderParams()->visualStyle(style);
+    Camera& camera = *fragment->camera();
+    camera.position(shot.from);
+    camera.toggleProjection(shot.projection);
+    camera.fit(fragment->bounds(), double(shot.place.width()) / shot.place.height());
+    return Renderer::picture(*view, shot.place.size());
+}
 
-/// A part of the pixels that a person would call different.
+/// Nobody sees the steps, and the files are a third as large.
+QImage withFewerColors(QImage image) {
+    image = image.convertToFormat(QImage::Format_RGB32);
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            image.setPixel(x, y, (image.pixel(x, y) & 0xF8F8F8) + 0xFF040404);
+    return image;
+}
+
+/// The part of the pixels that a person would call different.
 double difference(const QImage& a, const QImage& b) {
     if (a.size() != b.size())
         return 1;
     int different = 0;
     for (int y = 0; y < a.height(); ++y)
         for (int x = 0; x < a.width(); ++x) {
-            const QColor p = a.pixelColor(x, y), q = b.pixelColor(x, y);
-            different += std::max({std::abs(p.red() - q.red()), std::abs(p.green() - q.green()),
-                                   std::abs(p.blue() - q.blue())}) > 12;
+            const QRgb p = a.pixel(x, y), q = b.pixel(x, y);
+            different += std::max({std::abs(qRed(p) - qRed(q)), std::abs(qGreen(p) - qGreen(q)),
+                                   std::abs(qBlue(p) - qBlue(q))}) > 14;
         }
     return double(different) / (a.width() * a.height());
 }
 
-struct Pictures : testing::TestWithParam<Shot> {};
+struct Pictures : testing::TestWithParam<Style> {};
 
 }  // namespace
 
-// The pictures lie beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes them anew: look at them first.
+// A sheet of pictures for each style lies beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes them anew:
+// look at them first.
 TEST_P(Pictures, AreAsTheyWere) {
-    const Shot& shot = GetParam();
-    const Tests::Design design;
-    const auto fragment = ViewFragment::make();
-    SceneAssetAdapter::of(design.asset)->show(fragment.get());
-    const auto view = makeViewNode();
-    view->addFragment(fragment.get());
-    fragment->renderParams()->visualStyle(shot.style);
-    Camera& camera = *fragment->camera();
-    camera.position(shot.from);
-    camera.toggleProjection(shot.projection);
-    camera.fit(fragment->bounds(), double(shot.size.width()) / shot.size.height());
-
-    const QImage picture = Renderer::picture(*view, shot.size);
-    const QString name = QString("/%1.png").arg(shot.name);
-    if (const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES"); !folder.isEmpty()) {
-        ASSERT_TRUE(picture.save(folder + name));
-        return;
-    }
+    const Tests::Design small;
+    Status status;
+    const auto samples = makeSampleDesigns(Tests::newFolder(), status);
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    const QString name = QString("/%1.png").arg(GetParam().name);
     const QImage known(QString::fromStdString(Tests::sourceFolder() / "Tests/Platform/Scene/Pictures") + name);
-    const double off = difference(picture, known.convertToFormat(picture.format()));
-    EXPECT_LE(off, 0.001);
+    QImage sheet(1090, 200, QImage::Format_RGB32);
+    QPainter painter(&sheet);
+    for (const Shot& shot : shots) {
+        const auto sample = std::find_if(samples.begin(), samples.end(),
+                                         [&](const SampleDesign& sample) { return sample.name == shot.design; });
+        Document* const document =
+            sample == samples.end() ? small.document.get() : DocumentMgr::get()->open(sample->file.wstring(), status);
+        ASSERT_TRUE(document) << ToHString(status.toString());
+        const QImage picture = withFewerColors(take(document->activeAsset(), shot, GetParam().style));
+        painter.drawImage(shot.place.topLeft(), picture);
+        EXPECT_LE(difference(picture, known.copy(shot.place)), 0.001) << "at " << shot.place.x();
+        if (document != small.document.get())
+            document->close();
+    }
+    painter.end();
+    const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES");
+    EXPECT_TRUE(folder.isEmpty() || sheet.save(folder + name));
 }
 
-constexpr QSize wide(320, 200), high(150, 200);
-using enum EProjection;
-INSTANTIATE_TEST_SUITE_P(
-    Styles, Pictures,
-    testing::Values(Shot{"shaded", Lumo::Scene::shaded, {20, -30, 20}, perspective, wide},
-                    Shot{"shaded-hidden-edges", Lumo::Scene::shadedWithHiddenEdges, {-20, -30, 12}, perspective, wide},
-                    Shot{"shaded-visible-edges", Lumo::Scene::shadedWithVisibleEdges, {20, -30, 20}, perspective, wide},
-                    Shot{"shaded-front", Lumo::Scene::shadedWithVisibleEdges, {0, -50, 1}, orthographic, high},
-                    Shot{"wireframe", Lumo::Scene::wireframe, {20, -30, 20}, orthographic, wide},
-                    Shot{"wireframe-hidden-edges", Lumo::Scene::wireframeWithHiddenEdges, {20, 30, 20}, perspective, high},
-                    Shot{"wireframe-visible-edges", Lumo::Scene::wireframeWithVisibleEdges, {20, -30, 20}, orthographic,
-                         high}),
-    [](const auto& info) {
-        std::string name = info.param.name;
-        std::replace(name.begin(), name.end(), '-', '_');
-        return name;
-    });
+INSTANTIATE_TEST_SUITE_P(Styles, Pictures,
+                         testing::Values(Style{"shaded", Lumo::Scene::shaded},
+                                         Style{"shaded-hidden-edges", Lumo::Scene::shadedWithHiddenEdges},
+                                         Style{"shaded-visible-edges", Lumo::Scene::shadedWithVisibleEdges},
+                                         Style{"wireframe", Lumo::Scene::wireframe},
+                                         Style{"wireframe-hidden-edges", Lumo::Scene::wireframeWithHiddenEdges},
+                                         Style{"wireframe-visible-edges", Lumo::Scene::wireframeWithVisibleEdges}),
+                         [](const auto& info) {
+                             std::string name = info.param.name;
+                             std::replace(name.begin(), name.end(), '-', '_');
+                             return name;
+                         });

@@ -1,7 +1,9 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Styles/Theme.h"
@@ -41,7 +43,10 @@ Ks::Scene::ViewColors themeColors() {
     colors.bottom = color("canvas-bottom");
     colors.grid = color("quiet");
     colors.edge = color("text");
-    colors.highlight = colors.selection = color("accent");
+    colors.selection = color("accent");
+    // What lies under the mouse only begins to glow.
+    const auto light = [](float part) { return part + (1 - part) * 0.45f; };
+    colors.highlight = {light(colors.selection.red), light(colors.selection.green), light(colors.selection.blue)};
     return colors;
 }
 
@@ -56,6 +61,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     setMinimumSize(120, 80);
     canvases().push_back(this);
     Ks::Scene::SceneEventSource::get()->subscribe(this);
+    new OrientationCube(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
                 if (view_)
@@ -191,7 +197,7 @@ void GraphicsCanvas::overlay(const void* owner, Painter painter) {
 
 QImage GraphicsCanvas::picture() {
     QImage image(size(), QImage::Format_RGB32);
-    render(&image);
+    render(&image, {}, {}, DrawWindowBackground);
     return image;
 }
 
@@ -211,10 +217,13 @@ MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
 void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
     if (SplitViewMgr* views = SplitViewMgr::get())
         views->activeCanvas(this);
-    pressed_ = int(event->button());
-    pressedAt_ = event->position().toPoint();
-    dragging_ = false;
-    MouseEvent down = mouseEvent(*event, pressed_);
+    // A second button leaves the drag to the first one.
+    if (event->buttons() == event->button()) {
+        pressed_ = int(event->button());
+        pressedAt_ = event->position().toPoint();
+        dragging_ = false;
+    }
+    MouseEvent down = mouseEvent(*event, int(event->button()));
     MouseEventSource::get()->fireMouseDown(down);
 }
 
@@ -240,13 +249,16 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
 void GraphicsCanvas::mouseReleaseEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
     MouseEvent up = mouseEvent(*event, int(event->button()));
-    if (dragging_)
+    const bool isFirst = int(event->button()) == pressed_;
+    if (dragging_ && isFirst)
         MouseEventSource::get()->fireMouseDragEnd(up);
     MouseEventSource::get()->fireMouseUp(up);
-    if (!alive)
+    if (!alive || !isFirst)
         return;
-    dragging_ = false;
+    const bool clicked = !std::exchange(dragging_, false);
     pressed_ = 0;
+    if (clicked && event->button() == Qt::RightButton)
+        showMenu(event->globalPosition().toPoint());
 }
 
 void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
@@ -255,22 +267,51 @@ void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
-    const bool upright = std::abs(event->angleDelta().y()) >= std::abs(event->angleDelta().x());
-    MouseEvent turned(this, event->globalPosition().toPoint(), event->position().toPoint(), 0,
-                      int(event->modifiers()), upright ? event->angleDelta().y() : event->angleDelta().x(),
-                      upright ? Qt::Vertical : Qt::Horizontal);
-    MouseEventSource::get()->fireMouseScroll(turned);
     event->accept();
+    const QPoint by = event->angleDelta();
+    const bool upright = std::abs(by.y()) >= std::abs(by.x());
+    scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
+    // Fingers that move the view go any way; to a wheel only one way counts.
+    if (by.x() && by.y() && UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures())
+        scroll(*event, upright ? Qt::Horizontal : Qt::Vertical);
+}
+
+void GraphicsCanvas::scroll(const QWheelEvent& event, Qt::Orientation orientation) {
+    const int by = orientation == Qt::Vertical ? event.angleDelta().y() : event.angleDelta().x();
+    MouseEvent turned(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()), by,
+                      orientation);
+    MouseEventSource::get()->fireMouseScroll(turned);
+}
+
+bool GraphicsCanvas::event(QEvent* event) {
+    if (event->type() != QEvent::NativeGesture)
+        return QWidget::event(event);
+    gesture(*static_cast<QNativeGestureEvent*>(event));
+    return true;
+}
+
+void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
+    if (event.gestureType() == Qt::BeginNativeGesture || event.gestureType() == Qt::EndNativeGesture)
+        return TouchGestures::active(event.gestureType() == Qt::BeginNativeGesture);
+    if (event.gestureType() != Qt::ZoomNativeGesture)
+        return;
+    // As large as a turn of the wheel that does the same.
+    MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()),
+                       int(std::lround(event.value() * 1200)), Qt::Vertical, true);
+    MouseEventSource::get()->fireMouseScroll(pinched);
 }
 
 void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
-    // A drag with the right button is no wish for a menu.
-    if (dragging_)
-        return;
+    // The mouse asks when the button goes down, before it is known whether a drag begins.
+    if (event->reason() != QContextMenuEvent::Mouse)
+        showMenu(event->globalPos());
+}
+
+void GraphicsCanvas::showMenu(QPoint at) {
     QMenu menu(this);
     Menus::fillContextMenu(&menu);
     if (!menu.isEmpty())
-        menu.exec(event->globalPos());
+        menu.exec(at);
 }
 
 void GraphicsCanvas::changeEvent(QEvent* event) {

@@ -5,6 +5,8 @@
 
 #include <QtWidgets/QWidget>
 
+class QNativeGestureEvent;
+
 namespace Ku {
 
 class MouseEvent;
@@ -53,12 +55,16 @@ protected:
     void wheelEvent(QWheelEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void timerEvent(QTimerEvent* event) override;
+    bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:
     void draw();
     void paintPerformance(QPainter& painter) const;
     MouseEvent mouseEvent(const QMouseEvent& event, int button);
+    void scroll(const QWheelEvent& event, Qt::Orientation orientation);
+    void gesture(const QNativeGestureEvent& event);
+    void showMenu(QPoint at);
 
     Area* const area_;
     Ks::StrongRef<GraphicsView> view_;

@@ -93,6 +93,9 @@ public:
     void selectedChangeAborted(bool value) { aborted_ = value; }
     void needCompact(bool value) { compact_ = value; }
     bool needCompact() const { return compact_; }
+    /// The button has no meaning of its own: it only opens the list.
+    void onlyOpens(bool value) { onlyOpens_ = value; }
+    bool onlyOpens() const { return onlyOpens_; }
 
     IListControlHandler* handler() const { return handler_; }
     /// What a click on an entry does.
@@ -105,6 +108,7 @@ private:
     Info* selected_ = nullptr;
     bool aborted_ = false;
     bool compact_ = false;
+    bool onlyOpens_ = false;
 };
 
 /// An entry of a menu control. Entries built with `checkable` show whether they are selected.

@@ -13,14 +13,15 @@ class GraphicsCanvas;
 class MouseEvent : public Ks::Event {
 public:
     MouseEvent(GraphicsCanvas* sender, QPoint position, QPoint logicalPosition, int button, int modifiers,
-               int delta = 0, int orientation = Qt::Vertical)
+               int delta = 0, int orientation = Qt::Vertical, bool isGesture = false)
         : sender_(sender),
           position_(position),
           logicalPosition_(logicalPosition),
           button_(button),
           modifiers_(modifiers),
           delta_(delta),
-          orientation_(orientation) {}
+          orientation_(orientation),
+          isGesture_(isGesture) {}
 
     GraphicsCanvas* sender() const { return sender_; }
     /// On the screen.
@@ -32,12 +33,14 @@ public:
     /// The wheel's turn, 120 a notch.
     int delta() const { return delta_; }
     int orientation() const { return orientation_; }
-    bool windowsLegacyGesture() const { return false; }
+    /// Fingers that pinch: a positive delta means that they move apart.
+    bool windowsLegacyGesture() const { return isGesture_; }
 
 private:
     GraphicsCanvas* sender_;
     QPoint position_, logicalPosition_;
     int button_, modifiers_, delta_, orientation_;
+    bool isGesture_;
 };
 
 class MouseEventSite : public Ks::EventSite {

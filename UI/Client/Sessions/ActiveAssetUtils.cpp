@@ -61,6 +61,10 @@ ViewMgr* ActiveAssetUtilsUI::viewManager(AssetSession* session) {
 }
 
 GraphicsView* ActiveAssetUtilsUI::graphicsView(AssetSession* session) {
+    // Of several canvases that show the design the one that the user works in.
+    AssetGraphicsView* const active = session ? SceneUtilities::getActiveAssetGraphicView() : nullptr;
+    if (active && active->assetSession() == session)
+        return active;
     return session ? Ks::query<GraphicsView>(session->viewManager()->view(GraphicsView::interfaceId())) : nullptr;
 }
 

@@ -145,6 +145,11 @@ void Toolbar::updateUI(bool, bool, int) {
     CommandWatch::get()->touch();
 }
 
+void Toolbar::setDesignSubType(int value) {
+    if (std::exchange(designSubType_, value) != value)
+        updateUI();
+}
+
 void Toolbar::updateAvatarImage(const Ks::IString& path) {
     avatar_ = path;
     updateUI();
@@ -197,6 +202,7 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
             item->text(localized(child["text"].value()));
         item->icon = Ks::ToIString(child["icon"].value());
         item->showsText(child["showText"].value() == "true");
+        item->designSubType = std::atoi(child["designSubType"].value().c_str());
         readItems(child, toolbar, item->items);
         items.push_back(std::move(item));
     }

@@ -45,6 +45,8 @@ public:
     bool showsText() const { return showsText_; }
     void showsText(bool value);
     Ks::IString icon;
+    /// Only for designs of this kind: 1 parts, 2 assemblies, 0 all.
+    int designSubType = 0;
 
     /// The items of a menu or group. A group stands on the toolbar with a caption, a menu drops down.
     std::vector<std::unique_ptr<ToolbarItem>> items;
@@ -81,6 +83,9 @@ public:
     ToolbarItem* addItem(const Ks::IString& commandId, int type = ToolbarItem::button, int index = -1);
     void removeItem(int index);
     void clear();
+    /// The kind of the active design, for which some items are made; 0 shows all.
+    int designSubType() const { return designSubType_; }
+    void setDesignSubType(int value);
     bool movable = false;
     Ks::IString title;
 
@@ -100,6 +105,7 @@ private:
     const Ks::HString id_;
     std::vector<std::unique_ptr<ToolbarItem>> items_;
     Ks::IString avatar_;
+    int designSubType_ = 0;
     int revision_ = 0;
 };
 

@@ -175,14 +175,16 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     button->setIconSize(QSize(icon, icon));
     button->setFocusPolicy(Qt::TabFocus);
     button->setObjectName(asText(item.commandId()));
-    const bool isList = dynamic_cast<ListControl*>(control), isMenu = dynamic_cast<MenuControl*>(control);
-    if (item.type() == ToolbarItem::menu || isList || isMenu) {
+    const auto* const list = dynamic_cast<ListControl*>(control);
+    const bool isMenu = item.type() == ToolbarItem::menu || dynamic_cast<MenuControl*>(control);
+    if (list || isMenu) {
         auto* menu = new QMenu(button);
         button->setMenu(menu);
-        button->setPopupMode(isList && !item.showsText() ? QToolButton::MenuButtonPopup : QToolButton::InstantPopup);
+        const bool divided = list && !list->onlyOpens() && !item.showsText();
+        button->setPopupMode(divided ? QToolButton::MenuButtonPopup : QToolButton::InstantPopup);
         connect(menu, &QMenu::aboutToShow, this, [menu, control, &item] {
             menu->clear();
-            if (control)
+            if (item.items.empty())
                 Menus::fill(menu, control);
             else
                 Menus::fill(menu, item.items);
@@ -207,7 +209,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
         entry.widget->setVisible(hasVisible(item.items, context));
     CommandDefinition* const command = item.definition();
     if (item.type() == ToolbarItem::button) {
-        entry.widget->setVisible(command && command->isVisible(&context) && entry.control->visible());
+        const bool fits = !item.designSubType || !toolbar_->designSubType() || item.designSubType == toolbar_->designSubType();
+        entry.widget->setVisible(fits && command && command->isVisible(&context) && entry.control->visible());
         if (command)
             entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() && item.enabled());
     }
@@ -221,7 +224,11 @@ void ToolbarWidget::follow(const Entry& entry) const {
     button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
     button->setText(dropsDown ? text + " \u25BE" : text);
-    button->setToolTip(asText(item.toolTip()));
+    QString tip = asText(item.toolTip());
+    if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->handler())
+        if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
+            tip += '\n' + asText(more);
+    button->setToolTip(tip);
     button->setAccessibleName(text);
     const bool withText = item.showsText() || icon.isNull();
     button->setToolButtonStyle(!withText       ? Qt::ToolButtonIconOnly
@@ -333,7 +340,9 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            QAction* action = menu->addAction(Icons::of(item->icon()), asText(item->name()));
+            const QString keys = QString::fromStdString(item->shortcut());
+            const QString text = asText(item->name());
+            QAction* action = menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());
             QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });

@@ -1,3 +1,6 @@
+#include "UI/Commands/Commands/Camera/CameraTextCommands.h"
+
+#include "Platform/Base/Python.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Types.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
@@ -107,21 +110,6 @@ Result perspectiveAngle(const Parameters& parameters) {
     return {0, L"Change Perspective Angle."};
 }
 
-/// The design whose id stands at an index, else the one that is worked on.
-Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IString& error) {
-    if (index >= parameters.parameters()) {
-        Ks::Asset* const active = ActiveAssetUtils::asset();
-        if (!active)
-            error = L"There is no active asset to use";
-        return active;
-    }
-    const int id = parameters.parameterAsInt(index);
-    auto* asset = Ks::TextCommandsContext::get()->find<Ks::Asset>(id, Ks::UniqueString::find("asset", true));
-    if (!asset)
-        error = id == 0 ? L"Invalid assetID specified" : L"No asset found for the specified assetID";
-    return asset;
-}
-
 Result sceneBounds(const Parameters& parameters) {
     Ks::IString error;
     const Ks::Asset* asset = assetFromParameter(parameters, 0, error);
@@ -142,13 +130,10 @@ Result graphicsCamera(const Parameters& parameters) {
     Ks::IString error;
     if (!assetFromParameter(parameters, 0, error))
         return {1, error};
-    const Camera* camera = currentCamera();
+    Camera* camera = currentCamera();
     if (!camera)
         return {1, L"There is no view to use"};
-    Ks::JSONNode reference;
-    reference["type"] = "Camera";
-    reference["id"] = camera->id();
-    return {0, Ks::ToIString(reference.stringify(false))};
+    return {0, cameraReference(camera).toIString()};
 }
 
 const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera", true};
@@ -165,5 +150,53 @@ const TextCommandFunction angleText{"Camera", "PerspectiveAngle",
 const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bounds", "", sceneBounds};
 const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "", graphicsCamera};
 
+// How Python calls them.
+const Ks::PythonTextCommandInfo setCall(
+    setText, {.arguments = "OOOddddi",
+              .keywords = {"position", "target", "upvector", "near", "far", "width", "height", "projection"}});
+const Ks::PythonTextCommandInfo dumpCall(dumpText, {.result = 's'});
+const Ks::PythonTextCommandInfo zoomInCall(zoomInText, {.arguments = "d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo zoomOutCall(zoomOutText, {.arguments = "d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo boundsCall(boundsText, {.arguments = "|i", .keywords = {"asset_id"}, .result = 'j'});
+const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i", .keywords = {"assetid"}, .result = 'j',
+                                                        .module = "kvn_grx", .function = "get_camera"});
+
 }  // namespace
+
+/// The cameras that scripts have asked for.
+static std::vector<Ks::PassiveRef<Camera>>& referredCameras() {
+    static std::vector<Ks::PassiveRef<Camera>> cameras;
+    return cameras;
+}
+
+Ks::JSONNode cameraReference(Camera* camera) {
+    std::erase_if(referredCameras(), [camera](const auto& known) { return !known || known.get() == camera; });
+    referredCameras().emplace_back(camera);
+    Ks::JSONNode reference;
+    reference["type"] = "Camera";
+    reference["id"] = camera->id();
+    return reference;
+}
+
+Camera* referredCamera(const Ks::JSONRef& reference) {
+    for (const auto& camera : referredCameras())
+        if (camera && camera->id() == reference["id"].asInt() && reference["type"].asHString() == "Camera")
+            return camera.get();
+    return nullptr;
+}
+
+Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IString& error) {
+    if (index >= parameters.parameters()) {
+        Ks::Asset* const active = ActiveAssetUtils::asset();
+        if (!active)
+            error = L"There is no active asset to use";
+        return active;
+    }
+    const int id = parameters.parameterAsInt(index);
+    auto* asset = Ks::TextCommandsContext::get()->find<Ks::Asset>(id, Ks::UniqueString::find("asset", true));
+    if (!asset)
+        error = id == 0 ? L"Invalid assetID specified" : L"No asset found for the specified assetID";
+    return asset;
+}
+
 }  // namespace Ku::Commands

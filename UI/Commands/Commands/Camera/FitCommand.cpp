@@ -45,8 +45,13 @@ protected:
 }  // namespace
 
 Info* FitCmdDef::info() {
-    static Info info{L"FitCommand", localizedString("Fit", "Fit"), Resources::Fit()};
+    static Info info{L"FitCommand", localizedString("Fit", "Fit"), Resources::Fit(), {}, "F6"};
     return &info;
+}
+
+void FitCmdDef::wantToAddToSearchItems(SearchItemEvent& event) {
+    if (ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession()))
+        event.addCommand(info());
 }
 
 std::unique_ptr<CommandBase> FitCmdDef::onCreateCommand(const CommandContext& context) {

@@ -1,15 +1,17 @@
 #pragma once
 
+#include "UI/Client/Commands/CommandSearch.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Commands/Commands/Camera/CameraCommand.h"
 
 namespace Ku::Commands {
 
 /// Shows the whole design.
-class FitCmdDef : public CameraCmdDef {
+class FitCmdDef : public CameraCmdDef, public SearchItemEventSite {
 public:
-    FitCmdDef() : CameraCmdDef(info()) {}
+    FitCmdDef() : CameraCmdDef(info()) { SearchItemEventSource::get()->subscribe(this); }
     static Info* info();
+    void wantToAddToSearchItems(SearchItemEvent& event) override;
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;

@@ -1,5 +1,6 @@
 #include "UI/Commands/Commands/Camera/PassiveCameraCmdAgent.h"
 
+#include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -149,9 +150,10 @@ void PassiveCameraCmdAgent::mouseScroll(MouseEvent& event) {
                       (mode == UIBaseOptionGroup::artifex && startButton_ == left &&
                        (lastKey_ == Qt::Key_F3 || lastKey_ == Qt::Key_F4)) ||
                       (mode == UIBaseOptionGroup::solid && startButton_ == middle);
-    if (busy)
+    const bool pinches = event.windowsLegacyGesture();
+    if (busy || (!pinches && TouchGestures::takeTheWheel()))
         return;
-    if (UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures() && !(modifiers & ctrl))
+    if (UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures() && !(modifiers & ctrl) && !pinches)
         PanCmd::panByScroll(event);
     else
         ZoomCmd::zoomByScroll(event);

@@ -6,12 +6,25 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Utility/CommandUtilities.h"
 
 namespace Ku::Commands {
 
 namespace {
 
 constexpr std::size_t longestList = 30;
+
+/// The command that made a step. Steps inside a command may only have its name, with more behind it.
+const Info* commandOf(const Ks::Transaction& step) {
+    const auto* manager = CommandDefinitionMgr::get();
+    if (const auto* command = manager->findCommandDefinitionById(step.cmdKey()))
+        return command->info();
+    const Ks::IString name = step.userName().substr(0, step.userName().rfind(L" Inner Step"));
+    for (const CommandDefinition* command : manager->commandDefinitions(false))
+        if (command->info()->name() == name)
+            return command->info();
+    return nullptr;
+}
 
 /// The list beside the undo or redo button: the steps of the design, the next one first. Choosing one goes that far.
 class UndoRedoList : public CommandDefinitionUI, public IListControlHandler {
@@ -31,64 +44,87 @@ public:
         return list_;
     }
     void onPrepareList() override { refresh(); }
+    /// What the button would do.
+    Ks::IString onUpdateTooltip(Info*) override { return CommandUtilities::makeText(definition_->isUndo()); }
 
     void onListSelectionChanged(Info* chosen) override {
-        // The button itself stands for the first step.
-        const auto found = std::find_if(items_.begin(), items_.end(),
-                                        [chosen](const auto& item) { return item.get() == chosen; });
-        if (items_.empty())
+        if (entries_.empty())
             return;
+        // The button itself stands for the first step.
+        const auto found = std::find_if(entries_.begin(), entries_.end(),
+                                        [chosen](const Entry& entry) { return entry.info.get() == chosen; });
         auto context = CommandContext::activeContext(CommandContext::programCode);
         context.addArgument(UndoRedoDropDownCommandDef::txnIndexArgumentName(),
-                            found == items_.end() ? 0 : int(found - items_.begin()));
+                            found == entries_.end() ? 0 : found->step);
         definition_->executeCommand(context);
         refresh();
         showNextStep();
     }
 
 private:
-    using Items = std::vector<std::unique_ptr<Info>>;
+    struct Entry {
+        std::unique_ptr<Info> info;
+        Ks::IString group;
+        /// Headings, which are no step, go one step like the button.
+        int step;
+        bool isHeading;
+    };
+    using Entries = std::vector<Entry>;
 
     Ks::IString name(const Ks::IString& step) const {
         return (definition_->isUndo() ? localizedString("Undo", "Undo") : localizedString("Redo", "Redo")) + L' ' + step;
     }
 
     void refresh() {
-        auto steps = UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
-        steps.resize(std::min(steps.size(), longestList));
+        const auto steps = UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
         std::vector<int> ids;
-        for (const Ks::Transaction* step : steps)
-            ids.push_back(step->id());
+        for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
+            ids.push_back(steps[i]->id());
         if (ids == shown_)
             return;
         shown_ = std::move(ids);
-        Items items;
-        std::vector<Info*> list;
-        for (const Ks::Transaction* step : steps) {
-            const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(step->cmdKey());
-            items.push_back(std::make_unique<Info>(step->cmdKey(), name(step->userName()),
-                                                   command ? command->info()->icon() : Resources::TextCommand(),
-                                                   ToolTipInfo(step->userName())));
-            list.push_back(items.back().get());
-        }
-        list_->items(list);
+        Entries entries;
+        for (std::size_t i = 0; i < steps.size() && entries.size() < longestList; ++i)
+            add(entries, *steps[i], int(i));
+        std::vector<Info*> items;
+        for (const Entry& entry : entries)
+            items.push_back(entry.info.get());
+        list_->items(items);
         // The one that was just chosen may be among the old ones.
-        const auto old = std::make_shared<Items>(std::exchange(items_, std::move(items)));
+        const auto old = std::make_shared<Entries>(std::exchange(entries_, std::move(entries)));
         Ks::Application::get()->tasks(0)->add([old] {});
+    }
+
+    void add(Entries& entries, const Ks::Transaction& step, int number) const {
+        const Info* const command = commandOf(step);
+        const Ks::IString group = UndoRedoDropDownCommandDef::group(command ? command->key() : step.cmdKey());
+        const auto make = [&](const Ks::IString& text) {
+            return std::make_unique<Info>(step.cmdKey(), name(text),
+                                          command ? command->icon() : Resources::TextCommand(), ToolTipInfo(text));
+        };
+        // The second of a group brings the heading for both.
+        const auto belongs = [&](std::size_t fromEnd) {
+            return entries.size() >= fromEnd && entries[entries.size() - fromEnd].group == group;
+        };
+        if (!group.empty() && belongs(1) && !belongs(2))
+            entries.insert(entries.end() - 1, Entry{make(group), group, 0, true});
+        entries.push_back({make(step.userName()), group, number, false});
     }
 
     void showNextStep() const {
         const Toolbar* toolbar = ToolbarManager::get()->QAT();
         const ToolbarItem* button = toolbar ? toolbar->item(definition_->id()) : nullptr;
         const QRect place = button ? button->bounds() : QRect();
-        if (!place.isEmpty())
-            ToolTip::get()->show(Ks::Strings::sanitizeName(items_.empty() ? name({}) : items_.front()->name()),
-                                 {{place.left(), place.top()}, {place.right(), place.bottom()}});
+        if (place.isEmpty())
+            return;
+        const auto next = std::find_if(entries_.begin(), entries_.end(), [](const Entry& entry) { return !entry.isHeading; });
+        ToolTip::get()->show(Ks::Strings::sanitizeName(next == entries_.end() ? name({}) : next->info->name()),
+                             {{place.left(), place.top()}, {place.right(), place.bottom()}});
     }
 
     UndoRedoDropDownCommandDef* const definition_;
     ListControl* list_ = nullptr;
-    Items items_;
+    Entries entries_;
     std::vector<int> shown_;
 };
 

@@ -112,6 +112,9 @@ void showPerformance(bool show) {
         canvas->update();
 }
 
+/// Canvases follow the option.
+void showOrientationCube(bool) {}
+
 using Options = UIBaseOptionGroup;
 
 const Panel panels[] = {
@@ -128,6 +131,8 @@ const Panel panels[] = {
      wish<&Options::wantToShowBrowser>, browserAllowed},
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar", Resources::DeselectedListItem,
      wish<&Options::wantToShowNavigationToolbar>, showsDesign},
+    {"Orientix", "Hide Orientix", "Show Orientix", "Orientix", Resources::DeselectedListItem,
+     wish<&Options::wantToShowOrientix>, showsDesign, showOrientationCube},
     {"PerformanceOverlay", "Hide Performance Overlay", "Show Performance Overlay", "PerformanceOverlay",
      Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported, showPerformance},
     {"TextCommands", "Hide Text Commands", "Show Text Commands", "TextCommands", Resources::TextCommand,
@@ -209,6 +214,8 @@ const KuCommandsTextCommand textCommands[] = {
     {"ShowBrowserCommand", "Show Browser.", L"ShowBrowserCommand"},
     {"HideNavigationToolbarCmd", "Hide Navigation Bar.", L"HideNavigationToolbarCommand"},
     {"ShowNavigationToolbarCmd", "Show Navigation Bar.", L"ShowNavigationToolbarCommand"},
+    {"HideOrientixCmd", "Hide Orientix.", L"HideOrientixCommand"},
+    {"ShowOrientixCmd", "Show Orientix.", L"ShowOrientixCommand"},
     {"HidePerformanceOverlayCommand", "Hide Performance Overlay.", L"HidePerformanceOverlayCommand"},
     {"ShowPerformanceOverlayCommand", "Show Performance Overlay.", L"ShowPerformanceOverlayCommand"},
     {"HideTextCommandsCommand", "Hide text commands.", L"HideTextCommandsCommand"},

@@ -35,6 +35,7 @@ bool ViewCmdDefBase::isInputControlCreated() {
     const bool isNew = !list_;
     if (isNew) {
         list_ = ListControl::make(info(), this);
+        list_->onlyOpens(true);
         CmdDefUIUtility::setInputControlForCmdDefUI(this, list_);
     }
     std::vector<Info*> items = list_->items();

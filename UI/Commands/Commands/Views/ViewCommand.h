@@ -18,6 +18,7 @@ public:
     static const Ks::UniqueString* cmdIdArgument();
 
     void onListSelectionChanged(Info* chosen) override;
+    void onPrepareList() override { onUpdateInputControl(CommandContext::activeContext(CommandContext::programCode)); }
 
 protected:
     explicit ViewCmdDefBase(Info* info);

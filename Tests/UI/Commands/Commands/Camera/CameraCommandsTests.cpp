@@ -1,3 +1,4 @@
+#include "Platform/Base/Python.h"
 #include "Platform/Base/Transcript.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Commands/Commands/Camera/CameraCommand.h"
@@ -33,6 +34,9 @@ TEST_F(CameraCommands, APassiveMovementPausesTheRunningCommand) {
     mouse(Ku::MouseScript::down, at(3, 3), Qt::RightButton);
     mouse(Ku::MouseScript::up, at(3, 3), Qt::RightButton);
     EXPECT_EQ(runningId(), L"FreeOrbitCommand") << "another button does not disturb it";
+    const auto before = camera().parameters();
+    mouse(Ku::MouseScript::move, at(5, 5), Qt::MiddleButton, Qt::ShiftModifier);
+    EXPECT_NE(camera().parameters(), before) << "and the view still follows the mouse";
     mouse(Ku::MouseScript::up, at(3, 3), Qt::MiddleButton);
     EXPECT_EQ(running(), pan);
 }
@@ -120,6 +124,31 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(refused(L"Camera.SceneBounds 0"), "Invalid assetID specified");
     const Ks::JSONNode bounds(run(L"Camera.SceneBounds"));
     EXPECT_EQ(bounds["size"]["x"].asDouble(), 16);
+}
+
+TEST_F(CameraCommands, ScriptsFollowACameraAndTakePictures) {
+    const auto folder = Tests::newFolder();
+    Ks::Status status;
+    const Ks::IString printed = Ks::PythonManager::get()->runScript(R"(
+import kvn, kvn_grx, kvn_ui
+camera = kvn_grx.get_camera()
+seen = []
+kvn_grx.subscribe_to_camera_post_change(camera, seen.append)
+kvn.Camera.ZoomIn(0.5)
+print(kvn_grx.unsubscribe_to_camera_post_change(camera, seen.append))
+kvn.Camera.ZoomIn(0.5)
+print([(change['event'], change['projection'], len(change['viewMatrix']['rows'])) for change in seen])
+print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" + folder.string() + R"(/'))
+print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', '-', flags='EncodedString')[:22])
+)", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(Ks::ToHString(printed),
+              "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");
+    EXPECT_EQ(QImage(QString::fromStdString(folder / "view.png")).size(), QSize(160, 100));
+    const auto code = [](const wchar_t* line) { return Ks::TextCommandMgr::get()->executeCommand(line).code; };
+    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 view /nowhere/"), 1);
+    EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 0 10 view /tmp/"), 1);
+    EXPECT_EQ(code(L"Graphics.AddCameraPostChange 12 140737488355328"), 1) << "no address is taken from a line";
 }
 
 TEST_F(CameraCommands, ARecordedCameraComesBack) {

@@ -1,6 +1,11 @@
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+
+#include <QtGui/QContextMenuEvent>
+#include <QtGui/QPointingDevice>
+#include <QtWidgets/QApplication>
 
 using Ks::Scene::CameraParameters;
 using Ku::UIBaseOptionGroup;
@@ -122,6 +127,46 @@ TEST_F(MouseNavigation, TheWheelComesCloserAndNeverPassesTheTarget) {
     EXPECT_GT(camera().extentsWidth(), 0);
     mouse(Ku::MouseScript::wheel, at(0, 0), 120, shift);
     EXPECT_TRUE(camera().target().isFinite());
+}
+
+TEST_F(MouseNavigation, FingersOnATouchpadPinchAndMoveTheView) {
+    const auto gesture = [this](Qt::NativeGestureType type, double value = 0) {
+        const QPointF place = at(0, 0);
+        QNativeGestureEvent event(type, QPointingDevice::primaryPointingDevice(), 2, place, place,
+                                  canvas->mapToGlobal(place), value, {});
+        QApplication::sendEvent(canvas, &event);
+    };
+    const double width = camera().extentsWidth();
+    gesture(Qt::BeginNativeGesture);
+    gesture(Qt::ZoomNativeGesture, 0.1);
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "apart is closer";
+    mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+    gesture(Qt::EndNativeGesture);
+    mouse(Ku::MouseScript::wheel, at(0, 0), 120);
+    EXPECT_NEAR(camera().extentsWidth(), width * 0.9, 1e-9) << "the fingers did not mean the wheel";
+
+    Tests::waitUntil([] { return !Ku::TouchGestures::takeTheWheel(); });
+    Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(true);
+    const auto before = camera().parameters();
+    QWheelEvent diagonal(at(0, 0), canvas->mapToGlobal(at(0, 0)), {}, {60, -30}, {}, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(canvas, &diagonal);
+    Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures.reset();
+    EXPECT_STREQ(whatChanged(before, camera().parameters()), "pan");
+    const auto moved = camera().target() - before.target;
+    EXPECT_NEAR(std::abs(moved.x / moved.y), 2, 0.01);
+}
+
+TEST_F(MouseNavigation, TheRightButtonOpensNoMenuBeforeItIsReleased) {
+    UIBaseOptionGroup::get()->mouseNavigationMode(UIBaseOptionGroup::buildlet);
+    const auto before = camera().parameters();
+    mouse(Ku::MouseScript::down, at(1, 1), right);
+    QContextMenuEvent asked(QContextMenuEvent::Mouse, at(1, 1), canvas->mapToGlobal(at(1, 1)));
+    QApplication::sendEvent(canvas, &asked);
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    mouse(Ku::MouseScript::move, at(4, 4), right);
+    mouse(Ku::MouseScript::up, at(4, 4), right);
+    UIBaseOptionGroup::get()->mouseNavigationMode.reset();
+    EXPECT_STREQ(whatChanged(before, camera().parameters()), "orbit");
 }
 
 TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {

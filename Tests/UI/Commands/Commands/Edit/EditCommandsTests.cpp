@@ -121,6 +121,37 @@ TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
     EXPECT_EQ(design->plate->name(), L"Name36");
 }
 
+TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
+    using Ku::Commands::UndoRedoDropDownCommandDef;
+    UndoRedoDropDownCommandDef::group(L"RenameCommand", L"Names");
+    for (const wchar_t* name : {L"A", L"B", L"C"}) {
+        click(at(7, 3));
+        Tests::run(L"KuCommands.RenameCommand " + Ks::IString(name));
+    }
+    auto* list = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
+    std::vector<Ks::IString> names;
+    for (const Ku::Info* item : list->items())
+        names.push_back(item->name());
+    names.resize(4);
+    EXPECT_EQ(names, (std::vector<Ks::IString>{L"Undo Names", L"Undo Rename", L"Undo Rename", L"Undo Rename"}));
+    list->choose(list->items()[2]);
+    EXPECT_EQ(design->plate->name(), L"A") << "the heading is no step";
+    UndoRedoDropDownCommandDef::group(L"RenameCommand", L"");
+}
+
+TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
+    EXPECT_FALSE(isOffered(L"PasteCommand"));
+    click(at(7, 3));
+    Tests::run(L"KuCommands.CutCmd");
+    auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
+    selection->set({Ks::LogicalSelection::make(Ks::ObjectPath({Ks::StrongRef<Ks::Entity>(design->left)}))});
+    Tests::run(L"Commands.Start PasteCommand");
+    EXPECT_EQ(design->plate->parent(), design->knob);
+    EXPECT_FALSE(isOffered(L"PasteCommand")) << "it was moved";
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(design->plate->parent(), design->root);
+}
+
 TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     click(at(7, 3));
     Tests::run(L"KuCommands.CutCmd");
@@ -151,15 +182,25 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     std::vector<std::string> files{bytes()};
     const std::pair<double, double> places[] = {{7, 3}, {-4, 0}, {4, 0}, {0, 3}};
     const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
-    for (int i = 0; i < 25; ++i) {
+    for (int i = 0; i < 40; ++i) {
         const auto [x, y] = places[random() % std::size(places)];
         click(at(x, y), random() % 2 ? int(Qt::ControlModifier) : 0);
         const auto before = steps();
-        switch (random() % 4) {
+        switch (random() % 6) {
             case 0: Tests::run(L"Commands.Start DeleteCommand"); break;
             case 1: Tests::run(L"KuCommands.RenameCommand Part" + std::to_wstring(i)); break;
             case 2: Tests::run(L"Commands.Start UndoCommand"); break;
             case 3: Tests::run(L"Commands.Start RedoCommand"); break;
+            case 4:
+                Tests::run(L"KuCommands.CutCmd");
+                Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start PasteCommand");
+                break;
+            case 5: {
+                Ks::TransactionScope step(history, L"Hide");
+                design->left->isVisible(!design->left->isVisible());
+                step.commit();
+                break;
+            }
         }
         if (steps() < before)
             files.resize(steps() + 1);

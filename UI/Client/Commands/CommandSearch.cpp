@@ -1,0 +1,120 @@
+#include "UI/Client/Commands/CommandSearch.h"
+
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/FunctionCommand.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+void SearchItemEvent::addCommand(Info* command) {
+    if (std::find(commands_.begin(), commands_.end(), command) == commands_.end())
+        commands_.push_back(command);
+}
+
+SearchItemEventSource* SearchItemEventSource::get() {
+    static auto* instance = new SearchItemEventSource;
+    return instance;
+}
+
+namespace {
+
+/// What stands on the toolbars, and what others want to be found.
+std::vector<Info*> searchItems() {
+    SearchItemEvent event;
+    const auto context = CommandContext::activeContext(CommandContext::menu);
+    const ToolbarManager& toolbars = *ToolbarManager::get();
+    for (const Toolbar* toolbar : {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
+        for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
+            CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+            // Lists and menus have no meaning without their entries.
+            const bool isPlain = toolbar->item(id)->items.empty() && command &&
+                                 typeid(*CmdDefUIUtility::inputControl(command)) == typeid(InputControl);
+            if (isPlain && command->isAvailable(context))
+                event.addCommand(command->info());
+        }
+    }
+    SearchItemEventSource::get()->fireWantToAddToSearchItems(event);
+    return event.commands();
+}
+
+/// A field at the mouse: a few letters and Enter run a command.
+class CommandSearch : public QWidget {
+public:
+    CommandSearch() : QWidget(QApplication::activeWindow(), Qt::Popup), items_(searchItems()) {
+        setObjectName("commandSearch");
+        setAttribute(Qt::WA_DeleteOnClose);
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(8, 8, 8, 8);
+        field_ = new QLineEdit;
+        field_->setObjectName("commandSearchField");
+        field_->setPlaceholderText(QString::fromStdWString(ClientCommands::text("SearchCommands", "Search commands")));
+        field_->installEventFilter(this);
+        list_ = new QListWidget;
+        list_->setFocusPolicy(Qt::NoFocus);
+        column->addWidget(field_);
+        column->addWidget(list_);
+        resize(280, 260);
+        connect(field_, &QLineEdit::textChanged, this, &CommandSearch::find);
+        connect(field_, &QLineEdit::returnPressed, this, [this] { run(list_->currentItem()); });
+        connect(list_, &QListWidget::itemClicked, this, &CommandSearch::run);
+        find({});
+        field_->setFocus();
+    }
+
+private:
+    void find(const QString& text) {
+        list_->clear();
+        for (const Info* info : items_) {
+            const QString name = QString::fromStdWString(info->name());
+            if (!name.contains(text, Qt::CaseInsensitive))
+                continue;
+            auto* item = new QListWidgetItem(Icons::of(info->icon()), name, list_);
+            item->setData(Qt::UserRole, QString::fromStdWString(info->key()));
+        }
+        list_->setCurrentRow(0);
+    }
+    void run(const QListWidgetItem* item) {
+        const Ks::IString id = item ? item->data(Qt::UserRole).toString().toStdWString() : Ks::IString();
+        close();
+        if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
+            command->onClicked();
+    }
+    bool eventFilter(QObject*, QEvent* event) override {
+        const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        const int step = !key ? 0 : key->key() == Qt::Key_Down ? 1 : key->key() == Qt::Key_Up ? -1 : 0;
+        if (step)
+            list_->setCurrentRow(std::clamp(list_->currentRow() + step, 0, std::max(0, list_->count() - 1)));
+        return step != 0;
+    }
+
+    const std::vector<Info*> items_;
+    QLineEdit* field_;
+    QListWidget* list_;
+};
+
+const Ks::Initializer makeCommand([] {
+    static auto& info = *new Info(L"SearchCommandsCommand", ClientCommands::text("SearchCommands", "Search commands"),
+                                  ClientCommands::Resources::picture(L"Search"), {}, "S");
+    static auto& definition = *new FunctionCommandDefinition(
+        &info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
+        [](const CommandContext&, Ks::Status&) {
+            auto* const search = new CommandSearch;
+            const QRect window = search->parentWidget() ? search->parentWidget()->window()->geometry() : QRect();
+            const QPoint last = window.bottomRight() - QPoint(search->width(), search->height());
+            const QPoint at = QCursor::pos();
+            search->move(std::min(at.x(), last.x()), std::min(at.y(), last.y()));
+            search->show();
+        });
+    (void)definition;
+});
+
+}  // namespace
+}  // namespace Ku

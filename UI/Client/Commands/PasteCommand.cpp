@@ -1,0 +1,64 @@
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Request.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandContext.h"
+#include "UI/Client/Framework/FunctionCommand.h"
+#include "UI/Client/Sessions/Clipboard.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+bool canPaste(const CommandContext& context) {
+    return context.isModelingAsset() && !context.asset()->document()->isReadOnly() &&
+           !SessionMgr::globalClipboard()->entries().empty();
+}
+
+/// The component that is selected, else the design itself.
+Ks::Comp::Component* target(const CommandContext& context) {
+    const auto selected = context.assetSession()->selectionManager()->selectionSet()->paths();
+    const auto* const instance =
+        selected.size() == 1 ? Ks::query<Ks::Comp::ComponentInstance>(selected[0].leaf()) : nullptr;
+    if (instance && instance->targetComponent())
+        return instance->targetComponent();
+    const auto* const design = Ks::query<Ks::Comp::ComponentAssetAdapter>(context.asset()->adapter());
+    return design ? design->rootComponent() : nullptr;
+}
+
+void paste(const CommandContext& context, Ks::Status& status) {
+    if (!context.asset() || !context.assetSession())
+        return;
+    std::vector<Ks::ObjectPath> sources;
+    bool cut = false;
+    for (const Clipboard::Entry& entry : SessionMgr::globalClipboard()->entries()) {
+        sources.push_back(entry.path);
+        cut |= entry.cut;
+    }
+    auto* const request = new Ks::PasteRequest(context.asset(), target(context), std::move(sources), cut);
+    request->execute(status, L"PasteCommand");
+    request->destroy();
+    // What was moved is no longer where it was cut.
+    if (cut && status.isOk())
+        SessionMgr::globalClipboard()->clear();
+}
+
+class PasteCommandDef : public FunctionCommandDefinition {
+public:
+    PasteCommandDef() : FunctionCommandDefinition(info(), canPaste, paste) { readonly(false); }
+    static Info* info() {
+        static auto& info = *new Info(L"PasteCommand", ClientCommands::text("Paste", "Paste"),
+                                      ClientCommands::Resources::picture(L"Paste"), {}, "Ctrl+V");
+        return &info;
+    }
+
+protected:
+    bool onAddToContextMenu(const CommandContext*) const override { return true; }
+};
+
+KU_CLIENT_COMMAND(PasteCommandDef);
+
+}  // namespace
+}  // namespace Ku::Commands

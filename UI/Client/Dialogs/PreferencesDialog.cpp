@@ -1,0 +1,122 @@
+#include "UI/Client/Dialogs/PreferencesDialog.h"
+
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/StringTable.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QComboBox>
+#include <QtWidgets/QGridLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+namespace Ku {
+
+namespace {
+
+QString text(const char* key, const char* english) {
+    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", key, english, false));
+}
+
+constexpr std::pair<const wchar_t*, const char*> themes[] = {
+    {L"loomis-light-gray", "Light"}, {L"loomis-dark-gray", "Dark"}, {L"loomis-dark-blue", "Dark Blue"}};
+
+/// In the order of the modes: whose habits they are, and what the buttons do.
+constexpr std::pair<const char*, const char*> mice[] = {
+    {"Veltra", "Pan: middle button\nOrbit: Shift + middle button\nZoom: Ctrl + Shift + middle button, or the wheel"},
+    {"Contoura", "Pan: Alt + Shift + middle button\nOrbit: Alt + Shift + left button\nZoom: Alt + Shift + right button, "
+                 "or the wheel"},
+    {"Artifex", "Pan: F2 + left button\nOrbit: F4 + left button\nZoom: F3 + left button, or the wheel"},
+    {"SolidWorks", "Pan: Ctrl + middle button\nOrbit: middle button\nZoom: Shift + middle button, or the wheel"},
+    {"Buildlet", "Pan: middle button\nOrbit: right button\nZoom: Ctrl + Shift + middle button, or the wheel"},
+    {"Grindel", "Pan: Shift + right button\nOrbit: middle button\nZoom: Ctrl + right button, or the wheel"},
+};
+
+}  // namespace
+
+PreferencesDialog::PreferencesDialog() {
+    setObjectName("PreferencesDialog");
+    setWindowTitle(text("Preferences", "Preferences"));
+    setMinimumWidth(440);
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(24, 20, 24, 20);
+    grid->setHorizontalSpacing(16);
+    grid->setVerticalSpacing(8);
+    grid->setColumnStretch(1, 1);
+
+    auto* heading = new QLabel(windowTitle());
+    heading->setProperty("look", "title");
+    grid->addWidget(heading, 0, 0, 1, 2);
+    const auto choice = [&](int row, const char* name, const QString& label) {
+        auto* box = new QComboBox;
+        box->setObjectName(name);
+        auto* caption = new QLabel(label);
+        caption->setBuddy(box);
+        grid->addWidget(caption, row, 0);
+        grid->addWidget(box, row, 1);
+        return box;
+    };
+    const auto option = [&](int row, const char* name, const QString& label, bool checked) {
+        auto* box = new QCheckBox(label);
+        box->setObjectName(name);
+        box->setChecked(checked);
+        grid->addWidget(box, row, 1);
+        return box;
+    };
+    const auto& options = *UIBaseOptionGroup::get();
+    theme_ = choice(1, "theme", text("PreferencesTheme", "Look"));
+    for (const auto& [id, name] : themes) {
+        theme_->addItem(text(name, name), QString::fromWCharArray(id));
+        if (Ks::BootstrapOptionGroup::get()->theme() == id)
+            theme_->setCurrentIndex(theme_->count() - 1);
+    }
+    mouse_ = choice(2, "mouse", text("PreferencesMouse", "Mouse works as in"));
+    for (const auto& [name, keys] : mice)
+        mouse_->addItem(name);
+    explanation_ = new QLabel;
+    explanation_->setProperty("look", "quiet");
+    grid->addWidget(explanation_, 3, 1);
+    connect(mouse_, &QComboBox::currentIndexChanged, this, &PreferencesDialog::explainMouse);
+    mouse_->setCurrentIndex(std::clamp(int(options.mouseNavigationMode()), 0, int(std::size(mice)) - 1));
+    explainMouse(mouse_->currentIndex());
+    reversed_ = option(4, "reverseZoom", text("PreferencesReverse", "Reverse the direction of zooming"),
+                       options.reverseZoomDirection());
+    touchpad_ = option(5, "touchpad", text("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
+                       UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
+    pivot_ = option(6, "pivot", text("PreferencesPivot", "Orbit about the point under the mouse"),
+                    options.cameraPivotEnabled());
+
+    auto* cancel = new QPushButton(text("Cancel", "Cancel"));
+    cancel->setObjectName("cancel");
+    cancel->setAutoDefault(false);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* ok = new QPushButton(text("OK", "OK"));
+    ok->setObjectName("okButton");
+    ok->setDefault(true);
+    connect(ok, &QPushButton::clicked, this, [this] {
+        save();
+        accept();
+    });
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(8);
+    buttons->addStretch(1);
+    buttons->addWidget(cancel);
+    buttons->addWidget(ok);
+    grid->setRowMinimumHeight(7, 8);
+    grid->addLayout(buttons, 8, 0, 1, 2);
+}
+
+void PreferencesDialog::explainMouse(int mode) {
+    explanation_->setText(text((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
+}
+
+void PreferencesDialog::save() const {
+    auto& options = *UIBaseOptionGroup::get();
+    options.mouseNavigationMode(UIBaseOptionGroup::eMouseNavigationMode(mouse_->currentIndex()));
+    options.reverseZoomDirection(reversed_->isChecked());
+    options.cameraPivotEnabled(pivot_->isChecked());
+    UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(touchpad_->isChecked());
+    Ks::BootstrapOptionGroup::get()->theme(theme_->currentData().toString().toStdWString());
+}
+
+}  // namespace Ku

@@ -1,0 +1,65 @@
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Commands/UndoRedoCommands.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Workspace.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+constexpr int part = 1, assembly = 2;
+
+/// Commands that make another kind of design of the active one, and which it is after them and before.
+struct Conversion {
+    const wchar_t* command;
+    int after, before;
+};
+constexpr Conversion conversions[] = {
+    {L"ConvertToDMDesignCommand", part, assembly},
+    {L"ConvertToPMDesignCommand", assembly, part},
+    {L"DMConvertToSheetMetalCmd", assembly, part},
+};
+
+/// Has the window follow when a step comes or goes.
+class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
+public:
+    UndoRedoFollower() {
+        UndoRedoEventSource::get()->subscribe(this);
+        SessionEventSource::get()->subscribe(this);
+    }
+
+    void stepUndoneOrRedone(UndoRedoEvent& event) override {
+        if (!event.assetSession)
+            return;
+        if (!event.isUndo)
+            showRedoneDesign(event.assetSession);
+        for (const Conversion& conversion : conversions)
+            if (conversion.command == event.commandId)
+                suitToolbar(event.isUndo ? conversion.before : conversion.after);
+    }
+    void sessionPostActivateForAsset(SessionEvent&) override {
+        const AssetSession* const session = SessionMgr::get()->activeAssetSession();
+        if (const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr))
+            suitToolbar(settings->DesignSubType());
+    }
+
+private:
+    /// A document may hold several designs: the one in which a step was done again is shown.
+    static void showRedoneDesign(AssetSession* session) {
+        AssetSession* const active = SessionMgr::assetSession(session->asset()->document()->activeAsset());
+        auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(session));
+        if (active && active != session && shell)
+            shell->setCurrentAssetSession(active, true, true);
+    }
+    static void suitToolbar(int designSubType) {
+        if (Toolbar* const toolbar = ToolbarManager::get()->commandToolbar())
+            toolbar->setDesignSubType(designSubType);
+    }
+};
+UndoRedoFollower follower;
+
+}  // namespace
+}  // namespace Ku::Commands
