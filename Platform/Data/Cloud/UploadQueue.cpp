@@ -179,7 +179,8 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
         std::lock_guard lock(mutex_);
         // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
         for (const auto& earlier : entries_) {
-            if (earlier->item.lineageUrn == entry->item.lineageUrn && earlier->item.state == QueueItem::State::failed) {
+            if (earlier->item.lineageUrn == entry->item.lineageUrn &&
+                earlier->item.state == QueueItem::State::failed) {
                 earlier->item.state = QueueItem::State::waiting;
                 earlier->due = {};
             }
@@ -440,15 +441,9 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     });
     if (again)
         return;
-    // Its project doesn't have it: an open design still has to be saved.
-    Application::get()->tasks()->add(
-        [path = item.localPath] {
-            if (Document* const document = DocumentMgr::get()->document(path))
-                document->markDirty(false);
-        },
-        "Refused design");
+    Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
     if (asks)
-        return askWhatNow(item);
+        return;
     const IString text =
         StringTable::getLocalizedString("KsData", "UploadRefused",
                                         "could not be stored in its project. It is kept on this computer, "
@@ -458,25 +453,26 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
                                      Strings::sanitizeName(status.toString()));
 }
 
-/// The design may not be stored where it was saved. Its file stays here until it is saved elsewhere: it may
-/// be the only copy.
-void UploadQueue::askWhatNow(const QueueItem& item) {
-    const auto ask = [this, item] {
-        {
-            std::lock_guard lock(mutex_);
-            if (const auto found = find(item.id); found != entries_.end())
-                (*found)->item.state = QueueItem::State::failed;
-        }
-        auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
-        if (item.target == QueueItem::Target::newItem)
-            return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
-        const auto project = LocalService::get()->project(item.projectId);
-        const IString projectName = project ? ToIString(project->name) : IString();
-        if (questions.showUploadPermissionDeniedDialog(
-                {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
-            cancel(item.id);
-    };
-    Application::get()->tasks()->add(ask, "Upload refused");
+/// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
+void UploadQueue::settle(const QueueItem& item, bool asks) {
+    {
+        std::lock_guard lock(mutex_);
+        if (const auto found = find(item.id); found != entries_.end())
+            (*found)->item.state = QueueItem::State::failed;
+    }
+    // Its project doesn't have it: an open design still has to be saved.
+    if (Document* const document = DocumentMgr::get()->document(item.localPath))
+        document->markDirty(false);
+    if (!asks)
+        return;
+    auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
+    if (item.target == QueueItem::Target::newItem)
+        return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
+    const auto project = LocalService::get()->project(item.projectId);
+    const IString projectName = project ? ToIString(project->name) : IString();
+    if (questions.showUploadPermissionDeniedDialog(
+            {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
+        cancel(item.id);
 }
 
 }  // namespace Ks::CloudService

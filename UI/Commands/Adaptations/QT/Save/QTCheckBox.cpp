@@ -32,6 +32,7 @@ void QTCheckBox::leaveEvent(QEvent* event) {
     QCheckBox::leaveEvent(event);
 }
 
+/// Its dialog may be closed with the keyboard.
 void QTCheckBox::hideEvent(QHideEvent* event) {
     ToolTip::get()->hide();
     QCheckBox::hideEvent(event);
