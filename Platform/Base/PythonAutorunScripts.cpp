@@ -14,7 +14,8 @@ PythonAutorunScripts* PythonAutorunScripts::get() {
 void PythonAutorunScripts::run() {
     std::error_code ignored;
     std::set<std::filesystem::path> files;
-    for (const auto& entry : std::filesystem::directory_iterator(PathInfo::scriptsDirectory() / "startup", ignored)) {
+    for (const auto& entry :
+         std::filesystem::directory_iterator(PathInfo::scriptsDirectory() / "startup", ignored)) {
         if (entry.path().extension() == ".py")
             files.insert(entry.path());
     }
@@ -32,7 +33,8 @@ bool PythonAutorunScripts::fireClosingDown(Status& status) {
         mayClose = function(JSONNode()) && mayClose;
     if (!mayClose)
         status.addError(StringTable::getLocalizedString(
-            "KsBase", "ScriptKeepsOpen", "A script that started with the program still works, and keeps it open."));
+            "KsBase", "ScriptKeepsOpen",
+            "A script that started with the program still works, and keeps it open."));
     return mayClose;
 }
 
@@ -40,7 +42,8 @@ namespace {
 
 const TextCommandSubjectArea area("Scripts", "Scripts that work beside the user");
 const TextCommandFunction onClosing(
-    "Scripts", "OnClosing", "Calls a script's function before the program closes. It answers False to keep it open.",
+    "Scripts", "OnClosing",
+    "Calls a script's function before the program closes. It answers False to keep it open.",
     "Scripts.OnClosing <function>", [](const TextCommandParameters& parameters) {
         const PythonCallback function(parameters[0]);
         if (!function.isValid())

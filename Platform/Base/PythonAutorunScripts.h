@@ -4,15 +4,17 @@
 
 namespace Ks {
 
-/// Scripts that start with the program: the files in the folder "startup" among the user's scripts, in the order of
-/// their names. One that has something to finish gives a function to `kvn.Scripts.OnClosing(function)`.
+/// Scripts that start with the program: the files in the folder "startup" among the user's scripts, in the
+/// order of their names. One that has something to finish gives a function to
+/// `kvn.Scripts.OnClosing(function)`.
 class PythonAutorunScripts {
 public:
     static PythonAutorunScripts* get();
 
     void run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
-    /// Tells the scripts that the program closes. False: a function answered False, since it has to stay open.
+    /// Tells the scripts that the program closes. False: a function answered False, since it has to stay
+    /// open.
     bool fireClosingDown(Status& status);
 
 private:

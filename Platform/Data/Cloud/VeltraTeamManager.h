@@ -9,8 +9,8 @@ class VeltraTeamManager {
 public:
     static VeltraTeamManager* get();
 
-    /// Whether designs may be shared by public links. Asks the service, which takes its time; without an answer the last
-    /// one counts.
+    /// Whether designs may be shared by public links. Asks the service, which takes its time; without an
+    /// answer the last one counts.
     bool getPublicShareStatus();
     bool getPublicShareStatusCached() const { return publicShare_; }
 

@@ -23,7 +23,8 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
     static constexpr State states[] = {
         {online, "StatusOnline", "Online"},
         {onlineDegraded, "StatusDegraded", "Online. The service is slower than usual."},
-        {offlineOutage, "StatusOutage", "Offline: the service has an outage. Your work is kept and uploaded later."},
+        {offlineOutage, "StatusOutage",
+         "Offline: the service has an outage. Your work is kept and uploaded later."},
         {offlineMaintenance, "StatusMaintenance", "Offline: the service is under maintenance."},
         {offlineAtStart, "StatusAtStart", "Offline: the service has not answered yet."},
         {offlineCircuitBreaker, "StatusBreaker", "Offline: the service fails too often at the moment."},

@@ -66,7 +66,9 @@ class OnlineStatusUIEventSource : public Ks::EventSource<OnlineStatusUIEventSite
 public:
     static OnlineStatusUIEventSource* get();
     void fireIconStatusChanged(StatusIconChangeEvent& event) { fire(&Site::iconStatusChanged, event); }
-    void fireSwitcherStatusChanged(StatusIconChangeEvent& event) { fire(&Site::switcherStatusChanged, event); }
+    void fireSwitcherStatusChanged(StatusIconChangeEvent& event) {
+        fire(&Site::switcherStatusChanged, event);
+    }
     void fireNotificationStatusChanged(StatusIconChangeEvent& event) {
         fire(&Site::notificationStatusChanged, event);
     }

@@ -84,8 +84,9 @@ bool UploadOptionsThread::waitForUploadWithTimeout(int seconds) const {
 OptionsUploadShutdownDialog::OptionsUploadShutdownDialog(QuitType type, QWidget* parent)
     : TransferDialog("OptionsUploadShutdownDialog", parent) {
     texts(localized("PreferencesRunning", "Saving preferences"),
-          localized("PreferencesRunning_Text", "Your preferences are still being saved to your account. You can wait, or "
-                                               "go on now: they are saved the next time."),
+          localized("PreferencesRunning_Text",
+                    "Your preferences are still being saved to your account. You can wait, or "
+                    "go on now: they are saved the next time."),
           type == shutdown ? localized("UploadsRunning_Quit", "Quit Now")
                            : localized("PreferencesRunning_SignOut", "Sign Out Now"),
           localized("Cancel", "Cancel"));

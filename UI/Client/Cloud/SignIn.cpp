@@ -52,7 +52,8 @@ Ks::IString pageAddress() {
 
 SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandler(signInPage()) {
     setObjectName("SignInDialog");
-    setWindowTitle(QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
+    setWindowTitle(
+        QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
     setFixedSize(420, 560);
     WebBrowserSettings settings(signInPage());
     settings.privateCookieStorage = true;
@@ -70,7 +71,8 @@ Ks::HString SignInDialog::ask() {
     return token_;
 }
 
-bool SignInDialog::handle(const Ks::HString& message, const Ks::HString& text, Ks::HString& answer, Ks::HString*&) {
+bool SignInDialog::handle(const Ks::HString& message, const Ks::HString& text, Ks::HString& answer,
+                          Ks::HString*&) {
     auto* accounts = Ks::Accounts::get();
     const Ks::JSONNode arguments(text);
     Ks::JSONNode reply;

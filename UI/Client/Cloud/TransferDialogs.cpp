@@ -97,8 +97,9 @@ bool TransferDialog::ask() {
 
 UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("UploadShutdownDialog", parent) {
     texts(localized("UploadsRunning", "Uploads in progress"),
-          localized("UploadsRunning_Text", "These files are still being uploaded. You can wait until they have "
-                                           "arrived, or quit now: the uploads then go on at the next start."),
+          localized("UploadsRunning_Text",
+                    "These files are still being uploaded. You can wait until they have "
+                    "arrived, or quit now: the uploads then go on at the next start."),
           localized("UploadsRunning_Quit", "Quit Now"), localized("Cancel", "Cancel"));
     refresh();
     auto* timer = new QTimer(this);
@@ -149,9 +150,10 @@ QTShutdownMenu::QTShutdownMenu(QWidget* parent) : QTCancelConfirmMenu("QTShutdow
 }
 
 QTSignOutMenu::QTSignOutMenu(QWidget* parent) : QTCancelConfirmMenu("QTSignOutMenu", parent) {
-    texts(localized("WorkRunning", "Work in progress"),
-          localized("WorkRunning_SignOut", "This work is not finished, and is cancelled if you sign out now."),
-          localized("WorkRunning_SignOutAnyway", "Sign Out Anyway"), localized("Cancel", "Cancel"));
+    texts(
+        localized("WorkRunning", "Work in progress"),
+        localized("WorkRunning_SignOut", "This work is not finished, and is cancelled if you sign out now."),
+        localized("WorkRunning_SignOutAnyway", "Sign Out Anyway"), localized("Cancel", "Cancel"));
 }
 
 }  // namespace Ku

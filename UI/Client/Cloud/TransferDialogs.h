@@ -22,7 +22,8 @@ public:
 
 protected:
     TransferDialog(const char* name, QWidget* parent);
-    void texts(const Ks::IString& title, const Ks::IString& text, const Ks::IString& goOn, const Ks::IString& stay);
+    void texts(const Ks::IString& title, const Ks::IString& text, const Ks::IString& goOn,
+               const Ks::IString& stay);
     void entries(const std::vector<Ks::IString>& names);
 
 private:

@@ -27,9 +27,10 @@ void UsageConsent::ask(bool again) {
     MessageBox box;
     box.icon(MessageBox::question);
     box.title(localized("UsageConsent_Title", "Usage notes"));
-    box.text(localized("UsageConsent_Text",
-                       "May Veltra note which commands you use and how long they take?<br><br>The notes help to find "
-                       "out what went wrong. They stay on this computer and are never sent."));
+    box.text(localized(
+        "UsageConsent_Text",
+        "May Veltra note which commands you use and how long they take?<br><br>The notes help to find "
+        "out what went wrong. They stay on this computer and are never sent."));
     const int allow = box.addButton(localized("UsageConsent_Allow", "Allow"), true);
     const int refuse = box.addButton(localized("UsageConsent_Refuse", "Don't Allow"));
     const int answer = box.show();
@@ -41,8 +42,8 @@ void UsageConsent::ask(bool again) {
 
 namespace {
 
-const Ks::TextCommandFunction showAgain("Debug", "displayDADialog", "Asks again whether usage may be noted.", {},
-                                        [](const Ks::TextCommandParameters&) {
+const Ks::TextCommandFunction showAgain("Debug", "displayDADialog", "Asks again whether usage may be noted.",
+                                        {}, [](const Ks::TextCommandParameters&) {
                                             UsageConsent::ask(true);
                                             return Ks::TextCommandResult(0, L"PUPS dialog shown");
                                         });

@@ -7,11 +7,12 @@ namespace Ku {
 
 class UIApplication {
 public:
-    /// Whether the installation knows of a version with a higher first number. Its designs and the service's are no longer
-    /// those of this one.
+    /// Whether the installation knows of a version with a higher first number. Its designs and the service's
+    /// are no longer those of this one.
     static bool isMajorUpdateAvailable() {
         const Ks::HString available = Ks::ToHString(Ks::ApplicationOptions::tryGet(L"availableVersion"));
-        return Ks::SoftwareVersion::versionInfo(available).majorNumber > Ks::SoftwareVersion::versionInfo().majorNumber;
+        return Ks::SoftwareVersion::versionInfo(available).majorNumber >
+               Ks::SoftwareVersion::versionInfo().majorNumber;
     }
 };
 

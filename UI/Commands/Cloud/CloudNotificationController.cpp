@@ -16,7 +16,8 @@ constexpr const wchar_t* messageKey = L"CloudNotificationMessage";
 }  // namespace
 
 /// Shows what the cloud's services have to tell, and notes how long it stood on the screen.
-class CloudNotificationController : public Ks::PIM::PIMModalNotificationEventSite, public Ks::NotificationsEventSite {
+class CloudNotificationController : public Ks::PIM::PIMModalNotificationEventSite,
+                                    public Ks::NotificationsEventSite {
 public:
     CloudNotificationController() {
         Ks::PIM::PIMModalNotificationEventSource::get()->subscribe(this);
@@ -28,9 +29,9 @@ public:
     }
 
     void modalNotification(Ks::PIM::PIMModalNotificationEvent& event) override {
-        MessageManager::get()->addMessage(
-            Message::make(Ks::Strings::sanitizeName(event.getMessage()), messageKey, MessageBox::errorIcon,
-                          Ks::Strings::sanitizeName(event.getTitle())));
+        MessageManager::get()->addMessage(Message::make(Ks::Strings::sanitizeName(event.getMessage()),
+                                                        messageKey, MessageBox::errorIcon,
+                                                        Ks::Strings::sanitizeName(event.getTitle())));
         PIMNotificationMgr::get()->setIsDisplayingModalNotification(true);
         PIMNotificationMgr::get()->logAndTrackPIMErrorNotification(
             false, L"A PIM error notification is being displayed using MessageManager.",
@@ -43,10 +44,12 @@ public:
     void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override {
         if (event.info.id != messageKey)
             return;
-        const auto duration = Ks::Analytics::WFTimer::getMilliseconds(shownTime_, Ks::Analytics::WFTimer::getCurTime());
+        const auto duration =
+            Ks::Analytics::WFTimer::getMilliseconds(shownTime_, Ks::Analytics::WFTimer::getCurTime());
         PIMNotificationMgr::get()->logAndTrackPIMErrorNotification(
             false,
-            L"A PIM Modal Error Notification is Closed. Modal Notification Duration (ms):" + std::to_wstring(duration),
+            L"A PIM Modal Error Notification is Closed. Modal Notification Duration (ms):" +
+                std::to_wstring(duration),
             L"modalDuration", L"");
         PIMNotificationMgr::get()->setIsDisplayingModalNotification(false);
     }
@@ -59,8 +62,7 @@ private:
     Ks::HString shownTime_;
 };
 
-static const Ks::Initializer makeController("Ku::CloudNotificationController", [] {
-    static CloudNotificationController controller;
-});
+static const Ks::Initializer makeController("Ku::CloudNotificationController",
+                                            [] { static CloudNotificationController controller; });
 
 }  // namespace Ku

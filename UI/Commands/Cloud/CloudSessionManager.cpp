@@ -46,8 +46,8 @@ void PulsaroEventHandler::onAuthenticated(Ks::AuthenticationEvent&) {
 
 namespace {
 
-/// Of the news that were held back while the user tried to sign in, only the newest of each kind matters, and no
-/// news of signing out.
+/// Of the news that were held back while the user tried to sign in, only the newest of each kind matters, and
+/// no news of signing out.
 class PulsaroDelayedEventsCleaner {
 public:
     ~PulsaroDelayedEventsCleaner() {
@@ -175,7 +175,8 @@ bool CloudSessionManager::startSessionUntilHubReady() {
     if (left())
         return false;
     std::optional<Cloud::PulsaroDelayedEventsCleaner> cleaner;
-    while (!startSession() && !buildMachine && !automatedRun && BaseAuth::globalInstance()->canShowLoginPage()) {
+    while (!startSession() && !buildMachine && !automatedRun &&
+           BaseAuth::globalInstance()->canShowLoginPage()) {
         if (left())
             return false;
         if (!cleaner)
@@ -211,13 +212,15 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
         if (!checkHubStatus(status, errors, false, signedIn))
             return false;
         // The first switch follows soon, and finds the answer.
-        if (auto* controller = Ks::OnlineStatusController::get(); controller->onlineState() == Ks::OnlineState::eUnknown)
+        if (auto* controller = Ks::OnlineStatusController::get();
+            controller->onlineState() == Ks::OnlineState::eUnknown)
             controller->startCanGoOnlineCheck();
         if (!whenAuthenticated_postCheck(signedIn, status))
             return false;
         userIdUpdated();
     } else {
-        errors += (errors.empty() ? L"" : L"\n\r") + Commands::localizedString("NotSignedIn", "You are not signed in.");
+        errors += (errors.empty() ? L"" : L"\n\r") +
+                  Commands::localizedString("NotSignedIn", "You are not signed in.");
         appLog(LogType::warning, "Not authenticated");
     }
     if (auto* window = WorkspaceWindow::activeWorkspaceWindow())

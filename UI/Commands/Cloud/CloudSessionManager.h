@@ -35,9 +35,9 @@ public:
 
 }  // namespace Cloud
 
-/// Brings the user's session up when the program starts, keeps it alive, and takes it down when the user signs out:
-/// who is signed in, with which hub, and what becomes of open designs and uploads. On the user-interface thread only,
-/// except where a comment says otherwise.
+/// Brings the user's session up when the program starts, keeps it alive, and takes it down when the user
+/// signs out: who is signed in, with which hub, and what becomes of open designs and uploads. On the
+/// user-interface thread only, except where a comment says otherwise.
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
     /// How the user's hub is. The names are part of the log.
@@ -88,8 +88,8 @@ public:
     HubStatus hubStatus(bool cachedOnly);
     static HubsData getAllHubs();
     static Ks::HString getAllHubsJson(int& httpCode, bool force);
-    /// Makes the hub of a user who has none, and answers the service's document; it is empty when that failed. May
-    /// take minutes. From any thread.
+    /// Makes the hub of a user who has none, and answers the service's document; it is empty when that
+    /// failed. May take minutes. From any thread.
     Ks::HString createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request);
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
                                   const std::shared_ptr<Ks::NWReqInfo>& request);

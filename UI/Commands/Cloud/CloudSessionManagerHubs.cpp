@@ -61,7 +61,8 @@ bool isConnected() {
 
 bool worksOffline() {
     return !isConnected() || Ks::OfflineFileCache::get()->isOffline() ||
-           Ks::NetworkOptionGroup::get()->workInManualOfflineMode() || UIApplication::isMajorUpdateAvailable();
+           Ks::NetworkOptionGroup::get()->workInManualOfflineMode() ||
+           UIApplication::isMajorUpdateAvailable();
 }
 
 /// The hub is as it is, or nobody can tell.
@@ -133,9 +134,9 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
         if (!classify(check))
             return false;
     }
-    appLog(LogType::information, "CloudSessionManager::checkHubStatus hasAPersonalSite: " +
-                                     std::to_string(check.hasPersonalSite) +
-                                     " hasTeamHub: " + std::to_string(check.hasTeamHub) + " " + toString(status));
+    appLog(LogType::information,
+           "CloudSessionManager::checkHubStatus hasAPersonalSite: " + std::to_string(check.hasPersonalSite) +
+               " hasTeamHub: " + std::to_string(check.hasTeamHub) + " " + toString(status));
     const bool needsRepair = !worksOffline() && !isSettled(status);
     if (needsRepair && !repair(check, errors))
         return false;
@@ -146,10 +147,11 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
         });
         tell<&Ks::CloudFileStoreEventSource::fireHubReady>();
     } else {
-        appLog(LogType::warning, (check.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
-                                                       "downloaded, hubReady won't be fired. Reason: "
-                                                     : "Encountered a problem determining HubStatus. Reason: ") +
-                                     toString(status));
+        appLog(LogType::warning,
+               (check.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
+                                     "downloaded, hubReady won't be fired. Reason: "
+                                   : "Encountered a problem determining HubStatus. Reason: ") +
+                   toString(status));
     }
     // A person who has just been asked about a team is spared this question until the next start.
     if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
@@ -164,18 +166,22 @@ void CloudSessionManager::askForHubs(HubCheck& check) {
     const auto* cache = Ks::OfflineFileCache::get();
     const bool knowsHub =
         (cache->hasAPersonalSite() || cache->hasTeamHub()) && Browser::get()->currentTenant() != nullptr;
-    const auto ready = [this] { return hubsJsonFuture.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+    const auto ready = [this] {
+        return hubsJsonFuture.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    };
     const auto patience = knowsHub ? patienceForHubs : std::chrono::minutes(2);
     if (!Ks::waitFor(ready, int(std::chrono::milliseconds(patience).count()))) {
         check.status = eSkipCheckAndUseChache;
-        appLog(LogType::detail, "checkHubStatus: geting the status is taking more time than usual. Offline cache is "
-                                "going to be used for initialization.");
+        appLog(LogType::detail,
+               "checkHubStatus: geting the status is taking more time than usual. Offline cache is "
+               "going to be used for initialization.");
         return;
     }
     std::tie(check.httpCode, check.json) = hubsJsonFuture.get();
     if (check.json.empty())
-        appLog(LogType::warning,
-               "checkHubStatus: hubsJsonFuture.get() could not get information about hubs from the services.");
+        appLog(
+            LogType::warning,
+            "checkHubStatus: hubsJsonFuture.get() could not get information about hubs from the services.");
 }
 
 /// False: the user was signed out, or the program ends.
@@ -193,26 +199,29 @@ bool CloudSessionManager::classify(HubCheck& check) {
         return handleHubStatus(check.status, stop, true);
     }
     if (check.httpCode == 429) {
-        appLog(LogType::warning, Ks::HString("checkHubStatus: Rate limit exceeded, using cache if available: ") +
-                                     (knowsHub ? "1" : "0"));
+        appLog(LogType::warning,
+               Ks::HString("checkHubStatus: Rate limit exceeded, using cache if available: ") +
+                   (knowsHub ? "1" : "0"));
         logSitesApiResult("Too Many Requests", check.httpCode, check.json);
         check.status = knowsHub ? eSkipCheckAndUseChache : eTryToLoginAgainAfterRateLimitError;
         return knowsHub || handleHubStatus(check.status, stop, true);
     }
     const bool refused =
         Ks::HTTPResponse::isClientError(check.httpCode) || Ks::HTTPResponse::isServerError(check.httpCode);
-    check.status = refused && !knowsHub ? eConfigurationInProgress : getHubStatusFromJson(check.json, check.httpCode);
+    check.status =
+        refused && !knowsHub ? eConfigurationInProgress : getHubStatusFromJson(check.json, check.httpCode);
     if (check.status == eSkipCheckAndUseChache)
         return true;
-    if (check.status == eProgressProblem || check.status == eEmptyStringResponse || check.status == eServersDown) {
+    if (check.status == eProgressProblem || check.status == eEmptyStringResponse ||
+        check.status == eServersDown) {
         setCreatedSiteUrl({});
         return true;
     }
 
     check.isListed = body(Ks::JSONNode(check.json)).isObject();
     if (!check.isListed) {
-        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs. Whoever has
-        // worked here before goes on with what is known.
+        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs.
+        // Whoever has worked here before goes on with what is known.
         check.hasPersonalSite = cache->hasAPersonalSite();
         check.hasTeamHub = cache->hasTeamHub();
         if (knowsHub && check.status == eConfigurationPending)
@@ -274,7 +283,8 @@ CloudSessionManager::HubStatus CloudSessionManager::hubStatus(bool cachedOnly) {
     return getHubStatusFromJson(json, code);
 }
 
-CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const Ks::HString& json, int httpCode) {
+CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const Ks::HString& json,
+                                                                         int httpCode) {
     lastHubStatus = eConfigurationPending;
     if (hubHttpResponseInvalid(json, httpCode))
         return lastHubStatus;
@@ -286,7 +296,8 @@ CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const K
         }
         const auto id = member(member(member(document, "errors"), "error"), "id").asHString();
         const bool refused = id == "MESSAGE_NOT_AUTHORISED";
-        logSitesApiResult(refused ? "Not authorized message in JSON" : "Forced into \"in-progress\"", httpCode, json);
+        logSitesApiResult(refused ? "Not authorized message in JSON" : "Forced into \"in-progress\"",
+                          httpCode, json);
         return refused ? eTryToLoginAgain : eConfigurationInProgress;
     }
     if (countFromJson(json) == 0) {
@@ -301,8 +312,7 @@ CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const K
     HubStatus status = eUnexpectedJson;
     const auto usable = hubs.primaryHub();
     if (const auto primary = usable ? usable : hubs.firstInSetup()) {
-        const auto known =
-            statuses.find(QString::fromStdString(primary->status).toLower().toStdWString());
+        const auto known = statuses.find(QString::fromStdString(primary->status).toLower().toStdWString());
         if (known != statuses.end())
             status = known->second;
     }
@@ -332,7 +342,8 @@ int CloudSessionManager::countFromJson(const Ks::HString& json) {
         return count.asInt();
     const Ks::HString text = count.asHString();
     int number = 0;
-    const auto [end, error] = std::from_chars(text.data() + text.starts_with('+'), text.data() + text.size(), number);
+    const auto [end, error] =
+        std::from_chars(text.data() + text.starts_with('+'), text.data() + text.size(), number);
     return error == std::errc() && end == text.data() + text.size() ? number : 0;
 }
 
@@ -414,7 +425,8 @@ bool canChange(int httpCode) {
 
 }  // namespace
 
-Ks::HString CloudSessionManager::createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request) {
+Ks::HString CloudSessionManager::createDefaultSite(int& httpCode,
+                                                   const std::shared_ptr<Ks::NWReqInfo>& request) {
     const Ks::HString base = Ks::Utility::isVeltraTeamGatewayAPIsEnabled()
                                  ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint()
                                  : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
@@ -436,7 +448,8 @@ Ks::HString CloudSessionManager::createDefaultSite(const Ks::HString& baseUrl, b
     post.useCircuitBreaker(false);
     post.setHeader("Accept", "application/json");
     post.setHeader("Content-Type", "application/json");
-    post.setURL(std::string_view(baseUrl + (gateway ? "login/v2/" : "/api/") + (personal ? "sites" : "hubs")));
+    post.setURL(
+        std::string_view(baseUrl + (gateway ? "login/v2/" : "/api/") + (personal ? "sites" : "hubs")));
     post.setData(personal ? R"({"edition":"personal"})" : R"({"edition":"business"})");
 
     constexpr double pauses[] = {0.5, 1, 2.5, 5, 10, 20, 30, 60, 90, 120};
@@ -503,7 +516,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     options->lastUserHubUserId(userId);
     auto* browser = Browser::get();
     if (!browser->getCurrentUserAsync())
-        browser->getCurrentUserAsync([](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
+        browser->getCurrentUserAsync(
+            [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
     const bool isCurrent = browser->currentHubId() == hub->hubId();
     // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
@@ -512,7 +526,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
     }
     if (isCurrent)
         return;
-    appLog(LogType::information, "ClientDelivery Side :: Hub Switch : CloudSessionManager::setHubAndSendEvent");
+    appLog(LogType::information,
+           "ClientDelivery Side :: Hub Switch : CloudSessionManager::setHubAndSendEvent");
     Ks::CloudFileStoreEvent event(hub->region());
     event.hubUrl = hub->hubUrl();
     event.contextText = reason;

@@ -42,8 +42,8 @@ void endSigningOut() {
     OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User logged out");
 }
 
-/// Unsaved work goes into recovery copies. Answers whether that succeeded for all designs; the others keep their
-/// changes, and the user is asked about them.
+/// Unsaved work goes into recovery copies. Answers whether that succeeded for all designs; the others keep
+/// their changes, and the user is asked about them.
 bool backUpUnsavedWork() {
     bool complete = true;
     for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments()) {
@@ -58,7 +58,8 @@ bool backUpUnsavedWork() {
 void leaveCrashRecoveryMark() {
     const auto folder = Ks::PathInfo::crashRecoveryDirectory();
     std::error_code ignored;
-    if (std::filesystem::exists(folder, ignored) && !std::filesystem::exists(folder / "VeltraClosed.txt", ignored))
+    if (std::filesystem::exists(folder, ignored) &&
+        !std::filesystem::exists(folder / "VeltraClosed.txt", ignored))
         Ks::FileUtil::writeFile(folder / "VeltraClosed.txt", Ks::HString());
 }
 
@@ -121,7 +122,8 @@ void CloudSessionManager::whenSigningOut() {
     closeAllDocuments();
     Ks::CloudFileStoreEvent event(Ks::CloudBrowser::Browser::get()->currentRegionId());
     Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);
-    UIBaseOptionGroup::get()->lastVersionLaunched(Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
+    UIBaseOptionGroup::get()->lastVersionLaunched(
+        Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
     Ks::OptionMgr::get()->save(false, true, false);
     OptionFileUtility::forceUploadFiles();
     leaveCrashRecoveryMark();
@@ -139,8 +141,9 @@ void CloudSessionManager::closeAllDocuments() const {
         return;
     // What isn't uploaded by then goes on at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitFor([store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
-                patienceForUploads);
+    Ks::waitFor(
+        [store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
+        patienceForUploads);
 }
 
 void CloudSessionManager::whenSignedOut() {
@@ -158,7 +161,8 @@ void CloudSessionManager::whenSignedOut() {
     Ks::CloudBrowser::Browser::get()->startDateEstimate({});
     endSigningOut();
 
-    if (OperationContext::isOperationActive(OperationContext::eApplicationExit) || Ks::Test::TestMgr::testing()) {
+    if (OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
+        Ks::Test::TestMgr::testing()) {
         appLog(LogType::detail, "LoggingOut event: Skipping login page.");
         return;
     }

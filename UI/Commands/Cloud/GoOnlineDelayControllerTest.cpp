@@ -13,7 +13,8 @@ protected:
         using Delay = GoOnlineDelayController;
         Delay delayController;
         const auto isReset = [&] {
-            Assert(delayController.maxWithReset() == Delay::MAX_DELAY, "delayController.maxWithReset() == MAX_DELAY");
+            Assert(delayController.maxWithReset() == Delay::MAX_DELAY,
+                   "delayController.maxWithReset() == MAX_DELAY");
         };
         const auto isNext = [&](unsigned seconds, const char* text) {
             Assert(delayController.veltraServiceDownWithUpdate() == seconds,

@@ -26,13 +26,14 @@ constexpr auto checkIsFresh = std::chrono::seconds(60);
 /// Why the program stays offline, which need not be why it tried to go online.
 Reason causeOf(const Ks::OnlineStatusController::ResultInfo& result, Reason otherwise) {
     using Result = Ks::OnlineStatusController::ResultInfo;
-    static constexpr std::pair<int, Reason> causes[] = {{Result::notConnected, Reason::eConnectivity},
-                                                        {Result::manuallyOffline, Reason::eManual},
-                                                        {Result::outage, Reason::eHdsOutage},
-                                                        {Result::maintenance, Reason::eHdsMaintenance},
-                                                        {Result::circuitBreakerOpen, Reason::eCircuitBreaker},
-                                                        {Result::serversDown, Reason::eVeltraServiceDown},
-                                                        {Result::noCloudInformation, Reason::eVeltraServiceDown}};
+    static constexpr std::pair<int, Reason> causes[] = {
+        {Result::notConnected, Reason::eConnectivity},
+        {Result::manuallyOffline, Reason::eManual},
+        {Result::outage, Reason::eHdsOutage},
+        {Result::maintenance, Reason::eHdsMaintenance},
+        {Result::circuitBreakerOpen, Reason::eCircuitBreaker},
+        {Result::serversDown, Reason::eVeltraServiceDown},
+        {Result::noCloudInformation, Reason::eVeltraServiceDown}};
     for (const auto& [flag, reason] : causes) {
         if (result[flag])
             return reason;
@@ -56,7 +57,8 @@ void OnlineStatusControllerImpl::goOnlineAsync(const ReasonInfo& reason, const C
     goOnlineImpl(Ks::OS::platformGetEnvironmentVariable("RUNCLOUDBROWSERTESTS") != L"YES", reason, done);
 }
 
-void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& callback) {
+void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reason,
+                                              const Callback& callback) {
     const Callback done = callback ? callback : [](const ResultInfo&) {};
     if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
         return;
@@ -65,7 +67,8 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
         return done({});
     }
     if (isUnfinished(attempt_)) {
-        appLog(LogType::information, "[Online] goOnline thread is ongoing, request queued and merged to one transition");
+        appLog(LogType::information,
+               "[Online] goOnline thread is ongoing, request queued and merged to one transition");
         done({});
         return scheduleRetry(reason);
     }
@@ -155,7 +158,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
                Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected);
     result.set(ResultInfo::manuallyOffline, options->workInManualOfflineMode());
     result.set(ResultInfo::circuitBreakerOpen, Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen());
-    result.set(ResultInfo::updatePending, UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
+    result.set(ResultInfo::updatePending,
+               UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
     if (!result.success())
         return result;
 
@@ -201,16 +205,17 @@ void OnlineStatusControllerImpl::scheduleRetry(const ReasonInfo& reason) {
     if (retry_)
         Ks::Utility::Scheduler::get()->removeIntervalSchedule(retry_);
     const unsigned seconds = serviceDown ? delay_.veltraServiceDownWithUpdate() : delay_.maxWithReset();
-    appLog(LogType::information, "[Online] Going online unsuccessful reason " + std::to_string(int(reason.reason())) +
-                                     ", retry in " + std::to_string(seconds) + "sec.");
+    appLog(LogType::information, "[Online] Going online unsuccessful reason " +
+                                     std::to_string(int(reason.reason())) + ", retry in " +
+                                     std::to_string(seconds) + "sec.");
     const auto tryAgain = [this, reason] {
         goOnlineAsync(reason, [this](const ResultInfo& result) {
             if (result.success() && onlineState() == OnlineState::eOnline)
                 cancelRetry();
         });
     };
-    retry_ = Ks::Utility::Scheduler::get()->addIntervalSchedule(new ScheduledOnlineSwitchTask(tryAgain),
-                                                                "ScheduledOnlineSwitchTask", int(seconds) * 1000);
+    retry_ = Ks::Utility::Scheduler::get()->addIntervalSchedule(
+        new ScheduledOnlineSwitchTask(tryAgain), "ScheduledOnlineSwitchTask", int(seconds) * 1000);
 }
 
 void OnlineStatusControllerImpl::cancelRetry() {

@@ -22,9 +22,8 @@ namespace {
 
 constexpr int healthInterval = 60000;
 
-const Ks::Initializer makeController("Ku::OnlineStatusControllerImpl", [] {
-    static OnlineStatusControllerImpl controller;
-}, true);
+const Ks::Initializer makeController(
+    "Ku::OnlineStatusControllerImpl", [] { static OnlineStatusControllerImpl controller; }, true);
 
 }  // namespace
 
@@ -80,7 +79,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
 }
 
 /// The user's own wish is not replaced by other reasons, and a circuit breaker replaces none.
-OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAlready(const ReasonInfo& reason) {
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAlready(
+    const ReasonInfo& reason) {
     Ks::CircuitBreakerMonitor::get()->stopPollingService();
     Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
     auto* options = Ks::NetworkOptionGroup::get();
@@ -96,7 +96,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAl
     return {};
 }
 
-OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOffline(const ResultInfo& cause) const {
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOffline(
+    const ResultInfo& cause) const {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     const bool nothingThere = !hub || hub->groups().empty();
     if (nothingThere) {

@@ -31,8 +31,8 @@ private:
     unsigned delay_ = VELTRASERVICEDOWN_DEFAULT_DELAY;
 };
 
-/// Switches between online and offline work: when the user wants it, and when the connection or the service goes and
-/// comes back. Keeps the status icon, and tries again by itself.
+/// Switches between online and offline work: when the user wants it, and when the connection or the service
+/// goes and comes back. Keeps the status icon, and tries again by itself.
 class OnlineStatusControllerImpl : public Ks::OnlineStatusController,
                                    public Ks::CloudStatusEventSite,
                                    public Ks::ServicesHealthStatus,
@@ -76,7 +76,8 @@ private:
     void trackTransition(Ks::OnlineStateChangeReason reason);
 
     // Signals of the platform. None of them switches at once: the switch is queued.
-    void queueSwitch(bool online, Ks::OnlineStateChangeReason reason, const Ks::UniqueString* store = nullptr);
+    void queueSwitch(bool online, Ks::OnlineStateChangeReason reason,
+                     const Ks::UniqueString* store = nullptr);
     void connectivityChanged(Ks::ConnectivityChangeEvent& event) override;
     void onStartupDelay() override;
     void onHealthStatusChanged(int status) override;

@@ -6,7 +6,7 @@
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 #include "UI/Client/Cloud/OptionFiles.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 
 namespace Ku::Commands {
 
@@ -35,12 +35,11 @@ bool upload(OptionsUploadShutdownDialog::QuitType type) {
     const int limit = Ks::Utility::isPreferencesUploadDialogKillControlFlagInt();
     if (limit != 0 && (thread->waitForUploadWithTimeout(limit > 0 ? limit : patience) || limit > 0))
         return true;
-    OptionsUploadShutdownDialog dialog(type,
-                                       qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow())));
+    OptionsUploadShutdownDialog dialog(type, Utility::UI::topLevelWidget());
     if (dialog.ask())
         return true;
-    log(Ks::LogType::information,
-        (type == OptionsUploadShutdownDialog::shutdown ? "shutdown" : "signout") + Ks::HString(" cancelled by user choice"));
+    log(Ks::LogType::information, (type == OptionsUploadShutdownDialog::shutdown ? "shutdown" : "signout") +
+                                      Ks::HString(" cancelled by user choice"));
     return false;
 }
 

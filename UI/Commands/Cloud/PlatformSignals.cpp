@@ -33,8 +33,9 @@ void OnlineStatusControllerImpl::queueSwitch(bool online, Reason reason, const K
         if (reason == Reason::eCircuitBreaker && store)
             info.message(store->name());
         ResultInfo result;
-        const bool canBeMissed = store && store->name() == "PIM" &&
-                                 !Ks::FlagsManager::get()->isOn("veltra-pim-circuit-breaker-offline-enable", true);
+        const bool canBeMissed =
+            store && store->name() == "PIM" &&
+            !Ks::FlagsManager::get()->isOn("veltra-pim-circuit-breaker-offline-enable", true);
         if (online)
             goOnlineAsync(info, {});
         else if (!canBeMissed)
@@ -64,7 +65,8 @@ void OnlineStatusControllerImpl::connectivityChanged(Ks::ConnectivityChangeEvent
 void OnlineStatusControllerImpl::onStartupDelay() {
     notify(Icon::offlineAtStart);
     Ks::Application::get()->tasks()->add([this] {
-        Ks::OnlineStatusChangeEvent event(onlineState(), OnlineState::eOutageRecovery, Reason::eHdsStartupDelay);
+        Ks::OnlineStatusChangeEvent event(onlineState(), OnlineState::eOutageRecovery,
+                                          Reason::eHdsStartupDelay);
         Ks::OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);
     });
 }
@@ -118,7 +120,8 @@ void OnlineStatusControllerImpl::serviceRestored(Ks::PIM::ServiceStatusChangeEve
 void OnlineStatusControllerImpl::jobStatusNotification(Ks::PIM::PIMJobStatusNotificationEvent& event) {
     if (onlineState() != OnlineState::eOnline)
         return;
-    StatusIconChangeEvent change(Icon::jobStatus, nullptr, Ks::Event::plain, event.getTitle(), event.getMessage());
+    StatusIconChangeEvent change(Icon::jobStatus, nullptr, Ks::Event::plain, event.getTitle(),
+                                 event.getMessage());
     OnlineStatusUIEventSource::get()->fireNotificationStatusChanged(change);
     if (const int before = icon_.exchange(Icon::jobStatus); before != Icon::jobStatus)
         previousIcon_ = before;

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The window's pages list what belongs to the signed-in user and the current hub, so they are filled anew when either
-/// changes.
+/// The window's pages list what belongs to the signed-in user and the current hub, so they are filled anew
+/// when either changes.
 class SessionPages : public Ks::CloudFileStoreEventSite {
 public:
     SessionPages() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
@@ -17,8 +17,8 @@ private:
     void onSignOut(Ks::CloudFileStoreEvent&) override { refresh(); }
 
     static void refresh() {
-        const std::initializer_list<CDEWebController*> pages = {SingleBrowserHomeTabController::get()->homeTab(),
-                                                                MainDashboardController::get()};
+        const std::initializer_list<CDEWebController*> pages = {
+            SingleBrowserHomeTabController::get()->homeTab(), MainDashboardController::get()};
         for (CDEWebController* page : pages) {
             // One that is just being loaded asks for everything by itself.
             if (page->webBrowser() && page->webBrowser()->loaded())

@@ -13,7 +13,7 @@
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
@@ -70,7 +70,8 @@ protected:
 
 class CloudLogoutCmd : public Command {
 public:
-    CloudLogoutCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    CloudLogoutCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -105,15 +106,19 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override {
-        return !BaseAuth::cloudDisabled() && onIsVisible(context) && BaseAuth::isGlobalInstanceAuthenticated();
+        return !BaseAuth::cloudDisabled() && onIsVisible(context) &&
+               BaseAuth::isGlobalInstanceAuthenticated();
     }
-    bool onIsVisible(const CommandContext*) const override { return !Ks::OfflineFileCache::get()->isOffline(); }
+    bool onIsVisible(const CommandContext*) const override {
+        return !Ks::OfflineFileCache::get()->isOffline();
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
 class LoquoLogoutCmd : public Command {
 public:
-    LoquoLogoutCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    LoquoLogoutCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -139,10 +144,11 @@ private:
     static bool confirmUploads() {
         if (Ks::AutoSaveController::get()->remoteTermination() || Ks::ApplicationOptions::hasKey(L"bearer"))
             return true;
-        const auto text = localizedString(
-            "SignOut-UploadingCloudFile",
-            "You have data uploads in progress which will be stopped if you sign out.\n\nUploads will automatically "
-            "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
+        const auto text =
+            localizedString("SignOut-UploadingCloudFile",
+                            "You have data uploads in progress which will be stopped if you sign "
+                            "out.\n\nUploads will automatically "
+                            "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
         const auto product = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
         MessageBox box;
         box.title(localizedString("QuitSignOut-UploadingCloudFile", "Upload in progress"));
@@ -160,7 +166,7 @@ private:
         const bool wasShown = list && list->isVisible();
         if (wasShown)
             list->closeUI();
-        QTSignOutMenu menu(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow())));
+        QTSignOutMenu menu(Utility::UI::topLevelWidget());
         {
             const Ks::JobManager::DontShowDialog noJobList(true);
             if (!menu.hasEntries() || menu.ask())
@@ -213,7 +219,8 @@ protected:
     }
 };
 
-std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(const CommandContext& context) {
+std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
+    const CommandContext& context) {
     // Whatever ends the program while questions are open, the work is there again afterwards.
     for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
         Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);

@@ -62,7 +62,8 @@ TeamHubService::Hubs TeamHubService::recommendedHubs() const {
     return hubs_;
 }
 
-void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback) {
+void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag,
+                                             std::function<void(const Hubs&)> callback) {
     Ks::ThreadPool::sharedThreadPool()->push([this, tag, callback = std::move(callback)] {
         const Ks::NamedThread thread("TeamHubService::getRecommendedHubsAsync::" + tag);
         refresh(tag);
@@ -79,8 +80,9 @@ void TeamHubService::refresh(const Ks::HString& tag) {
         const std::unique_lock lock(mutex_);
         hubs_ = now;
     }
-    const bool isSame = now.size() == before.size() &&
-                        std::all_of(now.begin(), now.end(), [&](const HubEntry& hub) { return before.contains(hub); });
+    const bool isSame =
+        now.size() == before.size() &&
+        std::all_of(now.begin(), now.end(), [&](const HubEntry& hub) { return before.contains(hub); });
     if (!answer || isSame)
         return;
     Ks::CloudBrowser::BrowserNotificationEvent event;

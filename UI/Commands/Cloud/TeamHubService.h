@@ -26,8 +26,8 @@ public:
     static TeamHubService* get();
     ~TeamHubService() override;
 
-    /// Asks the service for the list. The callback gets it later, on the user-interface thread; a changed list is also
-    /// announced to everybody. `tag` names the caller in the log.
+    /// Asks the service for the list. The callback gets it later, on the user-interface thread; a changed
+    /// list is also announced to everybody. `tag` names the caller in the log.
     void getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback = {});
     Hubs recommendedHubs() const;
 

@@ -141,17 +141,19 @@ Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
     if (!document)
         return {};
     if (document->linkMgr()->allLinkInfos().empty())
-        return (boost::wformat(localizedString("ClosingDirtyDocumentOnHubSwitch_generic",
-                                               "If you don't save, your unsaved changes to <b>%1%</b> will be "
-                                               "discarded.")) %
+        return (boost::wformat(
+                    localizedString("ClosingDirtyDocumentOnHubSwitch_generic",
+                                    "If you don't save, your unsaved changes to <b>%1%</b> will be "
+                                    "discarded.")) %
                 Ks::Strings::sanitizeName(document->displayName()))
             .str();
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    return (boost::wformat(localizedString(
-                "ClosingDirtyDocumentWithExtRefOnHubSwitch",
-                "The design contains references from <b>%1%</b> so it must be saved in this "
-                "team.<br></br><br></br>If this design is not saved before switching to a different Team, then it "
-                "will be closed without saving.")) %
+    return (boost::wformat(
+                localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",
+                                "The design contains references from <b>%1%</b> so it must be saved in this "
+                                "team.<br></br><br></br>If this design is not saved before switching to a "
+                                "different Team, then it "
+                                "will be closed without saving.")) %
             Ks::Strings::sanitizeName(hub ? Ks::ToIString(hub->name()) : Ks::IString()))
         .str();
 }
@@ -160,9 +162,10 @@ bool confirmSwitchDuringAutomation() {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     box.title(localizedString("AutomationIncomplete", "Drawing automation in progress"));
-    box.text(localizedString("HubSwitch_AutomationIncompleteText",
-                             "If you switch team now, drawing automation will be cancelled.\nDo you really want to "
-                             "switch team?"));
+    box.text(localizedString(
+        "HubSwitch_AutomationIncompleteText",
+        "If you switch team now, drawing automation will be cancelled.\nDo you really want to "
+        "switch team?"));
     const int yes = box.addButton(localizedString("HubSwitch_SwitchAnyway", "Switch Anyway"));
     box.addButton(localizedString("ButtonCancel", "Cancel"), true);
     return box.show() == yes;
@@ -179,11 +182,12 @@ bool confirmPersonalHub(const Hub& hub) {
     MessageBox box;
     box.icon(MessageBox::errorIcon);
     box.title(localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
-    box.text(localizedString(
-        "PersonalHubWarning",
-        "Cannot switch to <b>Personal Storage</b> because one or more open designs contains <b>Configuration</b> "
-        "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this team, then switch to <b>Personal "
-        "Storage</b>."));
+    box.text(localizedString("PersonalHubWarning",
+                             "Cannot switch to <b>Personal Storage</b> because one or more open designs "
+                             "contains <b>Configuration</b> "
+                             "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
+                             "team, then switch to <b>Personal "
+                             "Storage</b>."));
     box.addButton(MessageBox::ok);
     box.show();
     return false;
@@ -194,7 +198,8 @@ bool closingIsFine() {
     using Handler = Ks::IDocMgmtHandler;
     if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
         return false;
-    const auto answer = Handler::notifyClosingDirtyDocuments(hubDocuments(false), hubSwitchDirtyDocumentMessage);
+    const auto answer =
+        Handler::notifyClosingDirtyDocuments(hubDocuments(false), hubSwitchDirtyDocumentMessage);
     if (answer == Handler::keepOpen || answer == Handler::saveFailed)
         return false;
     const auto drawings = hubDocuments(true);

@@ -19,7 +19,9 @@ public:
 
 protected:
     /// The name itself stands beside it.
-    bool onIsVisible(const CommandContext*) const override { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }
+    bool onIsVisible(const CommandContext*) const override {
+        return !Ks::BaseAuth::isGlobalInstanceAuthenticated();
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 

@@ -53,7 +53,8 @@ protected:
 
 class WorkOfflineCmd : public Command {
 public:
-    WorkOfflineCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    WorkOfflineCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -76,9 +77,10 @@ private:
     static bool confirm() {
         MessageBox box;
         box.title(localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."));
-        box.text(localizedString("WorkOffline-UploadingCloudFile",
-                                 "You have some file uploads in progress.\n\nAre you sure you want to switch to "
-                                 "offline mode?"));
+        box.text(
+            localizedString("WorkOffline-UploadingCloudFile",
+                            "You have some file uploads in progress.\n\nAre you sure you want to switch to "
+                            "offline mode?"));
         box.icon(MessageBox::warningIcon);
         const int yes = box.addButton(MessageBox::yes);
         box.addButton(MessageBox::no, true);
@@ -98,9 +100,10 @@ KU_ADDIN_MEMBER(WorkOfflineCmdDef);
 class WorkOfflineText : public TranscriptedCommandTextCommand {
 public:
     WorkOfflineText()
-        : TranscriptedCommandTextCommand("KuCommands", "WorkOffline",
-                                         "Switch manual online/offline mode. Use 0 for online, 1 for offline.", {},
-                                         false, false, WorkOfflineCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand(
+              "KuCommands", "WorkOffline",
+              "Switch manual online/offline mode. Use 0 for online, 1 for offline.", {}, false, false,
+              WorkOfflineCmdDef::info()->key()) {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {
         if (parameters.parameters() == 0)
@@ -127,7 +130,8 @@ private:
 
     static Ks::TextCommandResult waitForSwitch(bool offline) {
         const auto wanted = offline ? OnlineState::eOffline : OnlineState::eOnline;
-        if (!Ks::waitFor([&] { return OnlineStatusController::get()->onlineState() == wanted; }, patienceForSwitch))
+        if (!Ks::waitFor([&] { return OnlineStatusController::get()->onlineState() == wanted; },
+                         patienceForSwitch))
             return fail(L"Online/offline state switch timeout, check AppLog for OnlineStatus");
         for (QWidget* widget : QApplication::topLevelWidgets()) {
             if (widget->isVisible() && widget->objectName() == "actionMenu")

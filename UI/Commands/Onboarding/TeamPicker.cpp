@@ -19,10 +19,11 @@ namespace {
 Ks::HString pageAddress() {
     const auto language = Ks::BootstrapOptionGroup::get()->userLanguageToServiceLocale("VeltraTeam");
     QUrl page(QString::fromStdString(Ks::ServiceServer::get()->pageAddress("team-picker/index.html")));
-    page.setQuery(QUrlQuery{{"workflow", "new_user_to_team"},
-                            {"source", "desktop"},
-                            {"appVersion", QString::fromStdString(Ks::SoftwareVersion::currentSoftwareVersion())},
-                            {"locale", QString::fromStdWString(language)}});
+    page.setQuery(
+        QUrlQuery{{"workflow", "new_user_to_team"},
+                  {"source", "desktop"},
+                  {"appVersion", QString::fromStdString(Ks::SoftwareVersion::currentSoftwareVersion())},
+                  {"locale", QString::fromStdWString(language)}});
     return page.toEncoded().toStdString();
 }
 
@@ -30,7 +31,8 @@ Ks::HString pageAddress() {
 
 TeamPicker::TeamPicker(QWidget* parent) : QDialog(parent) {
     setObjectName("TeamPicker");
-    setWindowTitle(QString::fromStdWString(Commands::localizedString("TeamPicker_Title", "Choose Your Team")));
+    setWindowTitle(
+        QString::fromStdWString(Commands::localizedString("TeamPicker_Title", "Choose Your Team")));
     setFixedSize(640, 630);
     WebBrowserSettings settings;
     settings.privateCookieStorage = true;

@@ -9,8 +9,8 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// The page on which a user joins a team that has invited him, or makes one. The page tells the outcome by the address
-/// that it goes to.
+/// The page on which a user joins a team that has invited him, or makes one. The page tells the outcome by
+/// the address that it goes to.
 class TeamPicker : public QDialog, private IWebBrowserObserver {
     Q_OBJECT
 public:

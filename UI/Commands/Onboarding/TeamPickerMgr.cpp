@@ -4,7 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Onboarding/TeamPicker.h"
 
 namespace Ku {
@@ -19,8 +19,7 @@ TeamPickerMgr* TeamPickerMgr::get() {
 
 Ks::HString TeamPickerMgr::ask() {
     appLog(LogType::information, "TeamPicker: show team picker");
-    const Ks::HString url =
-        TeamPicker(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))).ask();
+    const Ks::HString url = TeamPicker(Utility::UI::topLevelWidget()).ask();
     appLog(LogType::information, "TeamPicker: get new team url: " + url);
     return url;
 }
@@ -51,8 +50,8 @@ bool TeamPickerMgr::getNewTeamUrlForRetirement(Ks::HString& url) {
 namespace {
 
 const Ks::TextCommandSubjectArea area("THO", "Team hub onboarding text commands");
-const Ks::TextCommandFunction newUser("THO", "newUser", "Onboarding new user who has no personal or team hub", {},
-                                      [](const Ks::TextCommandParameters&) {
+const Ks::TextCommandFunction newUser("THO", "newUser", "Onboarding new user who has no personal or team hub",
+                                      {}, [](const Ks::TextCommandParameters&) {
                                           Ks::HString team;
                                           TeamPickerMgr::get()->getNewTeamUrl(team);
                                           return Ks::TextCommandResult();

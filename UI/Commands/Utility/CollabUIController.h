@@ -7,8 +7,8 @@
 
 namespace Ku {
 
-/// Knows which designs the user still keeps for himself although their last version has arrived: their reservation is
-/// about to be released.
+/// Knows which designs the user still keeps for himself although their last version has arrived: their
+/// reservation is about to be released.
 class CollabUIController : public Ks::CloudFileStoreEventSite, public Ks::ReservationEventSite {
 public:
     static CollabUIController* get();

@@ -51,7 +51,8 @@ namespace {
 /// Unsaved work on the newest version, for which the reservation is still needed.
 bool holdsReservation(Ks::Document* document, int newestVersion) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(document->path());
-    return Ks::ICollaborationService::get()->canBeReserved(document) && file && file->versionNumber >= newestVersion &&
+    return Ks::ICollaborationService::get()->canBeReserved(document) && file &&
+           file->versionNumber >= newestVersion &&
            (document->isSmudge() ? Ks::Utility::hasDirtyXRefs(document) : document->isDirty());
 }
 
@@ -67,8 +68,9 @@ bool CollaborationUtil::isUnreservePending(const Ks::HString& lineage) {
         const auto newest = store->fileById(lineage);
         const int version = newest ? newest->versionNumber : 0;
         const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-        pending = std::none_of(open.begin(), open.end(),
-                               [version](Ks::Document* document) { return holdsReservation(document, version); });
+        pending = std::none_of(open.begin(), open.end(), [version](Ks::Document* document) {
+            return holdsReservation(document, version);
+        });
     }
     if (!pending)
         CollabUIController::removePendingUnreserve(lineage);

@@ -14,13 +14,13 @@ inline Ks::IString getDesignDisableReadOnlyCmdString() {
     return L"DisableReadOnlyCmd";
 }
 
-/// Who uses the design, or one that is inserted in it; the most recent first, each person once. People whom nobody
-/// knows are null.
+/// Who uses the design, or one that is inserted in it; the most recent first, each person once. People whom
+/// nobody knows are null.
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
                                                                           bool excludeCurrentUser);
 
-/// Whether the user's reservation of a design is about to be released: what he saved has arrived or is on its way, and
-/// nothing newer of his waits to be saved.
+/// Whether the user's reservation of a design is about to be released: what he saved has arrived or is on its
+/// way, and nothing newer of his waits to be saved.
 bool isUnreservePending(const Ks::HString& lineage);
 
 /// Has the browser show the design's first row anew.

@@ -34,7 +34,8 @@ TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {
     Tests::waitUntil([&] { return dialog.browser()->loaded(); });
     fill(dialog, R"({name: 'Ada', password: 'wrong'})");
     dialog.browser()->jsObject()->ExecuteJavaScript(
-        L"(() => { const timer = setInterval(() => { if (!document.getElementById('error').textContent) return;"
+        L"(() => { const timer = setInterval(() => { if (!document.getElementById('error').textContent) "
+        L"return;"
         L"clearInterval(timer); document.title = 'refused'; }, 20); })();");
     struct Title : Ku::IWebBrowserObserver {
         void titleChanged(const Ks::IString& title) override { text = title; }

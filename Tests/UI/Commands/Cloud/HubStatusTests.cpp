@@ -53,7 +53,8 @@ TEST_F(HubStatusTest, ThePersonalHubGoesBeforeTheFirstActiveTeam) {
     Ks::IString self;
     const std::string team = R"({"hubId":"t","edition":"business","status":"Active","creationTime":"300"})";
     const std::string idle = R"({"hubId":"i","edition":"business","status":"active","creationTime":"soon"})";
-    const std::string personal = R"({"hubId":"p","edition":"personal","creationTime":"100","phrOutcome":"READ_ONLY"})";
+    const std::string personal =
+        R"({"hubId":"p","edition":"personal","creationTime":"100","phrOutcome":"READ_ONLY"})";
     EXPECT_EQ(HubsData(hubs(idle + "," + team)).primaryHub()->hubId, "t");
     EXPECT_EQ(HubsData(hubs(idle)).primaryHub(), nullptr);
     const HubsData all(hubs(team + "," + idle + "," + personal));

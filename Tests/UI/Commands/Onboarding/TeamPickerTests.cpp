@@ -19,20 +19,23 @@ protected:
         Ku::TeamPicker picker;
         picker.show();
         Tests::waitUntil([&] { return picker.browser()->loaded(); });
-        picker.browser()->injectScript(Ks::ToIString(
-            std::string("(() => { const timer = setInterval(() => { if (document.querySelector('main').hidden) return;"
-                        "clearInterval(timer); ") +
-            script + " }, 20); })();"));
+        picker.browser()->injectScript(
+            Ks::ToIString(std::string("(() => { const timer = setInterval(() => { if "
+                                      "(document.querySelector('main').hidden) return;"
+                                      "clearInterval(timer); ") +
+                          script + " }, 20); })();"));
         Tests::waitUntil([&] { return !picker.isVisible(); }, 30000);
         return picker.newTeamUrl();
     }
 };
 
 TEST_F(TeamPage, MakesATeamWithAProjectToBeginIn) {
-    const auto url = choose("const form = document.querySelector('form'); form.elements.name.value = 'Müller & Söhne';"
-                            "form.requestSubmit();");
+    const auto url = choose(
+        "const form = document.querySelector('form'); form.elements.name.value = 'Müller & Söhne';"
+        "form.requestSubmit();");
     const auto hubs = Ks::LocalService::get()->hubs();
-    const auto made = std::find_if(hubs.begin(), hubs.end(), [&](const auto& hub) { return hub.url() == url; });
+    const auto made =
+        std::find_if(hubs.begin(), hubs.end(), [&](const auto& hub) { return hub.url() == url; });
     ASSERT_NE(made, hubs.end()) << url;
     EXPECT_EQ(made->name, "Müller & Söhne");
     EXPECT_EQ(Ks::LocalService::get()->projects(made->id).size(), 1u);

@@ -2,8 +2,8 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -30,8 +30,8 @@ bool isSet(const CommandContext& context, const char* name) {
 class ExitApplicationText : public TranscriptedCommandTextCommand {
 public:
     ExitApplicationText()
-        : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {}, false,
-                                         false, ExitApplicationCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {},
+                                         false, false, ExitApplicationCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const override {

@@ -14,7 +14,8 @@ namespace Ku::Commands {
 /// Whether the drawing is made by the program itself, and can't be saved before it is complete.
 bool isAutomatedDrawing(const Ks::Document* document);
 
-/// Leaves the program: the one way out, whoever asks. First it looks at everything that would be lost, and asks.
+/// Leaves the program: the one way out, whoever asks. First it looks at everything that would be lost, and
+/// asks.
 class ExitApplicationCmdDef : public CommandDefinition {
 public:
     ExitApplicationCmdDef();

@@ -9,9 +9,9 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Cloud/OptionsUpload.h"
+#include "UI/Commands/Commands/Application/ExitApplicationCommand.h"
 #include "UI/Commands/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Utility/DocumentUtilities.h"
@@ -37,7 +37,8 @@ struct Text {
 };
 
 /// Asks whether to go on, with a button that says what happens. Anything but that button means no.
-bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {}, const Text& title = {}) {
+bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {},
+             const Text& title = {}) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     if (title.key)
@@ -166,7 +167,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
     if (translating.empty() && others.empty())
         return true;
     if (!confirm({"TranslationsInProgress_Message",
-                  "One or more files are still being translated. If Veltra is closed, the translation jobs will be "
+                  "One or more files are still being translated. If Veltra is closed, the translation jobs "
+                  "will be "
                   "cancelled. Do you still want to quit?"},
                  quitNow))
         return false;
@@ -183,10 +185,11 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
     const auto drawings = openDocuments(Kind::automated);
     if (drawings.empty())
         return true;
-    if (!confirm({"AppClose_AutomationIncompleteText",
-                  "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
-                 {"AppClose_QuitAnyway", "Quit Anyway"}, Text{"ButtonCancel", "Cancel"},
-                 {"AutomationIncomplete", "Drawing automation in progress"})) {
+    if (!confirm(
+            {"AppClose_AutomationIncompleteText",
+             "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
+            {"AppClose_QuitAnyway", "Quit Anyway"}, Text{"ButtonCancel", "Cancel"},
+            {"AutomationIncomplete", "Drawing automation in progress"})) {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
@@ -213,7 +216,8 @@ bool ExitApplicationCmdDef::closeOtherDocuments() {
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
-    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() || showOptionsUploadShutdownDialog();
+    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() ||
+           showOptionsUploadShutdownDialog();
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
@@ -222,7 +226,7 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
     if (auto* list = QTJobManagerDlg::get())
         list->closeUI();
     const Ks::JobManager::DontShowDialog noJobList(true);
-    QWidget* parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
+    QWidget* parent = Utility::UI::topLevelWidget();
     auto* store = Ks::CloudService::CloudFileStore::get();
     if (!store || store->numQueuedFiles() == 0)
         return showQTShutdownMenu(parent);

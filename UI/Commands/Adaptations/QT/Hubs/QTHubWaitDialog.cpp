@@ -7,7 +7,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/DialogScript.h"
-#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtGui/QKeyEvent>
@@ -36,15 +36,16 @@ constexpr int answersLogged = 10;
 
 /// Empty for answers that the log doesn't need.
 Ks::HString describe(Session::HubStatus status) {
-    static const std::map<int, const char*> texts = {{Session::eReady, "Ready"},
-                                                     {Session::eConfigurationPending, "Hub is not yet created"},
-                                                     {Session::eConfigurationInProgress, "In-progress"},
-                                                     {Session::eConfigurationFailed, "Failed"},
-                                                     {Session::eUnexpectedJson, "Unexpected Json"},
-                                                     {Session::eProgressProblem, "Progress problem"},
-                                                     {Session::eEmptyStringResponse, "Empty string response"},
-                                                     {Session::eServersDown, "Servers down"},
-                                                     {Session::eUnknownHubStatus, "Unknown Hub Status"}};
+    static const std::map<int, const char*> texts = {
+        {Session::eReady, "Ready"},
+        {Session::eConfigurationPending, "Hub is not yet created"},
+        {Session::eConfigurationInProgress, "In-progress"},
+        {Session::eConfigurationFailed, "Failed"},
+        {Session::eUnexpectedJson, "Unexpected Json"},
+        {Session::eProgressProblem, "Progress problem"},
+        {Session::eEmptyStringResponse, "Empty string response"},
+        {Session::eServersDown, "Servers down"},
+        {Session::eUnknownHubStatus, "Unknown Hub Status"}};
     const auto text = texts.find(status);
     return text != texts.end() ? text->second : "";
 }
@@ -60,10 +61,6 @@ QString fill(const Ks::IString& text, const std::vector<Ks::IString>& values) {
     for (const Ks::IString& value : values)
         format % value;
     return QString::fromStdWString(format.str());
-}
-
-QWidget* mainWindow() {
-    return qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
 }
 
 Ks::IString productName() {
@@ -82,8 +79,9 @@ struct QTHubWaitDialog::Texts {
     bool isError = true;
 
     static Texts waiting() {
-        return {"hubwait_text1_label", "<p><font size=\"5\">Hold tight...</font></p>", "hubwait_text2_label",
-                "Just another minute as we finish setting up %1%.", {productName()}, false};
+        return {"hubwait_text1_label", "<p><font size=\"5\">Hold tight...</font></p>",
+                "hubwait_text2_label", "Just another minute as we finish setting up %1%.",
+                {productName()},       false};
     }
     static Texts notSetUp(const char* bodyKey, const char* body, std::vector<Ks::IString> values) {
         return {"hubwait_error_text1_label", "<p><b>Unable to set up %1% for your Varnholt account.</b></p>",
@@ -103,19 +101,22 @@ struct QTHubWaitDialog::Texts {
                         {Ks::ApplicationOptions::tryGet(L"homePageUrl"), productName()});
     }
     static Texts outage() {
-        return {"hubwait_internal_errorServersDown_text1_label", "<p><b>Server outage detected</b></p>",
+        return {"hubwait_internal_errorServersDown_text1_label",
+                "<p><b>Server outage detected</b></p>",
                 "hubwait_errorServersDown_text2_label",
-                "<p>Please visit this <a href = \"%1%\">page</a> for more details or contact us through the <a href = "
+                "<p>Please visit this <a href = \"%1%\">page</a> for more details or contact us through the "
+                "<a href = "
                 "\"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
                 "inconvenience.</p>",
                 {Ks::ApplicationOptions::tryGet(L"homePageUrl"),
                  Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()}};
     }
     static Texts generic() {
-        return notSetUp("hubwait_error_text2_label",
-                        "<p>Please contact us through the <a href = \"%1%\">%2% Help & Support forum</a> to resolve "
-                        "this issue. We apologize for the inconvenience.</p>",
-                        {Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()});
+        return notSetUp(
+            "hubwait_error_text2_label",
+            "<p>Please contact us through the <a href = \"%1%\">%2% Help & Support forum</a> to resolve "
+            "this issue. We apologize for the inconvenience.</p>",
+            {Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()});
     }
 };
 
@@ -193,8 +194,9 @@ void QTHubWaitDialog::showTexts(const Texts& texts) {
     // An installation without support pages can't send people there.
     const bool isComplete = std::ranges::none_of(texts.values, &Ks::IString::empty);
     body_->setText(isComplete ? fill(localizedString(texts.bodyKey, texts.body), texts.values)
-                              : fill(localizedString("hubwait_error_later", "<p>Please try again in a few minutes. We "
-                                                                            "apologize for the inconvenience.</p>"),
+                              : fill(localizedString("hubwait_error_later",
+                                                     "<p>Please try again in a few minutes. We "
+                                                     "apologize for the inconvenience.</p>"),
                                      {}));
     for (QLabel* label : {heading_, body_})
         label->setAlignment(texts.isError ? Qt::AlignLeft | Qt::AlignVCenter : Qt::AlignCenter);
@@ -218,7 +220,8 @@ void QTHubWaitDialog::tick() {
         case Session::eUnexpectedJson:
             showTexts(Texts::waiting());
             // Nobody has to wait for ever.
-            tryLoginAgainButton_->setVisible(background_ && std::chrono::steady_clock::now() - shown_ > patience);
+            tryLoginAgainButton_->setVisible(background_ &&
+                                             std::chrono::steady_clock::now() - shown_ > patience);
             return ask();
         case Session::eConfigurationFailed:
             return handleFailure("hub failed", Texts::generic());
@@ -311,12 +314,12 @@ bool QTHubWaitDialog::eventFilter(QObject* object, QEvent* event) {
 }
 
 Session::HubStatus runHubWaitDialog(Session::HubStatus status) {
-    return QTHubWaitDialog(mainWindow(), false, true, status, {}).wait();
+    return QTHubWaitDialog(Utility::UI::topLevelWidget(), false, true, status, {}).wait();
 }
 
 Session::HubStatus runHubWaitDialogWithSiteCheck(Session::HubStatus status,
                                                  const std::shared_ptr<Ks::NWReqInfo>& request) {
-    return QTHubWaitDialog(mainWindow(), true, true, status, request).wait();
+    return QTHubWaitDialog(Utility::UI::topLevelWidget(), true, true, status, request).wait();
 }
 
 namespace {
@@ -329,9 +332,9 @@ const Ks::TextCommandFunction waitCommand(
         const auto before = session->hubStatus(true);
         const auto returned = runHubWaitDialog(Session::eConfigurationInProgress);
         return Ks::TextCommandResult(
-            0, Ks::ToIString("HubStatus cached before: " + Session::toString(before) + ", returned: " +
-                             Session::toString(returned) + ", cached after: " +
-                             Session::toString(session->hubStatus(true))));
+            0, Ks::ToIString("HubStatus cached before: " + Session::toString(before) +
+                             ", returned: " + Session::toString(returned) +
+                             ", cached after: " + Session::toString(session->hubStatus(true))));
     });
 
 }  // namespace

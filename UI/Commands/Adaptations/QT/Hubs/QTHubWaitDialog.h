@@ -10,8 +10,8 @@ class QPushButton;
 
 namespace Ku {
 
-/// Waits until the user's hub is ready, and makes it first if there is none. After lasting failures it says so, and
-/// offers a way out. The status that it leaves tells the caller how to go on.
+/// Waits until the user's hub is ready, and makes it first if there is none. After lasting failures it says
+/// so, and offers a way out. The status that it leaves tells the caller how to go on.
 class QTHubWaitDialog : public QDialog {
     Q_OBJECT
 public:

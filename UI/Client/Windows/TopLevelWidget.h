@@ -1,0 +1,14 @@
+#pragma once
+
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include <QtWidgets/QWidget>
+
+namespace Ku::Utility::UI {
+
+/// The window that dialogs belong to; null before there is one.
+inline QWidget* topLevelWidget() {
+    return qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
+}
+
+}  // namespace Ku::Utility::UI
