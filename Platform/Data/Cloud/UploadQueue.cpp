@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
@@ -176,6 +177,13 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     const auto entry = entryOf(std::move(item));
     {
         std::lock_guard lock(mutex_);
+        // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
+        for (const auto& earlier : entries_) {
+            if (earlier->item.lineageUrn == entry->item.lineageUrn && earlier->item.state == QueueItem::State::failed) {
+                earlier->item.state = QueueItem::State::waiting;
+                earlier->due = {};
+            }
+        }
         entries_.push_back(entry);
     }
     JobManager::Manager::get()->add(entry->job);
@@ -429,6 +437,13 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     });
     if (again)
         return;
+    // Its project doesn't have it: an open design still has to be saved.
+    Application::get()->tasks()->add(
+        [path = item.localPath] {
+            if (Document* const document = DocumentMgr::get()->document(path))
+                document->markDirty(false);
+        },
+        "Refused design");
     if (status.matchingError("NO_PERMISSION"))
         return askWhatNow(item);
     const IString text =

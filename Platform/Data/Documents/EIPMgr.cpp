@@ -31,6 +31,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
             "Platform", "EditInPlaceTarget", "Select a component that comes from another design and can be changed."));
     Document* const edited = externalDesign(path);
     endEditInPlace(document);
+    const EntityChange change(path.leaf());
     sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
     edited->contextDocumentForRWOpen(document);
 
@@ -47,6 +48,13 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
 }
 
 void EIPMgr::endEditInPlace(const Document* document) {
+    const Comp::ComponentInstance* const instance = editedInstance(document);
+    if (!instance)
+        return;
+    // What was changed inside the design is saved with it.
+    const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
+    if (instance->targetComponent() && instance->targetComponent()->asset()->document()->isDirty())
+        instance->asset()->markSmudge();
     std::erase_if(sessions_, [document](const Session& session) {
         return !session.document || !session.instance || session.document.get() == document;
     });

@@ -33,6 +33,19 @@ RenameRequest* RenameRequest::make(Asset* asset, std::vector<ObjectPath> paths, 
     return new RenameRequest(asset, std::move(paths), std::move(names));
 }
 
+/// The instances of a component go by its name, each with its number.
+static void rename(Entity* named, const IString& name) {
+    const IString former = named->name() + L":";
+    named->name(name);
+    const auto* const component = query<Comp::Component>(named);
+    for (const auto& [id, entity] : named->asset()->entities()) {
+        auto* const instance = component ? query<Comp::ComponentInstance>(entity.get()) : nullptr;
+        const IString shown = instance && instance->targetComponent() == component ? instance->name() : IString();
+        if (shown.starts_with(former))
+            instance->name(name + shown.substr(former.size() - 1));
+    }
+}
+
 void RenameRequest::onExecute(Status& status) {
     for (std::size_t i = 0; i < paths_.size() && i < names_.size(); ++i) {
         const IString name = Strings::trimmed(names_[i]);
@@ -45,14 +58,16 @@ void RenameRequest::onExecute(Status& status) {
         if (!named)
             continue;
         if (named->asset()->document() == asset()->document()) {
-            named->name(name);
+            rename(named, name);
             continue;
         }
-        if (named->asset() != EIPMgr::get()->editingAsset(asset()->document()))
+        const auto* const component = query<Comp::Component>(named);
+        if (named->asset() != EIPMgr::get()->editingAsset(asset()->document()) ||
+            (component && component->isRootComponent()))
             return status.addError(text("RenameExternal", "Open the external design to rename it."));
         // The step belongs to the history of the design that is edited in place.
         TransactionScope step(named->asset()->transactionMgr(), text("Rename", "Rename"), L"RenameCommand");
-        named->name(name);
+        rename(named, name);
         step.commit();
     }
 }

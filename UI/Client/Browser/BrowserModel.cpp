@@ -3,11 +3,13 @@
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QAbstractItemModel>
+#include <QtGui/QFont>
 #include <QtGui/QIcon>
 
 namespace Ku {
@@ -216,6 +218,11 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         return at->text();
     if (role == Qt::EditRole)
         return at->editableName();
+    if (role == Qt::FontRole && asset_ && Ks::EIPMgr::get()->isEdited(asset_->document(), at->path)) {
+        QFont bold;
+        bold.setBold(true);
+        return bold;
+    }
     return role == Qt::DecorationRole ? QVariant(Icons::named(at->icon)) : QVariant();
 }
 
@@ -234,9 +241,12 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    // The design itself is named where it is kept, and what it shows of others in these.
+    // The design itself is named where it is kept, and what it shows of others in these, unless one is edited in place.
     const Ks::Entity* const named = at->named();
-    const bool own = named && named->asset() == asset_ && !at->inside().isEmpty();
+    const auto* const component = at->component();
+    const bool isDesign = at->inside().isEmpty() || (component && component->isRootComponent());
+    const bool own = named && !isDesign &&
+                     (named->asset() == asset_ || named->asset() == Ks::EIPMgr::get()->editingAsset(asset_->document()));
     flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own);
     return flags;
 }

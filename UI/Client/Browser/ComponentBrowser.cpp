@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -144,7 +145,8 @@ private:
             showDesign(nullptr);
     }
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        if (event.asset() == model_.asset())
+        const Ks::Asset* const shown = model_.asset();
+        if (shown && (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
     void documentRenamed(Ks::DocumentEvent& event) override {

@@ -1,6 +1,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -33,7 +34,11 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
 
 bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
     const Ks::Entity* object = path.leaf();
-    return !object || object->asset()->document() != getActiveDocument() || getActiveDocument()->isReadOnly();
+    const Ks::Document* const document = getActiveDocument();
+    if (!object || !document || document->isReadOnly())
+        return true;
+    return object->asset()->document() != document &&
+           object->asset() != Ks::EIPMgr::get()->editingAsset(document);
 }
 
 bool ActiveAssetUtils::isSelectionSetReadonly(const Ks::SelectionSet& selection) {

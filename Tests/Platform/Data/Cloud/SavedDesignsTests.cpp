@@ -68,6 +68,36 @@ TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
     EXPECT_EQ(versions[0].milestone, "") << "a milestone is one version";
 }
 
+TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
+    save(document);
+    const Ks::HString me = service->currentUserId(), project = service->folder(folder)->projectId,
+                      hub = service->hubs().front().id;
+    Ks::Store::User chief;
+    chief.id = "chief";
+    chief.email = "chief@example.org";
+    service->saveUser(chief);
+    const auto allow = [&](const Ks::HString& user, Ks::Store::Role role) {
+        for (const Ks::HString& place : {hub, project}) {
+            Ks::Store::Member member;
+            member.userId = user;
+            member.role = role;
+            EXPECT_TRUE(service->setMember(place, member).isOk());
+        }
+    };
+    allow(chief.id, Ks::Store::Role::administrator);
+    const Ks::LocalServiceActor asChief(chief.id);
+    allow(me, Ks::Store::Role::viewer);
+    document->markDirty(true);
+    ASSERT_TRUE(document->save(status));
+    Tests::waitUntil([&] { return document->isDirty(); });
+    EXPECT_EQ(service->versions(lineage).size(), 1u);
+
+    allow(me, Ks::Store::Role::editor);
+    ASSERT_TRUE(document->save(status));
+    Tests::waitUntil([&] { return service->versions(lineage).size() == 3; });
+    EXPECT_FALSE(document->isDirty());
+}
+
 TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
     document->path((Tests::newFolder() / "elsewhere.v3d").wstring());
     document->save(status);

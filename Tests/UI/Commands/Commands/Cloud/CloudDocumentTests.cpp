@@ -176,6 +176,7 @@ TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
 }
 
 TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
+    change(L"Spring");
     const auto arm = save(L"First Arm");
     Ks::Document* const part = current();
     Tests::run(L"KuCommands.NewDocumentCmd");
@@ -186,17 +187,20 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     const auto* const root =
         Ks::query<Ks::Comp::ComponentAssetAdapter>(lamp->activeAsset()->adapter())->rootComponent();
     const Ks::ObjectPath instance(root->instances().front());
+    const Ks::ObjectPath spring =
+        instance.child(root->instances().front()->targetComponent()->instances().front());
     session->selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(instance)});
 
     const auto rename = [&](const Ks::IString& name) {
         Ks::Status status;
-        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {instance}, {name}))
+        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {spring}, {name}))
             ->execute(status, L"Rename");
         return status.isOk();
     };
-    EXPECT_FALSE(rename(L"Elbow")) << "an external design isn't changed by accident";
+    EXPECT_FALSE(rename(L"Coil")) << "an external design isn't changed by accident";
     Tests::run(L"Commands.Start EditInPlaceCmd");
-    EXPECT_TRUE(rename(L"Elbow"));
+    EXPECT_TRUE(rename(L"Coil"));
+    EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
     EXPECT_TRUE(part->isDirty());
     const auto isAvailable = [&](const wchar_t* command) {
         return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(command)->isAvailable(
@@ -208,6 +212,7 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     Tests::run(L"Commands.Start EndEditInPlaceCmd");
     EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
     EXPECT_TRUE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
+    EXPECT_TRUE(isAvailable(L"CyclonSaveCommand")) << "saving it saves what was edited inside";
     EXPECT_EQ(tryTo(L"Commands.Start CyclonSaveAsCommand").status.codes().size(), 1u) << "nobody goes on";
     save(L"Second");
     EXPECT_FALSE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
