@@ -206,6 +206,17 @@ CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {
     return file ? LocalService::get()->thumbnail(file->versionUrn) : Path();
 }
 
+bool CloudFileStore::isNameTaken(std::string_view folderUrn, const IString& name,
+                                 std::string_view extension) const {
+    if (LocalService::get()->itemByName(HString(folderUrn), ToHString(name), HString(extension)))
+        return true;
+    const std::vector<CloudFile> cached = files();
+    return std::any_of(cached.begin(), cached.end(), [&](const CloudFile& other) {
+        return !other.isReady() && other.parentFolderUrn == folderUrn && other.extension == extension &&
+               Strings::equalIgnoringCase(other.name, name) && isLineageQueued(other.lineageUrn);
+    });
+}
+
 CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, const IString& name,
                                                 std::string_view folderUrn, std::string_view projectId,
                                                 const JSONNode& arguments, RequestInfo, Status& status) {
@@ -237,15 +248,7 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    const std::vector<CloudFile> cached = files();
-    const bool taken = service->itemByName(folder->id, ToHString(file.name), file.extension) ||
-                       std::any_of(cached.begin(), cached.end(), [&](const CloudFile& other) {
-                           return !other.isReady() && other.parentFolderUrn == folder->id &&
-                                  other.extension == file.extension &&
-                                  Strings::equalIgnoringCase(other.name, file.name) &&
-                                  isLineageQueued(other.lineageUrn);
-                       });
-    if (taken) {
+    if (isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");

@@ -77,6 +77,8 @@ public:
     /// the item before that version arrives. Empty with an error in `status` when that can't be done.
     Path createItem(std::string_view documentType, const IString& name, std::string_view folderUrn,
                     std::string_view projectId, const JSONNode& arguments, RequestInfo info, Status& status);
+    /// Whether a folder has an item with this name, or one is on its way there.
+    bool isNameTaken(std::string_view folderUrn, const IString& name, std::string_view extension) const;
     /// Puts the file's content as it is now into the upload queue. What is reported as queued survives
     /// anything.
     /// `more` may hold "milestoneName", "milestoneDescription", "references" and "properties" of the new

@@ -66,6 +66,7 @@ class MeshTranslator : public Translator {
 public:
     using Translator::Translator;
 
+    bool canSave() const override { return true; }
     bool save(Asset* asset, const IString& path, Status& status) const override {
         const auto solids = visibleTriangles(asset);
         if (solids.empty()) {

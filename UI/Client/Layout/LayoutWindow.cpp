@@ -330,14 +330,21 @@ void LayoutWindow::foldPanels() {
 }
 
 bool LayoutWindow::canPanelExpand(const Area* area) const {
-    const auto found = openSizes_.find(area);
-    return found == openSizes_.end() || centralWidget()->width() - found->second.width() >= leastCentreWidth;
+    std::map<Qt::DockWidgetArea, int> widths;
+    for (PanelWindow* panel : findChildren<PanelWindow*>()) {
+        const bool opens = panel->area() == area;
+        if (panel->isFloating() || (!opens && !panel->isOpen()))
+            continue;
+        int& width = widths[dockWidgetArea(panel)];
+        width = std::max(width, opens ? openSizes_.at(area).width() : panel->width());
+    }
+    return width() - widths[Qt::LeftDockWidgetArea] - widths[Qt::RightDockWidgetArea] >= leastCentreWidth;
 }
 
-bool LayoutWindow::collapsePanelsInArea(Qt::DockWidgetArea side, const Area* except) {
+bool LayoutWindow::collapsePanelsInArea(Qt::DockWidgetArea side) {
     bool collapsed = false;
     for (PanelWindow* panel : findChildren<PanelWindow*>()) {
-        if (panel->area() == except || panel->isFloating() || !panel->isOpen() || dockWidgetArea(panel) != side)
+        if (panel->isFloating() || !panel->isOpen() || dockWidgetArea(panel) != side)
             continue;
         panel->area()->collapsed(true);
         collapsed = true;

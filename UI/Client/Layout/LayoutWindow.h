@@ -73,8 +73,8 @@ public:
     Ks::IString panelState() const;
     /// Whether the centre keeps enough room when this panel opens beside it.
     bool canPanelExpand(const Area* area) const;
-    /// Folds the open panels on one side, but for one. False when there are none.
-    bool collapsePanelsInArea(Qt::DockWidgetArea side, const Area* except);
+    /// Folds the open panels on one side. False when there are none.
+    bool collapsePanelsInArea(Qt::DockWidgetArea side);
 
 protected:
     void showEvent(QShowEvent* event) override;

@@ -2,7 +2,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Commands/Shells/AssetShell.h"
 
 using Ku::Commands::AssetShell;
@@ -88,6 +88,8 @@ TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
     }
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     frame->resize(900, 900);
+    auto* const browser = qobject_cast<QDockWidget*>(area("BrowserPalette")->widget());
+    shell()->arrangement()->window()->addDockWidget(Qt::RightDockWidgetArea, browser);
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
 }

@@ -21,6 +21,17 @@ FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document
     return document->isDirty() ? FileExportOptionsCallback::pendingChanges : FileExportOptionsCallback::savedDesign;
 }
 
+Ks::IString writableTypes() {
+    std::set<Ks::HString> identifiers;
+    for (const Ks::Translator* translator : Ks::Translator::translators()) {
+        if (translator->canSave())
+            identifiers.insert(translator->identifier());
+    }
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize(identifiers);
+    return recognizer.fileFilter();
+}
+
 bool write(const Ks::Document* document, const Ks::IString& path, Ks::Status& status) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
@@ -52,7 +63,7 @@ protected:
         SaveQuestion question;
         question.title = localizedString("ExportCaption", "Export");
         question.name = document->displayName();
-        question.filters = Ks::TranslatorFileRecognizer().fileFilter();
+        question.filters = writableTypes();
         question.context = &commandContext();
         question.callback = &comments;
         question.document = document;

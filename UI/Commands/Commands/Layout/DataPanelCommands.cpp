@@ -46,11 +46,14 @@ void select(const Info* info, bool selected) {
         item->selected(selected);
 }
 
-/// A window that is too narrow for one panel more folds others, on the right side first.
+/// A window that is too narrow for one panel more folds those on the other side.
 void makeRoom(Workspace* workspace, const Area* panel) {
     LayoutWindow* const window = workspace->window()->arrangementManager()->arrangement()->window();
-    if (!window->canPanelExpand(panel) && !window->collapsePanelsInArea(Qt::RightDockWidgetArea, panel))
-        window->collapsePanelsInArea(Qt::LeftDockWidgetArea, panel);
+    auto* const widget = qobject_cast<QDockWidget*>(panel->widget());
+    if (!widget || window->canPanelExpand(panel))
+        return;
+    const bool isRight = window->dockWidgetArea(widget) == Qt::RightDockWidgetArea;
+    window->collapsePanelsInArea(isRight ? Qt::LeftDockWidgetArea : Qt::RightDockWidgetArea);
 }
 
 class DataPanelCmd : public Command {

@@ -37,6 +37,8 @@ protected:
 
 TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
     for (const auto* translator : Ks::Translator::translators()) {
+        if (!translator->canSave())
+            continue;
         const Ks::IString pattern = translator->fileFilterExtensions();
         inDialog({{L"comboType", translator->name() + L" (" + pattern + L")"}, {L"SaveButton", L"click"}});
         Tests::run(L"KuCommands.ExportCmd");

@@ -27,6 +27,17 @@ void QTCheckBox::enterEvent(QEnterEvent*) {
                          {{ToolTip::position, 1}}, false, {});
 }
 
+void QTCheckBox::leaveEvent(QEvent* event) {
+    ToolTip::get()->hide();
+    QCheckBox::leaveEvent(event);
+}
+
+/// Its dialog may be closed with the keyboard.
+void QTCheckBox::hideEvent(QHideEvent* event) {
+    ToolTip::get()->hide();
+    QCheckBox::hideEvent(event);
+}
+
 void QTCheckBox::mousePressEvent(QMouseEvent* event) {
     ToolTip::get()->hide();
     QCheckBox::mousePressEvent(event);

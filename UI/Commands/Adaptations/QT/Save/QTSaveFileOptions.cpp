@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -255,16 +256,12 @@ QString QTSaveFileOptions::nameProblem() const {
 
 /// Designs don't replace each other. Files of other programs become versions of the one with their name.
 bool QTSaveFileOptions::isNameTaken() const {
-    const auto folder = m_path.empty() ? nullptr : m_path.back();
-    if (m_comboType || !folder || !folder->hasContent())
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    if (m_comboType || m_path.empty() || !store)
         return false;
     const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
-    const Ks::HString extension = type ? Ks::ToHString(type->extension().substr(1)) : "v3d";
-    const QString name = getEditedName().trimmed();
-    return std::ranges::any_of(folder->files(), [&](const auto& file) {
-        return file->extension() == extension &&
-               name.compare(QString::fromStdString(file->name()), Qt::CaseInsensitive) == 0;
-    });
+    return store->isNameTaken(m_path.back()->id(), getEditedName().trimmed().toStdWString(),
+                              type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
 }
 
 bool QTSaveFileOptions::isFileOfOthers() const {

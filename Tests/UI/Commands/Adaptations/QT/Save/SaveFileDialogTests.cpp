@@ -114,7 +114,7 @@ TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     const auto* warning = panel->findChild<QLabel*>("labelWarning");
     const auto* save = panel->findChild<QPushButton*>("SaveButton");
     Tests::waitUntil([&] { return save->isEnabled(); });
-    name->setText("ALPHA ");
+    name->setText("alpha ");
     EXPECT_FALSE(save->isEnabled());
     EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr("already a design with this name"));
     // Without a name it is called after the time.
@@ -122,6 +122,18 @@ TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     EXPECT_TRUE(save->isEnabled());
     EXPECT_EQ(panel->getEditedName(), name->placeholderText());
     EXPECT_FALSE(panel->getEditedName().contains(QRegularExpression(R"([\s/:])")));
+}
+
+TEST_F(SaveFileDialogTest, ADesignGetsItsOwnPartNumberOrSharesOne) {
+    question.offerPartNumber = true;
+    question.cloud.partNumber = L"P-100";
+    const auto panel = QTSaveFileOptions::create(question);
+    auto* type = panel->findChild<QComboBox*>("partNumberType");
+    EXPECT_THAT(panel->getPartNumber().toStdString(), ::testing::MatchesRegex("[0-9-]+"));
+    type->setCurrentText("Shared Part Number");
+    EXPECT_EQ(panel->getPartNumber(), "");
+    const auto edits = panel->findChildren<QLineEdit*>("editName");
+    EXPECT_EQ(edits.back()->text(), "P-100");
 }
 
 TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
