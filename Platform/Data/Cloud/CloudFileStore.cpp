@@ -18,6 +18,10 @@ CloudFileStoreEventSource* CloudFileStoreEventSource::get() {
     return instance;
 }
 
+CloudFileStoreEventSite::~CloudFileStoreEventSite() {
+    CloudFileStoreEventSource::get()->unsubscribe(this);
+}
+
 void CloudFileStoreEventSource::fireFileUploaded(CloudFileStoreEvent& event) {
     CloudFileStoreEvent atOnce(event);
     atOnce.deliverOnAnyThread();

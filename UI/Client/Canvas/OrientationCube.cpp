@@ -22,6 +22,11 @@ constexpr double halfCube = 26;
 constexpr double rim = 0.62;
 constexpr QRect house(2, 2, 18, 18);
 
+QColor mixed(const QColor& a, const QColor& b, double part) {
+    const auto mix = [part](int x, int y) { return int(x + (y - x) * part); };
+    return {mix(a.red(), b.red()), mix(a.green(), b.green()), mix(a.blue(), b.blue())};
+}
+
 /// From the top left corner clockwise.
 QPolygonF square(double half, double top) {
     return QPolygonF() << QPointF(-half, top) << QPointF(half, top) << QPointF(half, -top) << QPointF(-half, -top);
@@ -117,12 +122,13 @@ void OrientationCube::paintEvent(QPaintEvent*) {
     font.setPixelSize(26);
     font.setWeight(QFont::DemiBold);
     for (const Side& one : sides()) {
-        QColor face = theme.color("raised");
+        // Before a dark canvas the cube is lighter than other things that lie on it.
+        QColor face = mixed(theme.color("raised"), theme.color("text"), theme.isDark() ? 0.24 : 0);
         // The light comes from above, as on the design.
         const double bright = 0.5 + 0.5 * one.outwards.dotProduct(camera()->shown().upright());
         face = face.darker(int(118 - 18 * bright));
         face.setAlpha(235);
-        painter.setPen(QPen(theme.color("line").darker(115), 1));
+        painter.setPen(QPen(mixed(face, theme.color("text"), 0.3), 1));
         painter.setBrush(face);
         painter.drawPolygon(one.corners);
 

@@ -74,7 +74,7 @@ PreferencesDialog::PreferencesDialog() {
     for (const auto& [name, keys] : mice)
         mouse_->addItem(name);
     explanation_ = new QLabel;
-    explanation_->setProperty("look", "quiet");
+    explanation_->setProperty("look", "caption");
     grid->addWidget(explanation_, 3, 1);
     connect(mouse_, &QComboBox::currentIndexChanged, this, &PreferencesDialog::explainMouse);
     mouse_->setCurrentIndex(std::clamp(int(options.mouseNavigationMode()), 0, int(std::size(mice)) - 1));

@@ -94,6 +94,18 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
     mode.reset();
 }
 
+TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
+    Tests::run(L"Test.Dialog mouse SolidWorks");
+    Tests::run(L"Test.Dialog reverseZoom click");
+    Tests::run(L"Test.Dialog okButton click");
+    Tests::run(L"Commands.Start PreferencesCommand");
+    auto* const options = UIBaseOptionGroup::get();
+    EXPECT_EQ(options->mouseNavigationMode(), UIBaseOptionGroup::solid);
+    EXPECT_TRUE(options->reverseZoomDirection());
+    options->mouseNavigationMode.reset();
+    options->reverseZoomDirection.reset();
+}
+
 TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
     for (const auto projection : {Ks::Scene::EProjection::orthographic, Ks::Scene::EProjection::perspective}) {
         camera().toggleProjection(projection);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -20,6 +21,7 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Commands/Cloud/CyclonCmd.h"
 #include "UI/Commands/Commands/Cloud/OpenAttachmentEvents.h"
+#include "UI/Commands/Shells/DocumentTabEventHandler.h"
 #include "UI/Commands/Utility/Documents/DocumentUtils.h"
 
 #include <QtCore/QTimer>
@@ -28,6 +30,7 @@
 
 using Ks::CloudService::CloudFileStore;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -349,6 +352,32 @@ TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
     EXPECT_EQ(cancelled.code, 1);
     EXPECT_THAT(Ks::ToHString(cancelled.message), HasSubstr("has been manually canceled"));
     EXPECT_EQ(documents->documents(), before);
+}
+
+TEST_F(CloudDocuments, are_opened_again_in_their_newest_version) {
+    const auto lineage = save(L"First Bracket");
+    change(L"Arm");
+    EXPECT_EQ(tryTo(L"Document.Refresh").code, 1) << "nobody has given up the changes";
+    EXPECT_TRUE(current()->isDirty());
+    Tests::run(L"Test.Answer \"Don't Save\"");
+    Tests::run(L"Document.Refresh");
+    EXPECT_EQ(current()->lineageUrl(), lineage);
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_EQ(components(), 0u);
+}
+
+TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
+    struct Tab : Ku::Commands::DocumentTabEventHandler {
+        using DocumentTabEventHandler::documentToolTip;
+        using DocumentTabEventHandler::DocumentTabEventHandler;
+    };
+    const auto lineage = save(L"First Bracket");
+    const auto time = QDateTime::fromMSecsSinceEpoch(versions(lineage)[0].created);
+    const Ks::HString shown = QLocale::system().toString(time, QLocale::ShortFormat).toStdString();
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
+    Ks::Utility::isVersionRebrandingEnabled.set(true);
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), HasSubstr("\n" + shown));
+    Ks::Utility::isVersionRebrandingEnabled.set(false);
 }
 
 TEST(CloudItemCommand, reads_only_whole_numbers) {
