@@ -285,8 +285,9 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     const Ks::HString lineage =
         Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
     try {
-        Ks::appLog(Ks::LogType::information,
-                   (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
+        Ks::appLog(
+            Ks::LogType::information,
+            (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
         if (openVersion && lineage != wanted) {
             path = store->downloadVersion(wanted, content, requestInfo);
         } else {

@@ -310,8 +310,8 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     if (!warning.hasChildren())
         return;
     if (isService)
-        warning.addChild(Ks::StatusCode::makeError(
-            localizedString("CTXVASError", "DataFile contains external references located in another team.")));
+        warning.addChild(Ks::StatusCode::makeError(localizedString(
+            "CTXVASError", "DataFile contains external references located in another team.")));
     status.add(std::move(warning));
 }
 
