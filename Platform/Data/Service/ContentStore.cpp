@@ -78,21 +78,23 @@ Status hashFile(const fs::path& file, HString& hash) {
     std::vector<QByteArray> hashes(static_cast<std::size_t>(blocks));
     std::atomic<int> error{0};
     tbb::parallel_for(std::int64_t(0), blocks, [&](std::int64_t block) {
-        std::vector<char> bytes(std::size_t(std::min(blockSize, info.st_size - block * blockSize)));
-        std::size_t filled = 0;
-        while (filled < bytes.size()) {
-            const ssize_t got = ::pread(input.handle, bytes.data() + filled, bytes.size() - filled,
-                                        block * blockSize + std::int64_t(filled));
+        // Small enough to stay in the processor's cache.
+        thread_local std::vector<char> bytes(1 << 18);
+        QCryptographicHash hash(QCryptographicHash::Blake2b_256);
+        const std::int64_t end = std::min((block + 1) * blockSize, std::int64_t(info.st_size));
+        for (std::int64_t at = block * blockSize; at < end;) {
+            const ssize_t got = ::pread(input.handle, bytes.data(),
+                                        std::size_t(std::min(end - at, std::int64_t(bytes.size()))), at);
             if (got < 0 && errno == EINTR)
                 continue;
             if (got <= 0) {
                 error = got < 0 ? errno : EIO;
                 return;
             }
-            filled += std::size_t(got);
+            hash.addData(QByteArrayView(bytes.data(), got));
+            at += got;
         }
-        hashes[std::size_t(block)] = QCryptographicHash::hash(
-            QByteArrayView(bytes.data(), qsizetype(bytes.size())), QCryptographicHash::Blake2b_256);
+        hashes[std::size_t(block)] = hash.result();
     });
     if (error)
         return failure(file, error);
@@ -140,18 +142,21 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     Status status = linkOrCopy(file, incoming, share);
     if (status.isError())
         return status;
-    // The name is made from the bytes that are kept, whatever happens to the original meanwhile, and while
-    // they are on their way to the disk.
-    std::future<int> flushed = std::async([&] { return flush(incoming); });
+    // The name is made from the bytes that are kept, whatever happens to the original meanwhile. Those of
+    // large files are on their way to the disk by then.
+    std::error_code ignored;
+    constexpr std::uintmax_t large = 4 << 20;
+    std::future<int> flushed =
+        std::async(fs::file_size(incoming, ignored) > large ? std::launch::async | std::launch::deferred
+                                                            : std::launch::deferred,
+                   [&] { return flush(incoming); });
     status = hashFile(incoming, name);
-    const int code = flushed.get();
     if (status.isError())
         return status;
 
     const fs::path target = path(name);
-    std::error_code ignored;
     if (!fs::exists(target, ignored)) {
-        if (code)
+        if (const int code = flushed.get())
             return failure(target, code);
         if (fs::create_directory(target.parent_path(), ignored))
             flush(folder_);

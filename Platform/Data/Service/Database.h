@@ -74,6 +74,13 @@ public:
             values...);
         std::vector<Record> records;
         while (statement.step()) {
+            // Making room once costs less than moving thousands of records again and again.
+            constexpr std::size_t many = 256;
+            if (records.size() == many)
+                records.reserve(
+                    value<std::size_t>(HString("SELECT count(*) FROM ") + Table<Record>::name + " " + rest,
+                                       values...)
+                        .value_or(0));
             int column = 0;
             std::apply([&](auto&... field) { (statement.read(column++, field), ...); },
                        Table<Record>::fields(records.emplace_back()));

@@ -186,6 +186,9 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
                         "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
                            .c_str());
+    // Lists of large folders come in their order.
+    writer->script(
+        "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;");
 }
 
 void LocalService::Data::closeDatabase() {
@@ -280,8 +283,10 @@ std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
             readers.pop_back();
         }
     }
-    if (!reader)
+    if (!reader) {
         reader = std::make_unique<Database>(file, true);
+        reader->script("PRAGMA cache_size = -16000;");  // kilobytes: the items of a large folder
+    }
     return {reader.release(), [this](Database* returned) {
                 std::unique_ptr<Database> owner(returned);
                 const std::lock_guard lock(reading);

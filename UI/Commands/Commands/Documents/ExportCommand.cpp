@@ -4,9 +4,9 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "UI/Client/Framework/Command.h"
-#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Adaptations/QT/Save/QTSaveFileOptionsCallback.h"
 #include "UI/Commands/Adaptations/QT/Save/SaveFileDialog.h"
+#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -18,7 +18,8 @@ namespace {
 FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document) {
     if (!document->isCloud())
         return FileExportOptionsCallback::neverSaved;
-    return document->isDirty() ? FileExportOptionsCallback::pendingChanges : FileExportOptionsCallback::savedDesign;
+    return document->isDirty() ? FileExportOptionsCallback::pendingChanges
+                               : FileExportOptionsCallback::savedDesign;
 }
 
 Ks::IString writableTypes() {
@@ -38,7 +39,8 @@ bool write(const Ks::Document* document, const Ks::IString& path, Ks::Status& st
     const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path);
     if (translator)
         return translator->save(document->activeAsset(), path, status);
-    status.addError(localizedString("ExportUnknownType", "Designs can't be exported to files of this kind: ") + path);
+    status.addError(
+        localizedString("ExportUnknownType", "Designs can't be exported to files of this kind: ") + path);
     return false;
 }
 
@@ -55,7 +57,8 @@ protected:
         const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
         // Nobody should choose a name and a place for nothing.
         if (Ks::visibleTriangles(document->activeAsset()).empty()) {
-            status.addError(localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
+            status.addError(
+                localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
             return;
         }
 
@@ -100,7 +103,8 @@ public:
         readonly(true);
     }
     static Info* info() {
-        static Info info{L"ExportCommand", localizedString("ExportCommand", "Export..."), Resources::CopyToDesktop()};
+        static Info info{L"ExportCommand", localizedString("ExportCommand", "Export..."),
+                         Resources::CopyToDesktop()};
         return &info;
     }
 
@@ -113,6 +117,7 @@ protected:
 
 KU_ADDIN_MEMBER(ExportCmdDef);
 
-static const SaveText exportText{"ExportCmd", "Export the active document for other programs", ExportCmdDef::info()};
+static const SaveText exportText{"ExportCmd", "Export the active document for other programs",
+                                 ExportCmdDef::info()};
 
 }  // namespace Ku::Commands

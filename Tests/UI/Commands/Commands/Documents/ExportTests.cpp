@@ -21,8 +21,10 @@ protected:
         Ku::FileDialogUI::get()->lastDirectory(folder.wstring());
         const Ks::Asset* asset = newDesign(L"Plate")->activeAsset();
         auto* root = Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter())->rootComponent();
-        shown()->activeAsset()->create<Ks::Geometry::Body>(root, L"Plate")->mesh(
-            Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
+        shown()
+            ->activeAsset()
+            ->create<Ks::Geometry::Body>(root, L"Plate")
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
     }
     void TearDown() override { Ku::DialogScript::get()->clear(); }
 

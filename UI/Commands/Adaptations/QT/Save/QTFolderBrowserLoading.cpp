@@ -4,7 +4,9 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QSignalBlocker>
 #include <QtWidgets/QFileIconProvider>
+#include <QtWidgets/QHeaderView>
 #include <QtWidgets/QScrollBar>
 
 #include <filesystem>
@@ -185,6 +187,8 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     if (!justCreatingFolder())
         removeFolderRows();
 
+    // Large folders are laid out once, when all rows are there.
+    QSignalBlocker layout(m_folderTable->verticalHeader());
     int row = -1;
     const auto name = [](const auto& item) { return QString::fromStdString(repairString(item->name())); };
     const QIcon folderPicture = folderIcon();
@@ -215,6 +219,7 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
             break;
         const Ks::HString& userId = changes.first;
         const auto fill = [&](const QString& name) {
+            const QSignalBlocker tooltipsOnly(m_folderTable->model());
             for (const auto& [row, time] : changes.second)
                 fillUserName(name, row, time);
         };
@@ -229,7 +234,9 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
         }
     }
 
+    layout.unblock();
     sort();
+    m_folderTable->doItemsLayout();
     m_folderTable->setUpdatesEnabled(true);
     onFilledFolderContent(files, folders);
     adjustFolderTableForSamples();

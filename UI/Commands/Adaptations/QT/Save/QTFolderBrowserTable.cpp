@@ -171,7 +171,7 @@ QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
     if (seconds == 0)
         return localized("Now", " now");
     const auto ago = [](const char* key, const char* english, std::uint64_t number) {
-        return QString::fromStdWString(localizedString(key, english, number));
+        return localized(key, english).replace("%1%", QString::number(number));
     };
     if (seconds < 60)
         return seconds == 1 ? ago("ONESecondAgo", " %1% second ago", seconds)
@@ -188,12 +188,20 @@ QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
 void QTFolderBrowser::fillUserName(QString name, int row, size_t timeUTC) {
     if (!m_folderTable || !m_folderTable->item(row, 1))
         return;
-    // Tooltips read names as rich text, if they look like it.
-    const QString text = QString::fromStdWString(
-        localizedString("qtfolderbrowser_lastModifiedBy", "Last modified%1% by %2%",
-                        relativeTime(timeUTC).toStdWString(), name.toHtmlEscaped().toStdWString()));
+    // Most rows of a folder say the same.
+    static QString knownName, knownTime, tooltip;
+    const QString time = relativeTime(timeUTC);
+    if (tooltip.isEmpty() || name != knownName || time != knownTime) {
+        knownName = name;
+        knownTime = time;
+        // Tooltips read names as rich text, if they look like it.
+        const QString text = QString::fromStdWString(
+            localizedString("qtfolderbrowser_lastModifiedBy", "Last modified%1% by %2%", time.toStdWString(),
+                            name.toHtmlEscaped().toStdWString()));
+        tooltip = "<span>" + text + "</span>";
+    }
     for (const int column : {0, 1})
-        m_folderTable->item(row, column)->setToolTip("<span>" + text + "</span>");
+        m_folderTable->item(row, column)->setToolTip(tooltip);
 }
 
 void QTFolderBrowser::addUserDisplayName(const Ks::HString& userId, const QString& name) {

@@ -237,9 +237,7 @@ QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
     if (name.toUcs4().size() > 100)
         return text("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
-    const QString forbidden = isFileOfOthers()      ? forbiddenInFiles
-                              : isLocalSaveChosen() ? "\\:*\"<>|/"
-                                                    : "";
+    const QString forbidden = isFileOfOthers() ? forbiddenInFiles : isLocalSaveChosen() ? "\\:*\"<>|/" : "";
     const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
     if (std::ranges::any_of(name, isForbidden))
         return text("dlgSaveFileOptions_warning",
@@ -248,6 +246,9 @@ QString QTSaveFileOptions::nameProblem() const {
     if (SystemForbiddenChars::check(name.toStdWString()) ||
         (isLocalSaveChosen() && (name == "." || name == "..")))
         return text("dlgSaveFileOptions_badName", "This name can't be used. Choose another one.");
+    std::error_code error;
+    if (isLocalSaveChosen() && std::filesystem::is_directory(getLocalSavePath(), error) && !name.isEmpty())
+        return text("dlgSaveFileOptions_isFolder", "There is a folder with this name. Choose another name.");
     if (isNameTaken())
         return text("dlgSaveFileOptions_nameTaken",
                     "There is already a design with this name in the folder. Choose another name.");

@@ -127,9 +127,10 @@ void QTSaveFileOptions::buildSendToOptions() {
     auto* row = new QHBoxLayout;
     auto* icon = new QLabel(this);
     icon->setPixmap(Theme::get()->picture("information", 16));
-    auto* information = new QLabel(text("QTSaveFileOptions_SendToArtifexMessage",
-                                        "This file type requires cloud translation, which may take a few minutes."),
-                                   this);
+    auto* information =
+        new QLabel(text("QTSaveFileOptions_SendToArtifexMessage",
+                        "This file type requires cloud translation, which may take a few minutes."),
+                   this);
     information->setObjectName("SendToArtifexInformation");
     row->addWidget(icon);
     row->addWidget(information, 1);

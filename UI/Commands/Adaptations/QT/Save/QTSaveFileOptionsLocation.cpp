@@ -141,7 +141,8 @@ void QTSaveFileOptions::onSetOffline(bool offline) {
 void QTSaveFileOptions::explainOffline() {
     const auto explain = [this](QPushButton* button, const char* key, const char* english) {
         if (button)
-            button->setToolTip(m_bOffline ? QString::fromStdWString(localizedString(key, english)) : QString());
+            button->setToolTip(m_bOffline ? QString::fromStdWString(localizedString(key, english))
+                                          : QString());
     };
     explain(m_newFolderButton, "NewFolderOfflineToolTip",
             "You're in offline mode right now.\nSwitch to online to create a new folder.");

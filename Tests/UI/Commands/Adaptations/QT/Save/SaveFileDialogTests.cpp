@@ -77,6 +77,7 @@ TEST_F(SaveFileDialogTest, LeavingIsNotSaving) {
 
 TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
     image(Intent::notOffered, Intent::always);
+    std::filesystem::create_directory(local / "folder.png");
     const auto panel = QTSaveFileOptions::create(question);
     panel->show();
     auto* name = panel->findChild<QLineEdit*>("editName");
@@ -91,6 +92,7 @@ TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
                  {"a:b", "may not contain", false},
                  {"../x", "may not contain", false},
                  {"..", "can't be used", false},
+                 {"folder", "There is a folder with this name", false},
                  {QString(100, 'n'), "", true},
                  {QString(101, 'n'), "100 characters", false}};
     for (const auto& each : cases) {
@@ -100,7 +102,7 @@ TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
         EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr(each.problem));
     }
     name->setText("Bracket");
-    std::filesystem::remove(local);
+    std::filesystem::remove_all(local);
     auto* folder = panel->findChild<ElideLabel*>("labelLocalSavePath");
     Q_EMIT folder->textChanged();
     EXPECT_FALSE(save->isEnabled());
