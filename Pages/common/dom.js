@@ -43,3 +43,42 @@ export function walkable(list) {
     });
     return { refresh: () => enter(rows()[0]) };
 }
+
+/** A button that opens a menu: `menu("Actions for Bolt", { Rename: () => … })`. */
+export function menu(label, actions) {
+    const button = make("button", { className: "plain", title: label, "aria-label": label, "aria-haspopup": "menu" }, "⋯");
+    const choose = (work) => () => {
+        close();
+        work();
+    };
+    const entries = Object.entries(actions).map(([name, work]) =>
+        make("button", { className: "plain", role: "menuitem", tabIndex: -1, onclick: choose(work) }, name),
+    );
+    const list = make("div", { className: "menu", role: "menu", hidden: true }, ...entries);
+    const close = () => {
+        list.hidden = true;
+        button.focus();
+    };
+    button.onclick = () => {
+        list.hidden = !list.hidden;
+        if (list.hidden) return;
+        const place = button.getBoundingClientRect();
+        const isRoomBelow = place.bottom + list.offsetHeight <= innerHeight;
+        list.style.right = `${document.body.clientWidth - place.right}px`;
+        list.style.top = `${isRoomBelow ? place.bottom : place.top - list.offsetHeight}px`;
+        entries[0].focus();
+    };
+    list.addEventListener("keydown", (event) => {
+        const step = { ArrowDown: 1, ArrowUp: entries.length - 1 }[event.key];
+        event.stopPropagation();
+        if (event.key === "Escape") return close();
+        if (!step) return;
+        event.preventDefault();
+        entries[(entries.indexOf(document.activeElement) + step) % entries.length].focus();
+    });
+    const whole = make("span", { className: "actions" }, button, list);
+    whole.addEventListener("focusout", ({ relatedTarget }) => {
+        if (!whole.contains(relatedTarget)) list.hidden = true;
+    });
+    return whole;
+}

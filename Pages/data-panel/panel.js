@@ -1,5 +1,5 @@
 import { call, on, ticket } from "../common/bridge.js";
-import { make, walkable, when } from "../common/dom.js";
+import { make, menu, walkable, when } from "../common/dom.js";
 
 const part = (id) => document.getElementById(id);
 const keys = walkable(part("items"));
@@ -56,32 +56,31 @@ const open = (file) => async () => {
     if (opened !== true) say(`“${file.name}” could not be opened.`);
 };
 
-const actions = {
-    Rename: (item) => ask("Rename", "Rename", item.name, (name) => ticket("rename_item", { id: item.id, name })),
-    "Copy to …": (item) => ticket("copy_items", { items: [item] }),
-    "Move to …": (item) => ticket("move_items", { items: [item] }),
-    "Move to trash": (item) => ticket("delete_items", { items: [item] }),
+const insert = async (file) => {
+    const inserted = await call("run", { id: "VeltraImportCommand", arguments: { DashboardImportFile: file.id } });
+    if (inserted !== true) throw new Error(`“${file.name}” could not be inserted.`);
 };
 
-function menu(item) {
-    const names = item.type === "Project" ? ["Rename"] : Object.keys(actions);
-    const choice = make(
-        "select",
-        { "aria-label": `Actions for ${item.name}`, title: "Actions" },
-        make("option", { value: "", hidden: true, selected: true }, "⋯"),
-        ...names.map((name) => make("option", {}, name)),
-    );
-    choice.onchange = async () => {
-        const action = actions[choice.value];
-        choice.selectedIndex = 0;
+/** What can be done with an item. Whoever may only look at it can still take a copy. */
+function actions(item) {
+    const isFile = item.type === "File";
+    const isMine = ["ADMIN", "EDITOR"].includes(item.permission);
+    const all = {
+        "Insert into current design": isFile && item.extension === "v3d" && insert,
+        Rename: isMine && (() => ask("Rename", "Rename", item.name, (name) => ticket("rename_item", { id: item.id, name }))),
+        "Copy to …": item.type !== "Project" && (() => ticket("copy_items", { items: [item] })),
+        "Move to …": item.type !== "Project" && isMine && (() => ticket("move_items", { items: [item] })),
+        "Move to trash": item.type !== "Project" && isMine && (() => ticket("delete_items", { items: [item] })),
+    };
+    const run = (work) => async () => {
         try {
-            await action(item);
+            await work(item);
             load();
         } catch (error) {
             say(error.message);
         }
     };
-    return make("span", { className: "actions" }, choice);
+    return Object.fromEntries(Object.entries(all).filter(([, work]) => work).map(([name, work]) => [name, run(work)]));
 }
 
 function row(item) {
@@ -95,7 +94,8 @@ function row(item) {
         make("span", {}, isFile ? item.name : `▸ ${item.name}`),
         make("span", { className: "caption" }, details.filter(Boolean).join(" · ")),
     );
-    const row = make("li", {}, line, item.permission === "VIEWER" ? null : menu(item));
+    const choices = actions(item);
+    const row = make("li", {}, line, Object.keys(choices).length ? menu(`Actions for ${item.name}`, choices) : null);
     row.dataset.id = item.id;
     return row;
 }

@@ -57,5 +57,39 @@ TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_re
                                         data);
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors, HasSubstr("There is already a design with this name"));
-    EXPECT_FALSE(lineage(QString::fromStdString(outcome.output), "Holder").isEmpty()) << outcome.output;
+    EXPECT_FALSE(lineage(run({"Store.Tree"}), "Holder").isEmpty()) << outcome.output;
+}
+
+TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_without_them) {
+    const QString tree = run(
+        {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
+         // A bolt in another project, and a frame that shows it.
+         "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt",
+         "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand",
+         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Frame",
+         "Test.Dialog projectTree Workshop", "Test.Dialog folderTable Bolt", "Test.Dialog SaveButton click",
+         "Commands.Start VeltraImportCommand", "Dashboard.SaveCmd Second", "Store.Tree"});
+    const QString frame = lineage(tree, "Frame");
+    ASSERT_FALSE(frame.isEmpty()) << tree.toStdString();
+
+    // Another computer, on which nothing is kept yet.
+    std::filesystem::remove_all(data / "cloud");
+    const auto refused = Tests::execute({"Store.Colleague role Bolt none", "Test.Dialog cancelBtn click",
+                                         "-Dashboard.OpenAttachmentCmd " + frame, "Document.Path"},
+                                        data);
+    EXPECT_THAT(refused.output + refused.errors, HasSubstr("Failed to open a design."));
+    std::filesystem::remove_all(data / "cloud");
+    run({"Store.Colleague role Bolt administrator", "Dashboard.OpenAttachmentCmd " + frame});
+}
+
+TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
+    // Each run waits for its uploads.
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start", "Test.Dialog ExpandButton click",
+         "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
+         "Commands.Start CyclonSaveAsCommand"});
+    const QString bolt = lineage(run({"Store.Tree"}), "Bolt");
+    run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "Document.Rename Longer",
+         "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader", "Test.Answer \"Save As\"",
+         "Test.Dialog editName Longer", "Test.Dialog SaveButton click", "KuCommands.WorkOffline 0"});
+    EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
 }

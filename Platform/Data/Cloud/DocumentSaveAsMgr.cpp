@@ -124,7 +124,8 @@ void DocumentSaveAsMgr::copyLater(const IString& path) {
 void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalUrn) {
     auto* service = LocalService::get();
     const bool isVersion = LinkUtility::isVersionURI(originalUrn);
-    const HString originalLineage = isVersion ? LinkUtility::versionURItoLineageURI(originalUrn) : originalUrn;
+    const HString originalLineage =
+        isVersion ? LinkUtility::versionURItoLineageURI(originalUrn) : originalUrn;
     const int version = isVersion ? LinkUtility::versionNumFromVersionURI(originalUrn) : 0;
     const auto original = service->item(originalLineage);
     const auto design = CloudFileStore::get()->fileByPath(path);

@@ -281,6 +281,8 @@ Status copyOrMove(const JSONRef& args, bool move) {
         items.push_back(item);
     const HString id = idIn(items[0]);
     const auto file = Browser::get()->getFileById(id);
+    if (file && file->isSample())
+        items[0]["isSampleFile"] = true;
     if (file && !move && items.size() == 1)
         describeDrawings(items[0], *file);
     const auto folder = Browser::get()->getCachedFolderById(id);

@@ -36,7 +36,8 @@ HString pathOf(std::shared_ptr<Folder> folder) {
 
 template <class Things>
 auto named(const Things& things, const HString& name) {
-    const auto found = std::find_if(things.begin(), things.end(), [&](const auto& one) { return one->name() == name; });
+    const auto found =
+        std::find_if(things.begin(), things.end(), [&](const auto& one) { return one->name() == name; });
     return found == things.end() ? nullptr : *found;
 }
 
@@ -112,7 +113,9 @@ Status Object::toObject(const HString& path, HString& id, Type& type, bool) {
     if (!id.empty())
         return {};
     return StatusCode::makeError(
-        StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") + ToIString(path), "PATH");
+        StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") +
+            ToIString(path),
+        "PATH");
 }
 
 void Object::getValueFromJobPath(const HString& text, const HString& name, IString& value) {

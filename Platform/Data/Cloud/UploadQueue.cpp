@@ -179,7 +179,8 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
         std::lock_guard lock(mutex_);
         // Whoever saves again wants what was refused before tried again, too: the versions keep their order.
         for (const auto& earlier : entries_) {
-            if (earlier->item.lineageUrn == entry->item.lineageUrn && earlier->item.state == QueueItem::State::failed) {
+            if (earlier->item.lineageUrn == entry->item.lineageUrn &&
+                earlier->item.state == QueueItem::State::failed) {
                 earlier->item.state = QueueItem::State::waiting;
                 earlier->due = {};
             }
@@ -296,7 +297,7 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::next() {
     for (const auto& entry : entries_) {
         // The versions of a design arrive in the order in which they were saved.
         if (!waitingItems.insert(entry->item.lineageUrn).second ||
-            entry->item.state == QueueItem::State::failed)
+            entry->item.state != QueueItem::State::waiting)
             continue;
         if (entry->due <= std::chrono::steady_clock::now())
             return entry;
@@ -415,7 +416,7 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    const bool again = isPassing(status);
+    const bool again = isPassing(status), asks = status.matchingError("NO_PERMISSION");
     std::shared_ptr<Entry> entry;
     int attempts = 0;
     {
@@ -426,7 +427,10 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry = *found;
         attempts = ++entry->item.attempts;
         entry->handedOver = false;
-        entry->item.state = again ? QueueItem::State::waiting : QueueItem::State::failed;
+        // It counts as on its way until the user has been asked.
+        entry->item.state = again  ? QueueItem::State::waiting
+                            : asks ? QueueItem::State::running
+                                   : QueueItem::State::failed;
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
@@ -437,15 +441,9 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     });
     if (again)
         return;
-    // Its project doesn't have it: an open design still has to be saved.
-    Application::get()->tasks()->add(
-        [path = item.localPath] {
-            if (Document* const document = DocumentMgr::get()->document(path))
-                document->markDirty(false);
-        },
-        "Refused design");
-    if (status.matchingError("NO_PERMISSION"))
-        return askWhatNow(item);
+    Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
+    if (asks)
+        return;
     const IString text =
         StringTable::getLocalizedString("KsData", "UploadRefused",
                                         "could not be stored in its project. It is kept on this computer, "
@@ -455,20 +453,26 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
                                      Strings::sanitizeName(status.toString()));
 }
 
-/// The design may not be stored where it was saved. Its file stays here until it is saved elsewhere: it may
-/// be the only copy.
-void UploadQueue::askWhatNow(const QueueItem& item) {
-    const auto ask = [this, item] {
-        auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
-        if (item.target == QueueItem::Target::newItem)
-            return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
-        const auto project = LocalService::get()->project(item.projectId);
-        const IString projectName = project ? ToIString(project->name) : IString();
-        if (questions.showUploadPermissionDeniedDialog(
-                {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
-            cancel(item.id);
-    };
-    Application::get()->tasks()->add(ask, "Upload refused");
+/// The file of a refused design stays here until it is saved elsewhere: it may be the only copy.
+void UploadQueue::settle(const QueueItem& item, bool asks) {
+    {
+        std::lock_guard lock(mutex_);
+        if (const auto found = find(item.id); found != entries_.end())
+            (*found)->item.state = QueueItem::State::failed;
+    }
+    // Its project doesn't have it: an open design still has to be saved.
+    if (Document* const document = DocumentMgr::get()->document(item.localPath))
+        document->markDirty(false);
+    if (!asks)
+        return;
+    auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
+    if (item.target == QueueItem::Target::newItem)
+        return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
+    const auto project = LocalService::get()->project(item.projectId);
+    const IString projectName = project ? ToIString(project->name) : IString();
+    if (questions.showUploadPermissionDeniedDialog(
+            {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
+        cancel(item.id);
 }
 
 }  // namespace Ks::CloudService

@@ -58,7 +58,8 @@ private:
     Status upload(const QueueItem& item, const HString& userId, HString& versionUrn);
     void finished(const QueueItem& item, const HString& versionUrn);
     void refused(const QueueItem& item, const Status& status);
-    void askWhatNow(const QueueItem& item);
+    /// What becomes of a refused design. The user decides when a missing permission is the reason.
+    void settle(const QueueItem& item, bool asks);
     std::shared_ptr<Entry> entryOf(QueueItem item);
     void list() const;
 

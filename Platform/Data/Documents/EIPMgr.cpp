@@ -28,7 +28,8 @@ bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
 void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {
     if (!canEditInPlace(path))
         return status.addError(StringTable::getLocalizedString(
-            "Platform", "EditInPlaceTarget", "Select a component that comes from another design and can be changed."));
+            "Platform", "EditInPlaceTarget",
+            "Select a component that comes from another design and can be changed."));
     Document* const edited = externalDesign(path);
     endEditInPlace(document);
     const EntityChange change(path.leaf());
@@ -54,7 +55,7 @@ void EIPMgr::endEditInPlace(const Document* document) {
     // What was changed inside the design is saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     if (instance->targetComponent() && instance->targetComponent()->asset()->document()->isDirty())
-        instance->asset()->markSmudge();
+        document->activeAsset()->markSmudge();
     std::erase_if(sessions_, [document](const Session& session) {
         return !session.document || !session.instance || session.document.get() == document;
     });
@@ -62,7 +63,8 @@ void EIPMgr::endEditInPlace(const Document* document) {
 
 const Comp::ComponentInstance* EIPMgr::editedInstance(const Document* document) const {
     for (const Session& session : sessions_) {
-        if (document && session.document.get() == document && session.instance && !session.instance->isDeleted())
+        if (document && session.document.get() == document && session.instance &&
+            !session.instance->isDeleted())
             return session.instance.get();
     }
     return nullptr;

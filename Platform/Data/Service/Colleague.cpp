@@ -20,10 +20,12 @@ Status meetColleague(Hub& ownHub) {
     Status status = service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
-        if (hub.ownerId != colleagueId)
-            status += service().setMember(hub.id, {colleagueId, Role::editor});
+        // Once she runs the team, she stays in it.
+        if (hub.ownerId == colleagueId || service().role(hub.id) != Role::administrator)
+            continue;
+        status += service().setMember(hub.id, {colleagueId, Role::editor});
         for (const Project& project : service().projects(hub.id)) {
-            if (!project.isSample() && hub.ownerId != colleagueId)
+            if (!project.isSample())
                 status += service().setMember(project.id, {colleagueId, Role::editor});
         }
     }
@@ -40,8 +42,8 @@ Status meetColleague(Hub& ownHub) {
     return status;
 }
 
-std::optional<Item> itemNamed(const HString& name) {
-    const LocalServiceActor localUser(service().localUserId());
+std::optional<Item> itemNamed(const HString& name, const HString& userId) {
+    const LocalServiceActor user(userId);
     for (const Hub& hub : service().hubs()) {
         for (const Item& item : service().search(hub.id, name)) {
             if (item.name == name || item.id == name)
@@ -86,7 +88,9 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const Status met = meetColleague(hub);
     if (met.isError())
         return met;
-    const auto item = itemNamed(itemName);
+    auto item = itemNamed(itemName, service().localUserId());
+    if (!item)
+        item = itemNamed(itemName, colleagueId);
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub);

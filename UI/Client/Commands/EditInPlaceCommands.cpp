@@ -14,7 +14,8 @@ using Ks::EIPMgr;
 
 Ks::ObjectPath selectedPath(const CommandContext& context) {
     const AssetSession* const session = context.assetSession();
-    const auto paths = session ? session->selectionManager()->selectionSet()->paths() : std::vector<Ks::ObjectPath>();
+    const auto paths =
+        session ? session->selectionManager()->selectionSet()->paths() : std::vector<Ks::ObjectPath>();
     return paths.size() == 1 ? paths.front() : Ks::ObjectPath();
 }
 

@@ -109,7 +109,9 @@ private:
     QLayout* makeButtons() {
         auto* row = new QHBoxLayout;
         row->setSpacing(8);
-        if (box_.closeButton_) {
+        const bool hasCancel =
+            std::ranges::any_of(box_.buttons_, [](const Button& button) { return button.standard == cancel; });
+        if (box_.closeButton_ && !hasCancel) {
             auto* close = new QPushButton(
                 text(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")), this);
             connect(close, &QPushButton::clicked, this, &QDialog::reject);

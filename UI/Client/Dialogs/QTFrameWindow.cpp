@@ -3,6 +3,7 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/Theme.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
@@ -60,7 +61,19 @@ void QTFrameWindow::place() {
                                               : room.center());
     frame.moveRight(std::min(frame.right(), room.right()));
     frame.moveBottom(std::min(frame.bottom(), room.bottom()));
-    move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
+    place_ = QPoint(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
+    move(*place_);
+    QTimer::singleShot(1000, this, [this] { place_.reset(); });
+}
+
+/// Some window managers first tell of a place at the edge of the screen, and are silent when the dialog has
+/// moved to the right one. Asked again, they tell.
+void QTFrameWindow::moveEvent(QMoveEvent* event) {
+    QDialog::moveEvent(event);
+    if (!isVisible() || !place_ || event->pos() == *place_)
+        return;
+    const QPoint wanted = *std::exchange(place_, {});
+    move(wanted);
 }
 
 void QTFrameWindow::showEvent(QShowEvent* event) {

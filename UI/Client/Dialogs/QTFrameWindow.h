@@ -40,6 +40,7 @@ protected:
     virtual QWidget* getQWidget() { return nullptr; }
 
     void showEvent(QShowEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
@@ -55,6 +56,8 @@ private:
     std::optional<QPoint> pressed_;
     bool ready_ = false;
     bool placed_ = false;
+    /// Where it was put, until the window manager has told where it is.
+    std::optional<QPoint> place_;
     bool keepHeight_ = false;
 };
 

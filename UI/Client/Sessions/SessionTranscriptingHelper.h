@@ -5,14 +5,15 @@
 
 namespace Ku {
 
-/// A recording names designs by their identifiers. A replay makes designs with identifiers of their own: this tells
-/// which is which. The nil identifier stands for an unknown one.
+/// A recording names designs by their identifiers. A replay makes designs with identifiers of their own: this
+/// tells which is which. The nil identifier stands for an unknown one.
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;
 
     static const Ks::UniqueString* uuidArgumentName();
-    /// For commands that make a design: a recording keeps its identifier, and a replay finds the new one by it.
+    /// For commands that make a design: a recording keeps its identifier, and a replay finds the new one by
+    /// it.
     static void noteNewDocument(CommandContext& context, const Ks::Document* document);
     /// Nil for a text that is none.
     static Uuid fromText(const Ks::IString& text);

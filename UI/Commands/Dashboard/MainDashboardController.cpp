@@ -23,8 +23,8 @@ CDEComponentDef* dataPanel() {
 
 /// What the page does with the files that it lists.
 const PageCommandList& offered() {
-    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"NewDocumentCommand",
-                                      L"UploadCommand"};
+    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",
+                                      L"NewDocumentCommand", L"UploadCommand"};
     return list;
 }
 

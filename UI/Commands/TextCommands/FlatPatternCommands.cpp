@@ -77,25 +77,25 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
         }
         if (repair && !package->save(status))
             return {1, L"Exception: Failed to repair data"};
-        Ks::appLog(Ks::LogType::information, (repair ? L"Repaired Flat pattern corrupt data for "
-                                                     : L"Flat pattern corrupt data for ") +
-                                                 entry.path().generic_wstring());
+        Ks::appLog(Ks::LogType::information,
+                   (repair ? L"Repaired Flat pattern corrupt data for " : L"Flat pattern corrupt data for ") +
+                       entry.path().generic_wstring());
         Ks::appLog(Ks::LogType::information, L"FP folders: " + names);
     }
     if (files.empty())
         return {0, L"No corrupt data found!"};
     if (repair)
         clearReferences(cache / Ks::LinkUtility::xRefFolderName);
-    const Ks::IString outcome =
-        repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and save new version. \n Note: Please "
-                 L"recreate required flat pattern."
-               : L": below documents were corrupt";
+    const Ks::IString outcome = repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and "
+                                         L"save new version. \n Note: Please "
+                                         L"recreate required flat pattern."
+                                       : L": below documents were corrupt";
     return {0, L"Flat Pattern data corruption" + outcome + L"\r\n" + files};
 }
 
-const Ks::TextCommandFunction text{"Options", "FindFPDataCorruption",
-                                   "[/repair] Find (and repair) flat pattern corruption data in local folder cache", "",
-                                   findDamage};
+const Ks::TextCommandFunction text{
+    "Options", "FindFPDataCorruption",
+    "[/repair] Find (and repair) flat pattern corruption data in local folder cache", "", findDamage};
 
 }  // namespace
 }  // namespace Ku::Commands

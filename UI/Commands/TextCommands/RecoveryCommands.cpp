@@ -22,7 +22,8 @@ Result recover(const Parameters& parameters) {
             break;
         OpenDocumentUtil::openRecoveryFile(copy, status);
     }
-    return status.isError() ? Result(status) : Result(0, L"Do recovery process of auto-saved files successfully");
+    return status.isError() ? Result(status)
+                            : Result(0, L"Do recovery process of auto-saved files successfully");
 }
 
 Result recoverByName(const Parameters& parameters) {
@@ -31,8 +32,9 @@ Result recoverByName(const Parameters& parameters) {
         return {0, L"There is no auto-saved file for recovery"};
     if (!parameters.parameters())
         return {1, L"File name is not present in the parameter"};
-    const auto named = std::find_if(copies.begin(), copies.end(),
-                                    [&](const auto& entry) { return entry.second.fileName == parameters[0]; });
+    const auto named = std::find_if(copies.begin(), copies.end(), [&](const auto& entry) {
+        return entry.second.fileName == parameters[0];
+    });
     if (named == copies.end())
         return {1, L"Given file is not present in the AutoSaved list"};
     Ks::Status status;

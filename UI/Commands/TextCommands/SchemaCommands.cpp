@@ -18,7 +18,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// The kinds of objects that designs hold, with what is known of each, for those who write tools for the files.
+/// The kinds of objects that designs hold, with what is known of each, for those who write tools for the
+/// files.
 class MetaTypeSchemaDumper {
 public:
     void collect(const Ks::Document& document) {
@@ -48,7 +49,8 @@ private:
     };
 
     static const char* typeOf(const Ks::Property& value) {
-        constexpr const char* names[] = {"Empty", "Boolean", "Integer", "Real", "Text", "Reals", "Texts", "Mesh"};
+        constexpr const char* names[] = {"Empty", "Boolean", "Integer", "Real",
+                                         "Text",  "Reals",   "Texts",   "Mesh"};
         static_assert(std::size(names) == std::variant_size_v<Ks::Property>);
         return names[value.index()];
     }
@@ -73,8 +75,8 @@ private:
         Ks::HString members;
         for (const auto& [name, kind] : type.members)
             members += name + ":" + kind + ";";
-        const Ks::XMLNode node =
-            root.pushBack(Ks::XMLDocument().createNode(element, members.empty() ? Ks::HString("NULL") : members));
+        const Ks::XMLNode node = root.pushBack(
+            Ks::XMLDocument().createNode(element, members.empty() ? Ks::HString("NULL") : members));
         const std::pair<const char*, Ks::HString> attributes[] = {
             {"Name", id},
             {"_ID", id},
@@ -129,7 +131,8 @@ Result dumpOpen(const Parameters& parameters) {
         dumper.collect(*documents->document(i));
     if (!dumper.write(parameters[0]))
         return {1, L"Failed to dump out the all opened documents' meta type schemas"};
-    return {0, L"All opened documents' meta type schemas were successfully dumped out to file " + parameters[0]};
+    return {0,
+            L"All opened documents' meta type schemas were successfully dumped out to file " + parameters[0]};
 }
 
 /// The kind of a design file as its flag names it: "v3d".
@@ -160,7 +163,8 @@ Result dumpFiles(const Parameters& parameters) {
     const bool isFolder = parameters.hasFlag("D") || !parameters.hasFlag("F");
     std::error_code error;
     if (!fs::exists(input, error))
-        return {1, isFolder ? L"Input file directory doesn't exist error" : L"Input file for opening doesn't exist error"};
+        return {1, isFolder ? L"Input file directory doesn't exist error"
+                            : L"Input file for opening doesn't exist error"};
     if (!fs::exists(fs::absolute(output, error).parent_path(), error))
         return {1, L"Output xml file's parent folder doesn't exist error"};
 
@@ -192,14 +196,20 @@ Result dumpFiles(const Parameters& parameters) {
 
 const Text texts[] = {
     {"Document", "DumpAcitveDocSchema",
-     "<xmlFileName> Dump all meta type data schema of current active document to a specific xml file", "", dumpActive},
+     "<xmlFileName> Dump all meta type data schema of current active document to a specific xml file", "",
+     dumpActive},
     {"Document", "DumpOpenedDocsSchema",
-     "<xmlFileName> Dump all meta type data schema of current all opened document to a specific xml file", "", dumpOpen},
+     "<xmlFileName> Dump all meta type data schema of current all opened document to a specific xml file", "",
+     dumpOpen},
     {"Document", "DumpDocSchemaByFile",
-     "<File> <xmlFileName> [/F] [/D] [/v3d] [/vsim] [/vcam] Dump all meta type schema to a specific xml file from a "
-     "specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml file name for saving "
-     "schema. F : first parameter is a file name for direct open. D : first parameter is a directory and need to open "
-     "related file in it. Default is for directory. v3d : open v3d file only. vsim : open vsim file only. vcam : open "
+     "<File> <xmlFileName> [/F] [/D] [/v3d] [/vsim] [/vcam] Dump all meta type schema to a specific xml file "
+     "from a "
+     "specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml file name "
+     "for saving "
+     "schema. F : first parameter is a file name for direct open. D : first parameter is a directory and "
+     "need to open "
+     "related file in it. Default is for directory. v3d : open v3d file only. vsim : open vsim file only. "
+     "vcam : open "
      "vcam file only. program will open all files in set folder by default",
      "", dumpFiles},
 };

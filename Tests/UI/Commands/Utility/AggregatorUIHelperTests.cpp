@@ -153,6 +153,18 @@ TEST_F(Questions, ARefusedUploadLosesNothing) {
     EXPECT_NE(shown.find("\"&lt;Bracket&gt;\" could not be uploaded to project \"Gears\""), HString::npos);
 }
 
+TEST_F(Questions, DesignsOfOtherProgramsAreUpdatedOnlyOnRequest) {
+    bool learnMore = true;
+    answer(L"Got it");
+    EXPECT_FALSE(helper.confirmManyformRecompute({L"<Gear>"}, learnMore));
+    EXPECT_FALSE(learnMore);
+    EXPECT_NE(shown.find("<li>&lt;Gear&gt;</li>"), HString::npos);
+    answer(L"Learn more");
+    ScriptedAnswers::get()->add(L"Update anyway");
+    EXPECT_TRUE(helper.confirmManyformRecompute({L"Gear"}, learnMore));
+    EXPECT_TRUE(learnMore);
+}
+
 TEST_F(Questions, CommandStatesAndOptionsAreAnswered) {
     HString json = "before";
     EXPECT_FALSE(helper.getCommandState("NoSuchCommand", json));

@@ -1,6 +1,5 @@
 #include "UI/Commands/Commands/Camera/PanCommand.h"
 
-#include "Platform/Scene/CameraTranscript.h"
 #include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"

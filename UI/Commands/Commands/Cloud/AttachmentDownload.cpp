@@ -146,6 +146,7 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (!relationship.isMissingXRef())
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
+        hideProgress();
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
             1, design, {}, nameForPeople(), relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
@@ -167,6 +168,7 @@ bool AttachmentOpening::isBlockedDesign() const {
     if (unreachable.empty() || Ks::CloudBrowser::BlockedReferences::find(itemId, blocked).isError() ||
         !blocked.any())
         return false;
+    hideProgress();
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
         openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
@@ -241,6 +243,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         box.addButton(MessageBox::ok, true);
     if (operation != L"Reload")
         box.addButton(MessageBox::cancel);
+    hideProgress();
     const int answer = box.show();
     if (operation == L"ReloadAll" && answer != 0)
         status.addError(L"CancelOperation");
@@ -285,8 +288,9 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     const Ks::HString lineage =
         Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
     try {
-        Ks::appLog(Ks::LogType::information,
-                   (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
+        Ks::appLog(
+            Ks::LogType::information,
+            (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
         if (openVersion && lineage != wanted) {
             path = store->downloadVersion(wanted, content, requestInfo);
         } else {

@@ -130,17 +130,25 @@ public:
             cancelled_ = true;
             CloudFileStore::get()->stopNonUploadingThreads();
         });
+        delay_.setSingleShot(true);
+        connect(&delay_, &QTimer::timeout, this, &QWidget::show);
         static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
         if (!opening.context || !opening.context->hasArgument(hidden))
-            QTimer::singleShot(1000, this, &QWidget::show);
+            delay_.start(1000);
     }
     bool isCancelled() const { return cancelled_; }
+    /// The user is asked something, and has to see it.
+    void giveWay() {
+        delay_.stop();
+        hide();
+    }
 
 private:
     static QString text(const char* key, const char* english) {
         return QString::fromStdWString(localizedString(key, english));
     }
     bool cancelled_ = false;
+    QTimer delay_;
 };
 
 void tellCancelled(const AttachmentOpening& opening) {
@@ -162,7 +170,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
-        const DownloadProgress progress(opening);
+        DownloadProgress progress(opening);
+        opening.hideProgress = [&progress] { progress.giveWay(); };
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
         if (progress.isCancelled()) {
@@ -310,8 +319,8 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     if (!warning.hasChildren())
         return;
     if (isService)
-        warning.addChild(Ks::StatusCode::makeError(
-            localizedString("CTXVASError", "DataFile contains external references located in another team.")));
+        warning.addChild(Ks::StatusCode::makeError(localizedString(
+            "CTXVASError", "DataFile contains external references located in another team.")));
     status.add(std::move(warning));
 }
 

@@ -6,6 +6,8 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "UI/Client/Framework/CommandContext.h"
 
+#include <functional>
+
 namespace Ks {
 struct NWReqInfo;
 }
@@ -45,6 +47,8 @@ struct AttachmentOpening {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;
     std::shared_ptr<Ks::RelationshipGraph> graph;
+    /// Called before the user is asked something, so that nothing stands in front of it.
+    std::function<void()> hideProgress = [] {};
 
 private:
     bool isBlockedDrawing() const;

@@ -152,8 +152,8 @@ void CyclonNewItemCmd::onExecute(Ks::Status& status) {
 }
 
 void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
-    auto* session = Ks::query<DocumentSession>(
-        commandContext().argument(CommandContext::documentSessionArgumentName()));
+    auto* session =
+        Ks::query<DocumentSession>(commandContext().argument(CommandContext::documentSessionArgumentName()));
     if (!session && assetSession())
         session = assetSession()->documentSession();
     const Ks::Document* const document = session ? session->document() : nullptr;

@@ -70,11 +70,11 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
 /// Ids differ wherever a recording is replayed; names stay.
 Ks::IString recordedPath(const Ks::IString& path) {
     const Ks::HString id = Ks::ToHString(path);
-    const Ks::IString names = !Ks::LinkUtility::isLineageURIOrVersionURI(path)
-                                  ? Ks::IString()
-                                  : TranscriptObject::toPath(id, Ks::LinkUtility::isVersionURI(id)
-                                                                     ? TranscriptObject::version
-                                                                     : TranscriptObject::file);
+    const Ks::IString names =
+        !Ks::LinkUtility::isLineageURIOrVersionURI(path)
+            ? Ks::IString()
+            : TranscriptObject::toPath(
+                  id, Ks::LinkUtility::isVersionURI(id) ? TranscriptObject::version : TranscriptObject::file);
     return names.empty() ? path : names;
 }
 
@@ -147,7 +147,8 @@ void CyclonOpenAttachmentCmd::onBegin() {
 }
 
 void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
-    const StepLog log(L"Selworth :: Open Documents Workflow - Start", L"Selworth :: Open Documents Workflow - End");
+    const StepLog log(L"Selworth :: Open Documents Workflow - Start",
+                      L"Selworth :: Open Documents Workflow - End");
     CommandContext& context = commandContext();
     const auto* documents = Ks::DocumentMgr::get();
     if (documents->documents() == 1 && documents->document(0)->findAsset(Ks::veltraAssetType))
@@ -222,7 +223,8 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
     if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
         // An earlier version is shown with everything it refers to as it was then.
         const auto file = Browser::get()->getFileById(lineage);
-        const auto wanted = file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
+        const auto wanted =
+            file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
         if (wanted) {
             time = timeOf(*wanted);
             context.addArgument(Ks::UniqueString::find("timestamp", true), Ks::ToIString(time));

@@ -64,7 +64,8 @@ bool goesOnWithoutContextChanges() {
     box.text(localizedString(
         "UnsavedEIPContext",
         "Some changes made to an Edit in Place Context have not been saved.\nIf you Save-as now, the Context "
-        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the edited "
+        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the "
+        "edited "
         "component."));
     box.icon(MessageBox::warningIcon);
     box.addButton(localizedString("Continue", "Continue"));
@@ -359,7 +360,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Adds what the user has chosen, so that a replay has nothing to ask, and waits until others have the design.
+/// Adds what the user has chosen, so that a replay has nothing to ask, and waits until others have the
+/// design.
 void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording() && !transcripts->replaying())

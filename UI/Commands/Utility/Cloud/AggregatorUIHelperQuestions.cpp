@@ -1,8 +1,10 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -184,11 +186,18 @@ bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& a
     box.title(localizedString("UpdateAnywayTitle", "Update file in original software"));
     box.text(text + L"</ul>");
     box.icon(MessageBox::warningIcon);
+    const int learn = box.addButton(localizedString("UpdateAnywayLearnMoreBtn", "Learn more"));
     const int update = box.addButton(localizedString("UpdateAnywayContinueBtn", "Update anyway"));
     box.addButton(localizedString("UpdateAnywayGotItBtn", "Got it"), true);
     box.forceCloseButton(true);
     learnMore = false;
-    return box.show() == update;
+    int answer = box.show();
+    // The question stays while the user reads.
+    for (; answer == learn; answer = box.show()) {
+        learnMore = true;
+        Ks::OS::platformShellOpen(Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
+    }
+    return answer == update;
 }
 
 void AggregatorUIHelper::showManyformPreviewMessage(bool now) {

@@ -15,7 +15,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/InputControl.h"
-#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -237,7 +236,10 @@ TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
 
     const auto partsOfArm = [&] {
         const Ks::Asset* const shown = current()->activeAsset()->refdAsset(0);
-        return Ks::query<Ks::Comp::ComponentAssetAdapter>(shown->adapter())->rootComponent()->instances().size();
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(shown->adapter())
+            ->rootComponent()
+            ->instances()
+            .size();
     };
     Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
     EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
@@ -345,7 +347,8 @@ TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
     });
     look.start(100);
     const int before = documents->documents();
-    const auto cancelled = tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    const auto cancelled =
+        tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
     EXPECT_EQ(cancelled.code, 1);
     EXPECT_THAT(Ks::ToHString(cancelled.message), HasSubstr("has been manually canceled"));
     EXPECT_EQ(documents->documents(), before);

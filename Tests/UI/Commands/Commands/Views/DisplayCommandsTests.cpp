@@ -4,6 +4,9 @@
 #include "UI/Client/Commands/CommandSearch.h"
 #include "UI/Client/Framework/InputControl.h"
 
+#include <QtGui/QMouseEvent>
+#include <QtWidgets/QApplication>
+
 using Ks::IString;
 
 class DisplayCommands : public Tests::DesignOnCanvas {
@@ -81,6 +84,32 @@ TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
     canvases = Ku::GraphicsCanvas::allCanvases();
     ASSERT_EQ(canvases.size(), 1u);
     EXPECT_EQ(canvases[0]->view()->camera()->parameters(), front) << "what the user worked in stays";
+}
+
+TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
+    auto* const cube = canvas->findChild<QWidget*>("orientationCube");
+    ASSERT_TRUE(cube);
+    const auto click = [cube](QPointF at) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, at, cube->mapToGlobal(at), Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(cube, &event);
+        }
+        Tests::waitUntil([] { return !Ku::TransitionMgr::get()->isPlaying(); });
+    };
+    const auto sees = [this](const DrGeVector3d& direction) {
+        EXPECT_LT(camera().direction().angleTo(direction), 1e-6);
+    };
+    const QPointF middle(cube->width() / 2.0, cube->height() / 2.0);
+    click(middle + QPointF(0, 22));
+    sees({0, 1, -1});  // the edge between the top, which is seen, and the front
+    click(middle + QPointF(0, 20));
+    sees({0, 1, 0});
+    const auto before = camera().parameters();
+    click({1, cube->height() - 2.0});
+    EXPECT_EQ(camera().parameters(), before) << "beside the cube";
+    Tests::run(L"Commands.Start HideOrientixCommand");
+    EXPECT_TRUE(cube->isHidden());
+    Tests::run(L"Commands.Start ShowOrientixCommand");
 }
 
 TEST_F(DisplayCommands, TheSearchFindsFitWhereThereIsAView) {

@@ -14,6 +14,7 @@
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtCore/QTimer>
+#include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
 
 namespace Ku {
@@ -52,9 +53,10 @@ Ks::HString webAddress(const Folder& folder) {
 
 std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
                                                              const DocumentCategory& category) {
-    // A parent that goes takes the dialog with it.
-    const QPointer<QTDestinationsDlg> dialog =
-        new QTDestinationsDlg(QApplication::activeModalWidget(), action, std::move(info), category);
+    // With a parent it stays in front of it. A parent that goes takes the dialog with it.
+    QWidget* const modal = QApplication::activeModalWidget();
+    const QPointer<QTDestinationsDlg> dialog = new QTDestinationsDlg(
+        modal ? modal : QApplication::activeWindow(), action, std::move(info), category);
     return {dialog.data(), [dialog](QTDestinationsDlg*) { delete dialog.data(); }};
 }
 
@@ -87,11 +89,11 @@ int QTDestinationsDlg::doModal(bool, bool, bool) {
 
 // ---- the dialog
 
+/// The keyboard goes through the widgets in the order in which they are made.
 void QTDestinationsDlg::build() {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
     column->setSpacing(12);
-    column->addLayout(buildTitle());
 
     m_pages = new QStackedWidget(this);
     m_overlayLabel = new QLabel(text("QTDestinationsDlg_ReceivingData", "Receiving data..."), m_pages);
@@ -103,18 +105,6 @@ void QTDestinationsDlg::build() {
     browser->setObjectName("projectsAndFolders");
     m_pages->addWidget(browser);
     column->addWidget(m_pages, 1);
-
-    auto* options = new QHBoxLayout;
-    column->addLayout(options);
-    buildCopyOptions(options);
-    if (m_allowCreateCopy) {
-        m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
-        m_createCopy->setObjectName("CreateCopyCheckBox");
-        options->addStretch();
-        options->addWidget(m_createCopy);
-    }
-    column->addLayout(buildButtons());
-
     if (hasLocalButton() && uploadsOnTheWeb()) {
         m_refreshButton = new QPushButton(this);
         m_refreshButton->setObjectName("RefreshButton");
@@ -126,8 +116,22 @@ void QTDestinationsDlg::build() {
                                 ? QString()
                                 : text("dlgSaveFileOptions_Projects", "Project"));
     connectEvents();
+    m_projectTree->installEventFilter(this);
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
+
+    auto* options = new QHBoxLayout;
+    column->addLayout(options);
+    buildCopyOptions(options);
+    if (m_allowCreateCopy) {
+        m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
+        m_createCopy->setObjectName("CreateCopyCheckBox");
+        options->addStretch();
+        options->addWidget(m_createCopy);
+    }
+    column->addLayout(buildButtons());
+    column->insertLayout(0, buildTitle());
+
     const bool opens = m_action == eOpen;
     setMinimumSize(opens ? openDefault : smallest);
     resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())
@@ -174,6 +178,17 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
     QTFolderBrowser::resizeEvent(event);
     if (m_projectTree)
         m_projectTree->setFixedWidth((width() - 50) / 3);
+}
+
+/// The project that is open is a place to go to as well: Enter takes it.
+bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
+    const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+    const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
+    if (!enter || object != m_projectTree || !isDestination() || m_bContentError ||
+        !m_saveButton->isEnabled())
+        return QTFolderBrowser::eventFilter(object, event);
+    choose();
+    return true;
 }
 
 void QTDestinationsDlg::hideInfoOverlay() {
@@ -284,8 +299,7 @@ void QTDestinationsDlg::choose() {
 }
 
 void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
-    const bool takesFiles = m_action == eOpen || m_action == eInsert || m_action == eSelect;
-    if (!takesFiles || getProjectId() == localFile || isFolder(row))
+    if (isDestination() || getProjectId() == localFile || isFolder(row))
         return QTFolderBrowser::on_folderTable_cellDoubleClicked(row, column);
     on_folderTable_cellClicked(row, column);
     if (m_saveButton->isEnabled())

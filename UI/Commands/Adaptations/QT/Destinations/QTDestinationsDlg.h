@@ -87,6 +87,7 @@ protected:
     void initializeAfterContentError() override;
     void onFilledFolderContent(const FileColl& files, const FolderColl& folders) override;
     void hideInfoOverlay() override;
+    void onSetOffline(bool offline) override;
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
     void setLastFolderPath(const FolderPath& path) override;
 
@@ -97,6 +98,7 @@ protected:
     void onFolderChanged() override;
     void on_folderTable_cellDoubleClicked(int row, int column) override;
     void resizeEvent(QResizeEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 protected Q_SLOTS:
     // Whether the items may go, and where to begin.

@@ -135,6 +135,11 @@ void QTDestinationsDlg::initializeAfterContentError() {
                  "Veltra is currently offline.  You can still insert an image from your computer."));
 }
 
+void QTDestinationsDlg::onSetOffline(bool offline) {
+    if (!offline && m_bContentError)
+        updateFolder();
+}
+
 void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
     // Newcomers get a hint in place of an empty table.
     const bool isNewcomer = files.empty() && folders.empty() && m_projects.count() < 3;

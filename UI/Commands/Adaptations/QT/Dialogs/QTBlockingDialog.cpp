@@ -2,9 +2,10 @@
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
-#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
 
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
@@ -63,7 +64,7 @@ QTBlockingDialog::QTBlockingDialog(QWidget* parent, const Ks::IString& title, co
     heading->addWidget(titleLabel, 1);
     QPushButton* cross = addButton(heading, "closeBtn", {});
     cross->setFlat(true);
-    cross->setIcon(Theme::get()->picture("close", 16));
+    cross->setIcon(Icons::of(Commands::Resources::SaveAsClose()));
     cross->setAccessibleName(QString::fromStdWString(localizedString("Update_Close_Button", "Close")));
     connect(cross, &QPushButton::clicked, this, &QDialog::reject);
     column->addLayout(heading);
