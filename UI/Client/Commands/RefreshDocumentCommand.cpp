@@ -39,7 +39,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
     if (!download(lineage))
         return status.addError(
-            text("RefreshDownload", "The newest version can't be downloaded now. Check the connection and try again."));
+            text("RefreshDownload",
+                 "The newest version can't be downloaded now. Check the connection and try again."));
 
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
@@ -59,7 +60,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
 const Ks::Initializer makeCommand([] {
     ClientCommands::make({
         {"CyclonRefreshDocumentCommand", "Open Latest Version", L"Refresh",
-         [](const CommandContext&) { return !lineageOf(SessionMgr::get()->activeDocumentSession()).empty(); }, openLatest},
+         [](const CommandContext&) { return !lineageOf(SessionMgr::get()->activeDocumentSession()).empty(); },
+         openLatest},
     });
 });
 

@@ -78,7 +78,8 @@ private:
         painter.translate(width / 2, 32);
         painter.rotate(90);
         painter.setPen(theme.color("text"));
-        painter.drawText(QRect(0, -width / 2, height() - 32, width), Qt::AlignLeft | Qt::AlignVCenter, text());
+        painter.drawText(QRect(0, -width / 2, height() - 32, width), Qt::AlignLeft | Qt::AlignVCenter,
+                         text());
     }
 };
 

@@ -37,8 +37,8 @@ public:
     /// Brings the panel in line with its area.
     void follow();
 
-    /// Folded panels show their title only. One that has its side of the window for itself becomes a strip along
-    /// the edge.
+    /// Folded panels show their title only. One that has its side of the window for itself becomes a strip
+    /// along the edge.
     void fold(bool isAlone);
     bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
     bool hasContents() const;

@@ -58,18 +58,21 @@ void describeFailure(JobRow& row, const Ks::JSONNode& job, bool isCancelledSave)
             continue;
         row.status = localizedString(reason.status.key, reason.status.english);
         // The code and a separator stand before the detail.
-        row.details = Ks::Strings::sanitizeName(log.substr(std::min(log.size(), std::wcslen(reason.code) + 1)));
+        row.details =
+            Ks::Strings::sanitizeName(log.substr(std::min(log.size(), std::wcslen(reason.code) + 1)));
     }
     if (!isCancelledSave)
         return;
-    row.details = localizedString("TooltipSaveFailed",
-                                  "<b>Cloud save failed</b><br><br>%1% failed to save to the cloud.<br>Your changes "
-                                  "are still in the local cache. You can use the <b>Open Design</b> action and try to "
-                                  "save them again.",
-                                  Ks::Strings::sanitizeName(row.name));
+    row.details =
+        localizedString("TooltipSaveFailed",
+                        "<b>Cloud save failed</b><br><br>%1% failed to save to the cloud.<br>Your changes "
+                        "are still in the local cache. You can use the <b>Open Design</b> action and try to "
+                        "save them again.",
+                        Ks::Strings::sanitizeName(row.name));
     act(row, Action::openDesign, {"ActionOpenAndSave", "Open design"},
-        {"TooltipActionOnSaveFailed", "<b>Open design</b><br><br>After you open the design with cached changes, modify "
-                                      "the design, then try to save again."});
+        {"TooltipActionOnSaveFailed",
+         "<b>Open design</b><br><br>After you open the design with cached changes, modify "
+         "the design, then try to save again."});
 }
 
 void describeResult(JobRow& row, const Ks::JSONNode& job, bool isOnline) {
@@ -87,7 +90,8 @@ void describeResult(JobRow& row, const Ks::JSONNode& job, bool isOnline) {
             say(row, State::paused, {"JobStatusPaused", "Paused"});
     } else if (job.exists("downloadLink")) {
         act(row, Action::download, {"JM_ACTION_DOWNLOAD_FILE", "Download File"});
-    } else if (job.exists("fileExport") && QFileInfo::exists(QString::fromStdWString(job["location"].asIString()))) {
+    } else if (job.exists("fileExport") &&
+               QFileInfo::exists(QString::fromStdWString(job["location"].asIString()))) {
         act(row, Action::showFile, {"ShowInFolderAction", "Show in Folder"});
     }
 }
@@ -106,23 +110,26 @@ void describeWork(JobRow& row, const Ks::JSONNode& job, int type, bool isOnline)
         return say(row, State::cancelled, {"JM cancelling", "Canceling"});
     if (job["canCancel"].asBool()) {
         act(row, Action::cancel, {"JM cancel", "Cancel"},
-            {"JM Cancel tooltip", "<b>Cancel delayed upload</b><br><br>After you cancel, you can open the design with "
-                                  "cached changes, modify the design, then try to save again."});
+            {"JM Cancel tooltip",
+             "<b>Cancel delayed upload</b><br><br>After you cancel, you can open the design with "
+             "cached changes, modify the design, then try to save again."});
     }
     if (job["stuck"].asBool()) {
         say(row, State::delayed, {"JM stalled", "Delayed"});
         const Ks::IString name = Ks::Strings::sanitizeName(row.name);
         row.details =
             type == Job::cloudSave
-                ? localizedString("TooltipSaveDelayed",
-                                  "<b>Save Delayed</b><br><br>We are still trying to save %1% to the cloud. If "
-                                  "continued attempts do not succeed we will notify you.",
-                                  name)
-                : localizedString("JM Stalled tooltip",
-                                  "<b>Upload delayed</b><br><br>Upload of %1% has not completed after several "
-                                  "attempts. You can use the <b>Cancel</b> action, then open the design in a new tab "
-                                  "and try to save again.",
-                                  name);
+                ? localizedString(
+                      "TooltipSaveDelayed",
+                      "<b>Save Delayed</b><br><br>We are still trying to save %1% to the cloud. If "
+                      "continued attempts do not succeed we will notify you.",
+                      name)
+                : localizedString(
+                      "JM Stalled tooltip",
+                      "<b>Upload delayed</b><br><br>Upload of %1% has not completed after several "
+                      "attempts. You can use the <b>Cancel</b> action, then open the design in a new tab "
+                      "and try to save again.",
+                      name);
     }
 }
 

@@ -74,10 +74,7 @@ QTJobManagerDlg* QTJobManagerDlg::get() {
 }
 
 QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
-    : QTFrameWindow(parent),
-      tabs_(new QTabWidget(this)),
-      uploads_(new QTreeWidget),
-      nothing_(new QWidget) {
+    : QTFrameWindow(parent), tabs_(new QTabWidget(this)), uploads_(new QTreeWidget), nothing_(new QWidget) {
     setObjectName("JobManagerDlg");
     setWindowTitle(localized("JMtitle", "Job Status"));
     auto* column = new QVBoxLayout(this);
@@ -124,7 +121,8 @@ QWidget* QTJobManagerDlg::makeHeader() {
 
 QWidget* QTJobManagerDlg::makeUploads() {
     uploads_->setObjectName("uploadsTable");
-    uploads_->setHeaderLabels({localized("JMname", "Name"), localized("JMstatus", "Status"), localized("JMaction", "Action")});
+    uploads_->setHeaderLabels(
+        {localized("JMname", "Name"), localized("JMstatus", "Status"), localized("JMaction", "Action")});
     uploads_->setSelectionMode(QAbstractItemView::NoSelection);
     uploads_->setFocusPolicy(Qt::NoFocus);
     uploads_->setRootIsDecorated(false);
@@ -298,7 +296,8 @@ void QTJobManagerDlg::follow(const Ks::JSONNode& json) {
         return;
     QTreeWidgetItem* item = itemOf(job->persistentId());
     // The row may have been made before the job got its lasting id.
-    if (const Ks::IString earlier = json["tempId"].asIString(); !item && !earlier.empty() && (item = itemOf(earlier)))
+    if (const Ks::IString earlier = json["tempId"].asIString();
+        !item && !earlier.empty() && (item = itemOf(earlier)))
         item->setData(nameColumn, idRole, QString::fromStdWString(job->persistentId()));
     if (item)
         return show(item, *job);
@@ -360,7 +359,8 @@ void QTJobManagerDlg::openDesign(const Job& job) {
     closeUI();
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(Commands::CyclonOpenAttachmentCmdDef::fileUri(), lineage);
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(Commands::CyclonOpenAttachmentCmdDef::info()->key(), context);
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(
+        Commands::CyclonOpenAttachmentCmdDef::info()->key(), context);
 }
 
 }  // namespace Ku

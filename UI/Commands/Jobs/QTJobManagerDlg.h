@@ -12,9 +12,11 @@ class QTreeWidgetItem;
 
 namespace Ku {
 
-/// Lists the work that goes on in the background, and what has become of it: uploads, imports, exports. It stands
-/// open beside the user's work, and follows the jobs while it does.
-class QTJobManagerDlg : public QTFrameWindow, private Ks::JavaScriptEventSite, private OnlineStatusUIEventSite {
+/// Lists the work that goes on in the background, and what has become of it: uploads, imports, exports. It
+/// stands open beside the user's work, and follows the jobs while it does.
+class QTJobManagerDlg : public QTFrameWindow,
+                        private Ks::JavaScriptEventSite,
+                        private OnlineStatusUIEventSite {
     Q_OBJECT
 public:
     enum eTab { kUnknownTab = -1, kUploadsTab = 0 };

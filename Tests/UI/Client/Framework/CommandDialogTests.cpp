@@ -8,7 +8,8 @@ namespace {
 
 class Row : public Ku::InteractiveCommand {
 public:
-    explicit Row(Ku::CommandDefinition* definition) : InteractiveCommand(definition, Ku::CommandContext::emptyContext()) {
+    explicit Row(Ku::CommandDefinition* definition)
+        : InteractiveCommand(definition, Ku::CommandContext::emptyContext()) {
         createCommandInputs();
     }
     Ku::StringCommandInput* name = nullptr;
@@ -47,7 +48,8 @@ TEST(CommandDialogs, ShowTheInputsInTablesAndFollowThem) {
     EXPECT_EQ(edit->text(), "Arm");
     command->name->value(L"");
     EXPECT_EQ(edit->text(), "");
-    EXPECT_FALSE(dialog.findChild<QPushButton*>("OK")->isEnabled()) << "the command can't work without a name";
+    EXPECT_FALSE(dialog.findChild<QPushButton*>("OK")->isEnabled())
+        << "the command can't work without a name";
     Q_EMIT edit->textEdited("Base");
     EXPECT_EQ(command->name->value(), L"Base");
     EXPECT_TRUE(dialog.findChild<QPushButton*>("OK")->isEnabled());

@@ -27,17 +27,24 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
     using State = JobRow::State;
     using Action = JobRow::Action;
     const Case cases[] = {
-        {R"({"status":"uploading","progress":45,"canCancel":true})", Job::upload, true, State::running, L"", Action::cancel},
-        {R"({"status":"uploading","cancelling":true,"canCancel":true})", Job::upload, true, State::cancelled, L"Canceling", Action::none},
-        {R"({"status":"waiting","canCancel":true})", Job::cloudSave, false, State::paused, L"Paused", Action::cancel},
+        {R"({"status":"uploading","progress":45,"canCancel":true})", Job::upload, true, State::running, L"",
+         Action::cancel},
+        {R"({"status":"uploading","cancelling":true,"canCancel":true})", Job::upload, true, State::cancelled,
+         L"Canceling", Action::none},
+        {R"({"status":"waiting","canCancel":true})", Job::cloudSave, false, State::paused, L"Paused",
+         Action::cancel},
         {R"({"status":"waiting","stuck":true})", Job::upload, true, State::delayed, L"Delayed", Action::none},
         {R"({"status":"complete"})", Job::cloudSave, true, State::complete, L"Complete", Action::none},
-        {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, true, State::complete, L"Complete", Action::open},
-        {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, false, State::paused, L"Paused", Action::none},
-        {R"({"status":"complete","fileExport":true,"location":"/no/such/file"})", Job::fileExport, true, State::complete, L"Complete", Action::none},
+        {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, true, State::complete,
+         L"Complete", Action::open},
+        {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, false, State::paused,
+         L"Paused", Action::none},
+        {R"({"status":"complete","fileExport":true,"location":"/no/such/file"})", Job::fileExport, true,
+         State::complete, L"Complete", Action::none},
         {R"({"status":"cancelled"})", Job::fileExport, true, State::cancelled, L"Cancelled", Action::none},
         {R"({"status":"cancelled"})", Job::cloudSave, true, State::failed, L"Failed", Action::openDesign},
-        {R"({"status":"failed","workerLog":"UPLOAD_FAIL_REFERENCES"})", Job::upload, true, State::failed, L"Upload aborted", Action::none},
+        {R"({"status":"failed","workerLog":"UPLOAD_FAIL_REFERENCES"})", Job::upload, true, State::failed,
+         L"Upload aborted", Action::none},
         {"{}", Job::upload, true, State::none, L"", Action::none},
     };
     for (const Case& each : cases) {
@@ -82,7 +89,8 @@ TEST_F(JobStatus, FollowsTheJobsWhileItIsOpen) {
     EXPECT_TRUE(Ku::QTJobManagerDlg::get()->isVisible());
     EXPECT_THAT(rows(), ElementsAre("Old: Complete"));
 
-    const auto job = addJob("new", R"({"name":"New","status":"uploading","canCancel":true,"createdTime":"2026-01-02"})");
+    const auto job =
+        addJob("new", R"({"name":"New","status":"uploading","canCancel":true,"createdTime":"2026-01-02"})");
     bool cancelled = false;
     job->onCancel = [&] { return cancelled = true; };
     EXPECT_THAT(rows(), ElementsAre("New: ", "Old: Complete")) << "the newest comes first";

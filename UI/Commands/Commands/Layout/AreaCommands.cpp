@@ -19,7 +19,8 @@ void AreaCmd::onExecute(Ks::Status&) {
     const auto* definition = static_cast<AreaCmdDef*>(commandDefinition());
     auto* const workspaces = WorkspaceMgr::get();
     Workspace* const own = workspaces->workspace(assetSession());
-    LayoutUtil::setAreaVisibility(own ? own : workspaces->activeWorkspace(), definition->areaName(), definition->shows());
+    LayoutUtil::setAreaVisibility(own ? own : workspaces->activeWorkspace(), definition->areaName(),
+                                  definition->shows());
 }
 
 }  // namespace Ku::Commands

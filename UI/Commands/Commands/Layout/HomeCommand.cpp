@@ -26,12 +26,14 @@ void showHome(const CommandContext&, Ks::Status&) {
 
 ShowVeltraHomeCmdDef::ShowVeltraHomeCmdDef()
     : FunctionCommandDefinition(
-          info(), [](const CommandContext&) { return HomeTabSelectionUtility::isHomeTabEnabled(); }, showHome) {
+          info(), [](const CommandContext&) { return HomeTabSelectionUtility::isHomeTabEnabled(); },
+          showHome) {
     joinCommandGroup(CommandGroup::DebugGroup);
 }
 
 Info* ShowVeltraHomeCmdDef::info() {
-    static Info info{L"ShowVeltraHomeCmd", localizedString("lclzShowVeltraHomeCommand", "Show Home"), Resources::WebShell()};
+    static Info info{L"ShowVeltraHomeCmd", localizedString("lclzShowVeltraHomeCommand", "Show Home"),
+                     Resources::WebShell()};
     return &info;
 }
 
@@ -48,6 +50,7 @@ bool ShowVeltraHomeCmdDef::selected() {
 }
 
 KU_ADDIN_MEMBER(ShowVeltraHomeCmdDef);
-static const KuCommandsTextCommand showHomeText{"ShowVeltraHomeCmd", "Show Home.", ShowVeltraHomeCmdDef::info()};
+static const KuCommandsTextCommand showHomeText{"ShowVeltraHomeCmd", "Show Home.",
+                                                ShowVeltraHomeCmdDef::info()};
 
 }  // namespace Ku::Commands

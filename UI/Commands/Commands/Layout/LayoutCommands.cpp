@@ -35,7 +35,8 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
     Arrangement* const arrangement = WorkspaceWindow::activeArrangement();
     const std::unique_ptr<Layout> layout(Layout::load(layoutOfActiveShell()->localPath().wstring()));
     if (!arrangement || !layout)
-        return status.addError(localizedString("NoDefaultLayout", "The default layout can't be read. Install the application again."));
+        return status.addError(localizedString(
+            "NoDefaultLayout", "The default layout can't be read. Install the application again."));
     showSingleView(context);
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
     arrangement->layout()->resetTo(layout.get());
@@ -51,7 +52,8 @@ class ResetToDefaultLayoutCmdDef : public FunctionCommandDefinition {
 public:
     ResetToDefaultLayoutCmdDef()
         : FunctionCommandDefinition(
-              info(), [](const CommandContext&) { return SessionMgr::get()->activeDocumentSession() != nullptr; },
+              info(),
+              [](const CommandContext&) { return SessionMgr::get()->activeDocumentSession() != nullptr; },
               resetLayout) {
         joinCommandGroup(CommandGroup::DebugGroup);
     }
@@ -64,7 +66,7 @@ public:
 };
 
 KU_ADDIN_MEMBER(ResetToDefaultLayoutCmdDef);
-static const KuCommandsTextCommand resetToDefaultLayout{"ResetToDefaultLayoutCommand", "Reset Layout to default.",
-                                                        ResetToDefaultLayoutCmdDef::info()};
+static const KuCommandsTextCommand resetToDefaultLayout{
+    "ResetToDefaultLayoutCommand", "Reset Layout to default.", ResetToDefaultLayoutCmdDef::info()};
 
 }  // namespace Ku::Commands

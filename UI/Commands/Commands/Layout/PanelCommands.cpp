@@ -5,8 +5,8 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -54,12 +54,14 @@ bool isInBlockEditor(const CommandContext& context) {
 }
 
 bool showsDesign(const CommandContext&) {
-    return !EnvironmentDefinitionMgr::isActiveEnvironmentSimResultsViewer() && SessionMgr::get()->activeDocumentSession();
+    return !EnvironmentDefinitionMgr::isActiveEnvironmentSimResultsViewer() &&
+           SessionMgr::get()->activeDocumentSession();
 }
 
 /// "true", "FALSE", "1", "00" … Anything else counts as no.
 bool readBoolParameter(Ks::IString text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](wchar_t c) { return std::towlower(std::wint_t(c)); });
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](wchar_t c) { return std::towlower(std::wint_t(c)); });
     bool value = false;
     return text == L"true" || (boost::conversion::try_lexical_convert(text, value) && value);
 }
@@ -106,8 +108,9 @@ void showCommandDialog(bool show) {
 
 /// The canvases paint it themselves.
 void showPerformance(bool show) {
-    Ks::Analytics::trackEvent(Ks::Analytics::Report(show ? L"ShowPerformanceOverlay" : L"HidePerformanceOverlay", {},
-                                                    L"UI", show ? L"Enable" : L"Disable"));
+    Ks::Analytics::trackEvent(
+        Ks::Analytics::Report(show ? L"ShowPerformanceOverlay" : L"HidePerformanceOverlay", {}, L"UI",
+                              show ? L"Enable" : L"Disable"));
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
         canvas->update();
 }
@@ -120,8 +123,8 @@ using Options = UIBaseOptionGroup;
 const Panel panels[] = {
     {"CommandPalette", "Hide Command Palette", "Show Command Palette", "QTCommandDialogContentPanel",
      Resources::FullScreen, wish<&Options::wantToShowCommandPalette>, commandHasDialog, showCommandDialog},
-    {"QMLCommandPalette", "Hide Command Palette", "Show Command Palette", "QMLCommandDialog", Resources::FullScreen,
-     wish<&Options::wantToShowQMLCommandPalette>, commandHasDialog},
+    {"QMLCommandPalette", "Hide Command Palette", "Show Command Palette", "QMLCommandDialog",
+     Resources::FullScreen, wish<&Options::wantToShowQMLCommandPalette>, commandHasDialog},
     {"QMLCommandPropertyPalette", "Hide Command Property Palette", "Show Property Command Palette",
      "QMLCommandDialogPropertyPanel", Resources::FullScreen, nullptr, nullptr},
     // TODO(comments): the page is loaded when the panel is shown for the first time.
@@ -129,12 +132,13 @@ const Panel panels[] = {
      wish<&Options::wantToShowActivityFeed>, commentsAllowed},
     {"Browser", "Hide Browser", "Show Browser", "BrowserWindow", Resources::DeselectedListItem,
      wish<&Options::wantToShowBrowser>, browserAllowed},
-    {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar", Resources::DeselectedListItem,
-     wish<&Options::wantToShowNavigationToolbar>, showsDesign},
+    {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar",
+     Resources::DeselectedListItem, wish<&Options::wantToShowNavigationToolbar>, showsDesign},
     {"Orientix", "Hide Orientix", "Show Orientix", "Orientix", Resources::DeselectedListItem,
      wish<&Options::wantToShowOrientix>, showsDesign, showOrientationCube},
     {"PerformanceOverlay", "Hide Performance Overlay", "Show Performance Overlay", "PerformanceOverlay",
-     Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported, showPerformance},
+     Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported,
+     showPerformance},
     {"TextCommands", "Hide Text Commands", "Show Text Commands", "TextCommands", Resources::TextCommand,
      wish<&Options::wantToShowTextCommands>, textCommandsAllowed},
 };
@@ -142,7 +146,8 @@ const Panel panels[] = {
 /// Stands before the definition, which asks for it in its constructor.
 struct PanelInfo {
     PanelInfo(const Ks::HString& id, const Panel& panel, bool show)
-        : about(Ks::ToIString(id), localizedString(id, show ? panel.showText : panel.hideText), panel.icon()) {}
+        : about(Ks::ToIString(id), localizedString(id, show ? panel.showText : panel.hideText),
+                panel.icon()) {}
     Info about;
 };
 
@@ -156,7 +161,8 @@ public:
 protected:
     class PanelCmd : public AreaCmd {
     public:
-        PanelCmd(PanelCmdDef* definition, const CommandContext& context) : AreaCmd(definition, context), panel_(definition->panel_) {
+        PanelCmd(PanelCmdDef* definition, const CommandContext& context)
+            : AreaCmd(definition, context), panel_(definition->panel_) {
             repeatable(false);
             isReportV2(true);
             domainIntent(L"Platform");
@@ -179,10 +185,13 @@ protected:
 
     bool onIsApplicable(const CommandContext* context) const override {
         const CommandContext& given = context ? *context : CommandContext::emptyContext();
-        return (!panel_.allowed || panel_.allowed(given)) && (!panel_.wish || panel_.wish()->value() != shows());
+        return (!panel_.allowed || panel_.allowed(given)) &&
+               (!panel_.wish || panel_.wish()->value() != shows());
     }
     /// Of the two, menus show the one that does something.
-    bool onIsVisible(const CommandContext*) const override { return !panel_.wish || panel_.wish()->value() != shows(); }
+    bool onIsVisible(const CommandContext*) const override {
+        return !panel_.wish || panel_.wish()->value() != shows();
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<PanelCmd>(this, context);
     }
@@ -229,7 +238,8 @@ void ShowNavigationToolbarCmdDef::show() {
     if (wanted())
         return;
     if (SessionMgr::get()->activeDocumentSession())
-        LayoutUtil::setAreaVisibility(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find("NavToolbar", true), true);
+        LayoutUtil::setAreaVisibility(WorkspaceMgr::get()->activeWorkspace(),
+                                      Ks::UniqueString::find("NavToolbar", true), true);
     wanted(true);
 }
 

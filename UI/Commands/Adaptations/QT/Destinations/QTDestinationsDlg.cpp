@@ -122,6 +122,10 @@ void QTDestinationsDlg::build() {
 
     auto* options = new QHBoxLayout;
     column->addLayout(options);
+    m_whyNot = new QLabel(this);
+    m_whyNot->setObjectName("whyNot");
+    m_whyNot->setProperty("look", "warning");
+    options->addWidget(m_whyNot);
     buildCopyOptions(options);
     if (m_allowCreateCopy) {
         m_createCopy = new QCheckBox(text("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);

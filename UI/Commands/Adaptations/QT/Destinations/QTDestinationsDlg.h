@@ -96,6 +96,7 @@ protected:
     void onFileSelected(const Files& files) override;
     void onFolderSelected(std::shared_ptr<Folder> folder) override;
     void onFolderChanged() override;
+    void updateLabels() override;
     void on_folderTable_cellDoubleClicked(int row, int column) override;
     void resizeEvent(QResizeEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
@@ -152,7 +153,7 @@ private:
     QPointer<QCheckBox> m_createCopy, m_includePartNumbers;
     QPointer<QStackedWidget> m_pages;
     QPointer<QTCheckBox> m_includeDrawings;
-    QPointer<QLabel> m_drawingsIcon;
+    QPointer<QLabel> m_drawingsIcon, m_whyNot;
 };
 
 }  // namespace Ku

@@ -186,6 +186,13 @@ void QTDestinationsDlg::onFolderChanged() {
     m_files.clear();
 }
 
+void QTDestinationsDlg::updateLabels() {
+    const bool refused = isDestination() && !shouldEnableActionButton();
+    m_whyNot->setText(refused ? text("dlgSaveFileOptions_ReadOnlyPlace",
+                                     "You can't change this project. Choose another one.")
+                              : QString());
+}
+
 void QTDestinationsDlg::dimSelectedFiles(const Files& files) {
     std::set<Ks::HString>& accepted = m_customAction->acceptedIds;
     if (!accepted.empty())
