@@ -63,8 +63,10 @@ void AddInMgr::unloadAddIns() {
         for (auto module = modules_.rbegin(); module != modules_.rend(); ++module)
             module->addIn->onUnload(final);
     }
-    // What still waits is partly code of the modules.
+    // What still waits is partly code of the modules: tasks, queued calls, and objects that end later.
     Application::get()->dropPending();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    QCoreApplication::removePostedEvents(nullptr);
     while (!modules_.empty()) {
         void* const handle = modules_.back().handle;
         modules_.pop_back();
