@@ -86,26 +86,33 @@ void tableOfALargeFolder(benchmark::State& state) {
         QWidget* dialog = QApplication::activeModalWidget();
         auto* table = dialog->findChild<QTableWidget*>("folderTable");
         Painted painted(table->viewport());
-        const auto wait = [&](auto rows) {
-            for (painted.count = 0; !rows(table->rowCount()) || !painted.count;)
-                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        const auto processEvents = [] { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); };
+        const auto waitForRows = [&] {
+            while (table->rowCount() < 10'000)
+                processEvents();
+            // What was painted before does not count.
+            table->viewport()->update();
+            for (painted.count = 0; !painted.count;)
+                processEvents();
         };
-        const auto isLarge = [](int rows) { return rows > 10'000; };
-        wait(isLarge);
+        waitForRows();
         const HString fileId = project.service.items(project.folderId).at(0).id;
         int round = 0;
         for (auto _ : state) {
             state.PauseTiming();
-            Q_EMIT table->cellDoubleClicked(0, 0);
-            wait(std::logical_not<int>());
+            Q_EMIT table->cellDoubleClicked(0, 0);  // another folder, which is empty
+            while (table->rowCount() > 0)
+                processEvents();
             project.service.renameItem(fileId, "Design " + std::to_string(--round));
             state.ResumeTiming();
-            QMetaObject::invokeMethod(dialog->findChild<QObject*>("breadcrumbBar"), "pathItemClicked", Q_ARG(int, 0));
-            wait(isLarge);
+            QMetaObject::invokeMethod(dialog->findChild<QObject*>("breadcrumbBar"), "pathItemClicked",
+                                      Q_ARG(int, 0));
+            waitForRows();
         }
         dialog->close();
     };
-    QTimer::singleShot(0, qApp, measure);
+    constexpr int untilItBegins = 100;  // milliseconds
+    QTimer::singleShot(untilItBegins, qApp, measure);
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->selectFile(L"Open", "*", project.folderId, 0);
 }
 BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -132,8 +139,10 @@ void saving100MB(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         std::fill(bytes.begin(), bytes.end(), char(++round));
-        const auto file = project.path("large");
-        std::filesystem::remove(file);
+        // Both keep all their files: memory that a removed one has just freed would make the next one
+        // quicker.
+        const auto file =
+            project.path(("large" + std::to_string(state.range(0)) + std::to_string(round)).c_str());
         state.ResumeTiming();
         const int handle = ::open(file.c_str(), O_WRONLY | O_CREAT, 0644);
         if (::write(handle, bytes.data(), bytes.size()) != ssize_t(bytes.size()))
