@@ -100,7 +100,8 @@ void tableOfALargeFolder(benchmark::State& state) {
             wait(std::logical_not<int>());
             project.service.renameItem(fileId, "Design " + std::to_string(--round));
             state.ResumeTiming();
-            QMetaObject::invokeMethod(dialog->findChild<QObject*>("breadcrumbBar"), "pathItemClicked", Q_ARG(int, 0));
+            QMetaObject::invokeMethod(dialog->findChild<QObject*>("breadcrumbBar"), "pathItemClicked",
+                                      Q_ARG(int, 0));
             wait(isLarge);
         }
         dialog->close();
