@@ -26,7 +26,8 @@ namespace {
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
 
-/// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he signs in.
+/// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
+/// signs in.
 void clearCaches() {
     std::error_code ignored;
     if (Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))

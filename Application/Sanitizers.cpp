@@ -1,5 +1,5 @@
-// What the checks of the sanitized build overlook, in the program and in its tests. It counts only as part of a
-// program: the checks' own library comes before all others.
+// What the checks of the sanitized build overlook, in the program and in its tests. It counts only as part of
+// a program: the checks' own library comes before all others.
 
 #ifdef __SANITIZE_ADDRESS__
 

@@ -17,8 +17,11 @@ void Script::start() {
         // A person, too, finds the projects there before anything else happens.
         constexpr int patience = 10000;
         if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
-            Ks::waitFor([] { return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided; },
-                        patience);
+            Ks::waitFor(
+                [] {
+                    return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided;
+                },
+                patience);
         next();
     });
 }
@@ -46,7 +49,8 @@ void Script::run(Ks::IString line) {
 }
 
 void Script::leave() {
-    // What was saved last is still on its way to its project. It would go on at the next start, but scripts look at once.
+    // What was saved last is still on its way to its project. It would go on at the next start, but scripts
+    // look at once.
     if (const auto* store = Ks::CloudService::CloudFileStore::get())
         Ks::waitFor([store] { return !store->isUploading(); }, 60000);
     Ku::CommandContext context(Ku::CommandContext::programCode);

@@ -20,8 +20,9 @@ const std::filesystem::path& bigDesign() {
         const auto* adapter = query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
         for (int part = 0; part < 100; ++part) {
             auto* component = adapter->newComponent(L"Part " + std::to_wstring(part));
-            document->activeAsset()->create<Geometry::Body>(component, L"Body")->mesh(
-                Shapes::cylinder(1 + part, 5));
+            document->activeAsset()
+                ->create<Geometry::Body>(component, L"Body")
+                ->mesh(Shapes::cylinder(1 + part, 5));
             for (int place = 0; place < 10; ++place)
                 adapter->insert(component, adapter->rootComponent(),
                                 DrGeMatrix3d::translation({double(place), double(part), 0}));

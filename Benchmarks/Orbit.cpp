@@ -8,8 +8,8 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// The view follows the hand: pictures of a design while it is turned. The time of all threads together counts,
-/// since a picture has 8 × 16 ms of that on 8 cores.
+/// The view follows the hand: pictures of a design while it is turned. The time of all threads together
+/// counts, since a picture has 8 × 16 ms of that on 8 cores.
 void orbit(benchmark::State& state) {
     const int triangles = int(state.range(0));
     const auto root = makeRef<GroupNode>();

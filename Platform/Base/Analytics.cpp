@@ -59,7 +59,9 @@ void putAll(const JSONNode& line, const char* name, const Map& values) {
 
 HString makeComponentName(std::string_view area, std::string_view name) {
     HString result = HString(area) + (area.empty() || name.empty() ? "" : ".") + HString(name);
-    std::replace_if(result.begin(), result.end(), [](char c) { return std::isspace(static_cast<unsigned char>(c)); }, '_');
+    std::replace_if(
+        result.begin(), result.end(), [](char c) { return std::isspace(static_cast<unsigned char>(c)); },
+        '_');
     return result;
 }
 
@@ -100,7 +102,9 @@ HString WFTimer::getCurTime() {
 }
 
 std::int64_t WFTimer::getMilliseconds(const HString& from, const HString& to) {
-    const auto time = [](const HString& text) { return QDateTime::fromString(QString::fromStdString(text), Qt::ISODateWithMs); };
+    const auto time = [](const HString& text) {
+        return QDateTime::fromString(QString::fromStdString(text), Qt::ISODateWithMs);
+    };
     return time(from).isValid() && time(to).isValid() ? time(from).msecsTo(time(to)) : 0;
 }
 
@@ -134,8 +138,9 @@ void WorkflowTracker::finish(const IString& file, const IString& how) {
 }
 
 WorkflowTracker& getWorkflowTracker(WorkflowKind kind) {
-    static WorkflowTracker trackers[] = {WorkflowTracker("Open"), WorkflowTracker("Save"), WorkflowTracker("Import"),
-                                         WorkflowTracker("Upload"), WorkflowTracker("Update")};
+    static WorkflowTracker trackers[] = {WorkflowTracker("Open"), WorkflowTracker("Save"),
+                                         WorkflowTracker("Import"), WorkflowTracker("Upload"),
+                                         WorkflowTracker("Update")};
     return trackers[int(kind)];
 }
 

@@ -8,7 +8,8 @@
 
 namespace Ks::Analytics {
 
-/// What happened, for those who want to know how the program is used. Reports go to a local file and nowhere else.
+/// What happened, for those who want to know how the program is used. Reports go to a local file and nowhere
+/// else.
 class Report {
 public:
     Report() = default;
@@ -67,7 +68,9 @@ private:
 HString makeComponentName(std::string_view area, std::string_view name);
 /// Stands for an id in reports: the same for the same text, and no way back.
 HString hash_of(std::string_view text);
-inline IString hash_of(std::wstring_view text) { return ToIString(hash_of(ToHString(text))); }
+inline IString hash_of(std::wstring_view text) {
+    return ToIString(hash_of(ToHString(text)));
+}
 
 void trackEvent(const Report& report, bool = true);
 void trackEvent(const ReportV2& report, bool = true);
@@ -89,7 +92,9 @@ public:
     /// Notes a step with the time since the start.
     void step(const IString& file, const HString& name);
     void setProperty(const IString& file, const HString& name, const IString& value);
-    void setError(const IString& file, const HString& error, bool = true) { setProperty(file, "error", ToIString(error)); }
+    void setError(const IString& file, const HString& error, bool = true) {
+        setProperty(file, "error", ToIString(error));
+    }
     /// Writes the report.
     void end(const IString& file) { finish(file, L"completed"); }
     void cancelWorkflow(const IString& file) { finish(file, L"cancelled"); }

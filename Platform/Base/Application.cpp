@@ -6,8 +6,8 @@
 
 namespace Ks {
 
-/// Lives on the user-interface thread and turns wake-ups from any thread into turns of the queues. A timer does
-/// the turns, so that painting and input come in between tasks that queue further tasks.
+/// Lives on the user-interface thread and turns wake-ups from any thread into turns of the queues. A timer
+/// does the turns, so that painting and input come in between tasks that queue further tasks.
 class Application::Pump : public QObject {
 public:
     explicit Pump(Application& application) : application_(application) {
@@ -17,7 +17,8 @@ public:
 
     void wake() {
         if (!woken_.exchange(true))
-            QMetaObject::invokeMethod(this, [this] { schedule(0); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(
+                this, [this] { schedule(0); }, Qt::QueuedConnection);
     }
 
     void schedule(int milliseconds) {
@@ -53,7 +54,8 @@ Tasks* Application::tasks(int index) {
 void Application::exit(bool) {
     exiting_ = true;
     // Not quit(): that asks the windows, which would ask whether the program may exit.
-    QMetaObject::invokeMethod(qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(
+        qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
 }
 
 void Application::restart(std::vector<std::string> arguments) {
@@ -101,7 +103,8 @@ void Application::runPending() {
 }
 
 void Application::turn() {
-    // Work may open a dialog and wait for it. What stands behind it then goes on from the dialog's event loop.
+    // Work may open a dialog and wait for it. What stands behind it then goes on from the dialog's event
+    // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
     runPending();

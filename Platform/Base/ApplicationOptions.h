@@ -51,7 +51,9 @@ constexpr bool isDevBuild() {
 }
 
 namespace Utility::VeltraDM {
-inline HString getVeltraDMUrl() { return ToHString(ApplicationOptions::tryGet(L"veltraDMUrl")); }
+inline HString getVeltraDMUrl() {
+    return ToHString(ApplicationOptions::tryGet(L"veltraDMUrl"));
+}
 }  // namespace Utility::VeltraDM
 
 }  // namespace Ks

@@ -20,6 +20,8 @@ class UuidGenerator {
 public:
     static HString generateRandomUuid();
 };
-inline IString fromUuid(std::string_view uuid) { return ToIString(uuid); }
+inline IString fromUuid(std::string_view uuid) {
+    return ToIString(uuid);
+}
 
 }  // namespace Ks

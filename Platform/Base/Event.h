@@ -56,7 +56,8 @@ protected:
     bool has(const EventSite* site) const;
     std::vector<EventSite*> subscribed() const;
     void deliver(const std::function<void(EventSite*)>& call);
-    /// Whether the calling thread may deliver now; if not, the event has to wait for the user-interface thread.
+    /// Whether the calling thread may deliver now; if not, the event has to wait for the user-interface
+    /// thread.
     bool deliversHere(const Event& event) const;
     void deliverLater(std::shared_ptr<Event> event, std::function<void()> delivery);
 

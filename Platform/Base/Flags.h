@@ -8,9 +8,9 @@
 
 namespace Ks {
 
-/// What an ordinary user's program is like: flags, switches, feature packs and fixed options, all named in one file
-/// with their values. Names that it lacks have the caller's default. Tests and text commands override values
-/// for the running program.
+/// What an ordinary user's program is like: flags, switches, feature packs and fixed options, all named in
+/// one file with their values. Names that it lacks have the caller's default. Tests and text commands
+/// override values for the running program.
 class Settings {
 public:
     static Settings* get();
@@ -144,7 +144,7 @@ private:
 
 namespace Utility {
 
-#define KS_SWITCH(name) inline constexpr Switch name{#name}
+#define KS_SWITCH(name) inline constexpr Switch name(#name)
 KS_SWITCH(appStreamHasLocalStorageAccess);
 KS_SWITCH(CopyWithExternalComponentsEnabled);
 KS_SWITCH(copyWithDrawingsEnabled);
@@ -194,7 +194,9 @@ inline constexpr Switch enabled{"RecycleBin"};
 }
 
 /// Whether deleted items of this project go to its recycle bin.
-inline bool useRecycleBin(std::string_view) { return RecycleBin::enabled(); }
+inline bool useRecycleBin(std::string_view) {
+    return RecycleBin::enabled();
+}
 int concurrentPropertyValueInt();
 HString concurrentPropertyValueString();
 int isPreferencesUploadDialogKillControlFlagInt();
@@ -204,7 +206,7 @@ int isPreferencesUploadDialogKillControlFlagInt();
 namespace AssemblyUtility {
 /// Whether the user chooses between parts and assemblies when he makes a design.
 inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
-}
+}  // namespace AssemblyUtility
 
 namespace VASUtil {
 /// Whether the program works without a person and without pages, as part of a service.

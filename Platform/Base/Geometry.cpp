@@ -22,8 +22,8 @@ DrGeMatrix3d DrGeMatrix3d::rotation(double angle, const DrGeVector3d& axis, cons
     const auto turned = [&](const DrGeVector3d& v) {
         return v * c + u.crossProduct(v) * s + u * (u.dotProduct(v) * (1 - c));
     };
-    const auto turn = coordSystem(DrGePoint3d::kOrigin, turned(DrGeVector3d::kXAxis), turned(DrGeVector3d::kYAxis),
-                                  turned(DrGeVector3d::kZAxis));
+    const auto turn = coordSystem(DrGePoint3d::kOrigin, turned(DrGeVector3d::kXAxis),
+                                  turned(DrGeVector3d::kYAxis), turned(DrGeVector3d::kZAxis));
     return translation(centre.asVector() - turn * centre.asVector()) * turn;
 }
 

@@ -47,12 +47,15 @@ struct DrGeVector3d {
     DrGeVector3d& normalize(const DrGeTol& tol = DrGeContext::gTol) { return *this = normal(tol); }
     /// Some unit vector at a right angle to this one.
     DrGeVector3d perpVector() const {
-        const DrGeVector3d other = std::abs(x) <= std::abs(y) && std::abs(x) <= std::abs(z) ? DrGeVector3d{1, 0, 0}
-                                   : std::abs(y) <= std::abs(z)                             ? DrGeVector3d{0, 1, 0}
-                                                                                            : DrGeVector3d{0, 0, 1};
+        const DrGeVector3d other = std::abs(x) <= std::abs(y) && std::abs(x) <= std::abs(z)
+                                       ? DrGeVector3d{1, 0, 0}
+                                   : std::abs(y) <= std::abs(z) ? DrGeVector3d{0, 1, 0}
+                                                                : DrGeVector3d{0, 0, 1};
         return crossProduct(other).normal();
     }
-    double angleTo(const DrGeVector3d& b) const { return std::atan2(crossProduct(b).length(), dotProduct(b)); }
+    double angleTo(const DrGeVector3d& b) const {
+        return std::atan2(crossProduct(b).length(), dotProduct(b));
+    }
 };
 
 inline const DrGeVector3d DrGeVector3d::kIdentity{0, 0, 0};
@@ -95,8 +98,8 @@ struct DrGeMatrix3d {
     /// Carries the first frame over into the second.
     static DrGeMatrix3d alignCoordSys(const DrGePoint3d& fromOrigin, const DrGeVector3d& fromX,
                                       const DrGeVector3d& fromY, const DrGeVector3d& fromZ,
-                                      const DrGePoint3d& toOrigin, const DrGeVector3d& toX, const DrGeVector3d& toY,
-                                      const DrGeVector3d& toZ);
+                                      const DrGePoint3d& toOrigin, const DrGeVector3d& toX,
+                                      const DrGeVector3d& toY, const DrGeVector3d& toZ);
 
     friend bool operator==(const DrGeMatrix3d&, const DrGeMatrix3d&) = default;
     DrGeMatrix3d operator*(const DrGeMatrix3d& b) const;
@@ -114,7 +117,8 @@ inline const DrGeMatrix3d DrGeMatrix3d::kIdentity{};
 
 class DrGePlane {
 public:
-    DrGePlane(const DrGePoint3d& point, const DrGeVector3d& normal) : point_(point), normal_(normal.normal()) {}
+    DrGePlane(const DrGePoint3d& point, const DrGeVector3d& normal)
+        : point_(point), normal_(normal.normal()) {}
     const DrGePoint3d& pointOnPlane() const { return point_; }
     const DrGeVector3d& normal() const { return normal_; }
     double signedDistanceTo(const DrGePoint3d& p) const { return normal_.dotProduct(p - point_); }
@@ -128,11 +132,13 @@ private:
 class DrGeLine3d {
 public:
     DrGeLine3d(const DrGePoint3d& a, const DrGePoint3d& b) : point_(a), direction_((b - a).normal()) {}
-    DrGeLine3d(const DrGePoint3d& a, const DrGeVector3d& direction) : point_(a), direction_(direction.normal()) {}
+    DrGeLine3d(const DrGePoint3d& a, const DrGeVector3d& direction)
+        : point_(a), direction_(direction.normal()) {}
     const DrGePoint3d& pointOnLine() const { return point_; }
     const DrGeVector3d& direction() const { return direction_; }
     /// False, and `hit` stays as it is, when the line runs along the plane.
-    bool intersectWith(const DrGePlane& plane, DrGePoint3d& hit, const DrGeTol& tol = DrGeContext::gTol) const {
+    bool intersectWith(const DrGePlane& plane, DrGePoint3d& hit,
+                       const DrGeTol& tol = DrGeContext::gTol) const {
         const double slope = direction_.dotProduct(plane.normal());
         if (!(std::abs(slope) > tol.equalVector))
             return false;

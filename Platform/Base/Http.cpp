@@ -59,7 +59,9 @@ struct Exchange {
         return size * count;
     }
 
-    static int progress(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) { return shared().closing ? 1 : 0; }
+    static int progress(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+        return shared().closing ? 1 : 0;
+    }
 };
 
 /// Names and values that would start a further header are refused.
@@ -78,9 +80,9 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
                          const std::filesystem::path& file, int timeout) {
     static constexpr const char* methods[] = {"GET", "POST", "PATCH", "DELETE", "PUT"};
     const std::unique_ptr<CURL, void (*)(CURL*)> curl(curl_easy_init(), curl_easy_cleanup);
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> upload(file.empty() ? nullptr
-                                                                              : std::fopen(file.c_str(), "rbe"),
-                                                                 [](std::FILE* f) { return f ? std::fclose(f) : 0; });
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> upload(
+        file.empty() ? nullptr : std::fopen(file.c_str(), "rbe"),
+        [](std::FILE* f) { return f ? std::fclose(f) : 0; });
     if (!file.empty() && !upload)
         return {0, {}, {}, CURLE_READ_ERROR};
 
@@ -151,8 +153,10 @@ HTTPResponse HTTPClient::Execute(const HTTPRequest& request, bool) const {
 
     HTTPResponse response;
     for (int attempt = 0;; ++attempt) {
-        response = send(request.url_, int(request.method_), headers, request.data_, request.file_, request.timeout_);
-        const bool again = request.info_ && request.info_->retryIf && request.info_->retryIf(response.getCode());
+        response =
+            send(request.url_, int(request.method_), headers, request.data_, request.file_, request.timeout_);
+        const bool again =
+            request.info_ && request.info_->retryIf && request.info_->retryIf(response.getCode());
         if (!again || attempt == retries || shared().closing)
             break;
         std::this_thread::sleep_for(std::chrono::milliseconds(200 << attempt));
@@ -202,7 +206,8 @@ bool checkResponse(Status& status, const HTTPResponse& response) {
     if (response.getError() != 0)
         status.addError(ToIString(curl_easy_strerror(CURLcode(response.getError()))), "HTTP");
     else
-        status.addError(L"The service answered with status " + std::to_wstring(response.getCode()) + L".", "HTTP");
+        status.addError(L"The service answered with status " + std::to_wstring(response.getCode()) + L".",
+                        "HTTP");
     return false;
 }
 

@@ -63,7 +63,8 @@ public:
 
     /// The status of HTTP; 0 when there was no answer.
     int getCode() const { return code_; }
-    /// Why the transport failed, as libcurl numbers it: 28 too late, 42 given up by the caller. 0: it did not.
+    /// Why the transport failed, as libcurl numbers it: 28 too late, 42 given up by the caller. 0: it did
+    /// not.
     int getError() const { return error_; }
     const HString& getData() const { return data_; }
     const char* getBinaryData() const { return data_.data(); }
@@ -99,7 +100,9 @@ public:
     void setCallback(Callback callback) { callback_ = std::move(callback); }
     void setThreadName(HString name) { name_ = std::move(name); }
     void setOperationInfo(HString name) { name_ = std::move(name); }
-    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}, bool = true) { info_ = std::move(info); }
+    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}, bool = true) {
+        info_ = std::move(info);
+    }
     void useCircuitBreaker(bool) {}
 
     const HString& url() const { return url_; }

@@ -156,12 +156,24 @@ JSONRef::Value& JSONRef::write() const {
     return value;
 }
 
-bool JSONRef::isValid() const { return value_->kind != Value::Kind::missing; }
-bool JSONRef::isObject() const { return value_->kind == Value::Kind::object; }
-bool JSONRef::isArray() const { return value_->kind == Value::Kind::array; }
-bool JSONRef::isString() const { return value_->kind == Value::Kind::text; }
-bool JSONRef::isBool() const { return value_->kind == Value::Kind::boolean; }
-bool JSONRef::isNull() const { return value_->kind == Value::Kind::null; }
+bool JSONRef::isValid() const {
+    return value_->kind != Value::Kind::missing;
+}
+bool JSONRef::isObject() const {
+    return value_->kind == Value::Kind::object;
+}
+bool JSONRef::isArray() const {
+    return value_->kind == Value::Kind::array;
+}
+bool JSONRef::isString() const {
+    return value_->kind == Value::Kind::text;
+}
+bool JSONRef::isBool() const {
+    return value_->kind == Value::Kind::boolean;
+}
+bool JSONRef::isNull() const {
+    return value_->kind == Value::Kind::null;
+}
 bool JSONRef::isNumber() const {
     return value_->kind == Value::Kind::integer || value_->kind == Value::Kind::number;
 }

@@ -88,7 +88,8 @@ void AppLogMgr::appLog(LogType type, std::string_view utf8) {
 }
 
 void AppLogMgr::appLogEx(int type, std::wstring_view text, std::string_view function, int line) {
-    appLog(LogType(type), ToHString(text) + " (" + HString(function) + (line ? ":" + std::to_string(line) : "") + ")");
+    appLog(LogType(type),
+           ToHString(text) + " (" + HString(function) + (line ? ":" + std::to_string(line) : "") + ")");
 }
 
 void AppLogMgr::counts(int& errors, int& warnings) const {
@@ -166,8 +167,8 @@ double ClockPerfLog::elapsedMilliseconds() const {
 }
 
 ClockPerfLog::~ClockPerfLog() {
-    AppLog::appPerfLog(ToIString(name_ + ": " + QByteArray::number(elapsedMilliseconds(), 'f', 1).toStdString() +
-                                 " ms"));
+    AppLog::appPerfLog(
+        ToIString(name_ + ": " + QByteArray::number(elapsedMilliseconds(), 'f', 1).toStdString() + " ms"));
 }
 
 ClockMgr* ClockMgr::get() {
@@ -188,7 +189,8 @@ double ClockMgr::end(const HString& name) {
     if (clock.empty())
         return 0;
     const double milliseconds = std::chrono::duration<double, std::milli>(now - clock.mapped()).count();
-    AppLog::appPerfLog(ToIString(name + ": " + QByteArray::number(milliseconds, 'f', 1).toStdString() + " ms"));
+    AppLog::appPerfLog(
+        ToIString(name + ": " + QByteArray::number(milliseconds, 'f', 1).toStdString() + " ms"));
     return milliseconds;
 }
 

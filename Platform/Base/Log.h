@@ -49,8 +49,12 @@ private:
     Data& data() const;
 };
 
-inline void appLog(LogType type, std::wstring_view text) { AppLogMgr::get()->appLog(type, text); }
-inline void appLog(LogType type, std::string_view utf8) { AppLogMgr::get()->appLog(type, utf8); }
+inline void appLog(LogType type, std::wstring_view text) {
+    AppLogMgr::get()->appLog(type, text);
+}
+inline void appLog(LogType type, std::string_view utf8) {
+    AppLogMgr::get()->appLog(type, utf8);
+}
 
 /// Reports a fault of the program itself and lets it go on.
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line);

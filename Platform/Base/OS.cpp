@@ -32,7 +32,8 @@ bool open(const QUrl& url) {
         std::lock_guard lock(ownOpener().mutex);
         function = ownOpener().function;
     }
-    return function ? function(url.toString(QUrl::FullyEncoded).toStdString()) : QDesktopServices::openUrl(url);
+    return function ? function(url.toString(QUrl::FullyEncoded).toStdString())
+                    : QDesktopServices::openUrl(url);
 }
 
 }  // namespace
@@ -42,8 +43,8 @@ bool OS::platformShellOpen(std::wstring_view address) {
     const QUrl url(QString::fromWCharArray(address.data(), qsizetype(address.size())).trimmed());
     if (url.isValid() && allowed.contains(url.scheme().toLower()))
         return open(url);
-    appLog(LogType::warning, "An address of this kind is not opened: \"" +
-                                 url.scheme().toStdString() + ":\"");
+    appLog(LogType::warning,
+           "An address of this kind is not opened: \"" + url.scheme().toStdString() + ":\"");
     return false;
 }
 
@@ -87,8 +88,8 @@ namespace {
 bool allowWriting(const fs::path& file, bool allow) {
     std::error_code error;
     const fs::perms all = fs::perms::owner_write | fs::perms::group_write | fs::perms::others_write;
-    fs::permissions(file, allow ? fs::perms::owner_write : all, allow ? fs::perm_options::add : fs::perm_options::remove,
-                    error);
+    fs::permissions(file, allow ? fs::perms::owner_write : all,
+                    allow ? fs::perm_options::add : fs::perm_options::remove, error);
     return !error;
 }
 

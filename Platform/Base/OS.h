@@ -13,8 +13,8 @@ class OS {
 public:
     class NetworkMonitor;
 
-    /// Opens an address outside the program: http, https, mailto and the application's own scheme. Everything else is
-    /// refused and logged, since addresses come from pages and designs.
+    /// Opens an address outside the program: http, https, mailto and the application's own scheme. Everything
+    /// else is refused and logged, since addresses come from pages and designs.
     static bool platformShellOpen(std::wstring_view address);
     /// Opens a file or folder that the program itself names, never text from elsewhere.
     static bool openFile(const std::filesystem::path& file);
@@ -31,7 +31,9 @@ public:
     static bool platformRemoveReadOnly(const std::filesystem::path& file);
 
     static std::filesystem::path platformGetExecutablePath();
-    static std::filesystem::path platformGetExecutableDirectory() { return platformGetExecutablePath().parent_path(); }
+    static std::filesystem::path platformGetExecutableDirectory() {
+        return platformGetExecutablePath().parent_path();
+    }
     static std::filesystem::path platformGetAppDirectory() { return platformGetExecutableDirectory(); }
     static std::filesystem::path platformGetTemporaryDirectory();
     static std::filesystem::path platformGetUserDocumentsDirectory();

@@ -73,25 +73,31 @@ void* query(Self* self, const UniqueString* id) {
 /// The interface queries of a class, written once. Stands first in the class body:
 ///     KS_INTERFACE("Ku::AssetShell", AssetShell, Shell)
 /// with the interface's name, the class, and those of its bases that have interfaces themselves.
-#define KS_INTERFACE(name, Self, ...)                                                                        \
-public:                                                                                                      \
-    static const Ks::UniqueString* interfaceId() {                                                           \
-        static const Ks::UniqueString* id = Ks::UniqueString::find(name, true);                              \
-        return id;                                                                                           \
-    }                                                                                                        \
-    static const Ks::UniqueString* classType() { return interfaceId(); }                                     \
-    static const Ks::InterfaceIds& staticInterfaceIds() {                                                    \
-        static const Ks::InterfaceIds ids = Ks::Details::collectIds<__VA_ARGS__>(interfaceId());             \
-        return ids;                                                                                          \
-    }                                                                                                        \
-    const Ks::UniqueString* getInterfaceId() const override { return interfaceId(); }                        \
-    void* queryInterface(const Ks::UniqueString* id) override {                                              \
-        return Ks::Details::query<Self __VA_OPT__(, ) __VA_ARGS__>(this, id);                                \
-    }                                                                                                        \
-    void* isSameOrDerivedFrom(const Ks::UniqueString* id) override { return queryInterface(id); }            \
-    void getInterfaces(Ks::InterfaceIds& ids, bool all) const override {                                     \
-        ids.insert(ids.end(), staticInterfaceIds().begin(),                                                  \
-                   all ? staticInterfaceIds().end() : staticInterfaceIds().begin() + 1);                     \
-    }                                                                                                        \
-                                                                                                             \
+#define KS_INTERFACE(name, Self, ...)                                                            \
+public:                                                                                          \
+    static const Ks::UniqueString* interfaceId() {                                               \
+        static const Ks::UniqueString* id = Ks::UniqueString::find(name, true);                  \
+        return id;                                                                               \
+    }                                                                                            \
+    static const Ks::UniqueString* classType() {                                                 \
+        return interfaceId();                                                                    \
+    }                                                                                            \
+    static const Ks::InterfaceIds& staticInterfaceIds() {                                        \
+        static const Ks::InterfaceIds ids = Ks::Details::collectIds<__VA_ARGS__>(interfaceId()); \
+        return ids;                                                                              \
+    }                                                                                            \
+    const Ks::UniqueString* getInterfaceId() const override {                                    \
+        return interfaceId();                                                                    \
+    }                                                                                            \
+    void* queryInterface(const Ks::UniqueString* id) override {                                  \
+        return Ks::Details::query<Self __VA_OPT__(, ) __VA_ARGS__>(this, id);                    \
+    }                                                                                            \
+    void* isSameOrDerivedFrom(const Ks::UniqueString* id) override {                             \
+        return queryInterface(id);                                                               \
+    }                                                                                            \
+    void getInterfaces(Ks::InterfaceIds& ids, bool all) const override {                         \
+        ids.insert(ids.end(), staticInterfaceIds().begin(),                                      \
+                   all ? staticInterfaceIds().end() : staticInterfaceIds().begin() + 1);         \
+    }                                                                                            \
+                                                                                                 \
 private:

@@ -34,7 +34,8 @@ void OperationContext::endOperation(int type, std::wstring_view reason, bool, vo
     {
         std::lock_guard lock(operations().mutex);
         auto& running = operations().running;
-        const auto last = std::find(running.rbegin(), running.rend(), std::pair<int, const void*>(type, data));
+        const auto last =
+            std::find(running.rbegin(), running.rend(), std::pair<int, const void*>(type, data));
         if (last == running.rend())
             return;
         running.erase(std::next(last).base());

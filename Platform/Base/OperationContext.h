@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// What the whole program is busy with, so that others hold back. Operations nest; ending one that does not run is
-/// harmless. Usable from any thread.
+/// What the whole program is busy with, so that others hold back. Operations nest; ending one that does not
+/// run is harmless. Usable from any thread.
 class OperationContext {
 public:
     enum EOpType {

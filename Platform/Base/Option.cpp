@@ -138,8 +138,8 @@ void OptionBase::load(Status& status) {
         return takeDefault();
     if (!read(stored)) {
         takeDefault();
-        const HString message =
-            file.string() + ": \"" + group_->id() + "." + id_ + "\" has a value of another type, it is ignored";
+        const HString message = file.string() + ": \"" + group_->id() + "." + id_ +
+                                "\" has a value of another type, it is ignored";
         appLog(LogType::warning, message);
         status.addWarning(ToIString(message));
     }

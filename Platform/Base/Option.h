@@ -166,7 +166,8 @@ public:
 
     OptionGroup* group(std::string_view id) const;
     std::vector<OptionGroup*> groups() const;
-    /// Writes what has changed since the last time. The program also does this by itself, soon after a change.
+    /// Writes what has changed since the last time. The program also does this by itself, soon after a
+    /// change.
     Status save(bool = false, bool = true, bool = true);
     /// Reads the file again, for all options.
     void load();

@@ -14,14 +14,19 @@ GeneralOptionGroup* GeneralOptionGroup::get() {
 }
 
 IString GeneralOptionGroup::userIntentName(std::uint32_t intent, bool localized) {
-    static constexpr std::pair<std::uint32_t, const char*> names[] = {
-        {eNotSelectedYet, "Not selected yet"}, {eOther, "Other"},       {eDesign, "Design"},
-        {eCAM, "Manufacture"},                 {eGenerative, "Generative Design"},
-        {eElectronics, "Electronics"},         {eSimulation, "Simulation"},
-        {eSurfacing, "Surfacing"},             {eDrawing, "Drawing"}};
+    static constexpr std::pair<std::uint32_t, const char*> names[] = {{eNotSelectedYet, "Not selected yet"},
+                                                                      {eOther, "Other"},
+                                                                      {eDesign, "Design"},
+                                                                      {eCAM, "Manufacture"},
+                                                                      {eGenerative, "Generative Design"},
+                                                                      {eElectronics, "Electronics"},
+                                                                      {eSimulation, "Simulation"},
+                                                                      {eSurfacing, "Surfacing"},
+                                                                      {eDrawing, "Drawing"}};
     for (const auto& [value, name] : names) {
         if (value == intent)
-            return localized ? StringTable::getLocalizedString("General", HString("UserIntent_") + name, name) : ToIString(name);
+            return localized ? StringTable::getLocalizedString("General", HString("UserIntent_") + name, name)
+                             : ToIString(name);
     }
     return {};
 }
@@ -34,7 +39,8 @@ void GeneralOptionGroup::syncIntentWithDefaultDocumentType() {
 }
 
 const UniqueString* GeneralOptionGroup::getAssetTypeForSelectedDefaultDocument() const {
-    return UniqueString::find(defaultDocumentType() == electronicsDesign ? "ElectronDesignAssetType" : "VeltraAssetType");
+    return UniqueString::find(defaultDocumentType() == electronicsDesign ? "ElectronDesignAssetType"
+                                                                         : "VeltraAssetType");
 }
 
 bool GeneralOptionGroup::isZeroDocSupported() {
@@ -47,7 +53,8 @@ bool GeneralOptionGroup::isZeroDocTestingEnabled() {
 
 std::vector<IString> GeneralOptionGroup::triggeredWorkspaces() const {
     std::vector<IString> list;
-    for (const QString& entry : QString::fromStdWString(triggeredWorkspaceList()).split(u',', Qt::SkipEmptyParts))
+    for (const QString& entry :
+         QString::fromStdWString(triggeredWorkspaceList()).split(u',', Qt::SkipEmptyParts))
         list.push_back(entry.toStdWString());
     return list;
 }

@@ -80,7 +80,9 @@ public:
     /// Whether the program can run without any document.
     static bool isZeroDocSupported();
     static bool isZeroDocTestingEnabled();
-    static bool isIntentDrivenDesignExperienceOptionId(std::string_view id) { return id == "FirstLaunchUserIntent"; }
+    static bool isIntentDrivenDesignExperienceOptionId(std::string_view id) {
+        return id == "FirstLaunchUserIntent";
+    }
 
     int getLoginCount() const { return loginCount(); }
     void setLoginCount(int value) { loginCount(value); }

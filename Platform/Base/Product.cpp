@@ -22,7 +22,8 @@ IString SoftwareVersion::productReleaseId() {
 }
 
 HString Iso8601DateTime::localTimeStringFromUTCString(std::string_view utc) {
-    QDateTime time = QDateTime::fromString(QString::fromUtf8(utc.data(), qsizetype(utc.size())), Qt::ISODateWithMs);
+    QDateTime time =
+        QDateTime::fromString(QString::fromUtf8(utc.data(), qsizetype(utc.size())), Qt::ISODateWithMs);
     if (!time.isValid())
         return HString(utc);
     if (time.timeSpec() == Qt::LocalTime)

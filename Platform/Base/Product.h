@@ -13,7 +13,8 @@ public:
         int majorNumber = 0, minorNumber = 0, buildNumber = 0;
         /// Grows with the version.
         std::uint64_t number() const {
-            return std::uint64_t(majorNumber) << 48 | std::uint64_t(minorNumber) << 32 | std::uint32_t(buildNumber);
+            return std::uint64_t(majorNumber) << 48 | std::uint64_t(minorNumber) << 32 |
+                   std::uint32_t(buildNumber);
         }
         auto operator<=>(const VersionInfo&) const = default;
     };
@@ -36,8 +37,8 @@ public:
 
 namespace Services {
 
-/// The product's names and the addresses of its pages. The addresses stand in the settings file; an empty one means that
-/// there is no such page, and its command is off.
+/// The product's names and the addresses of its pages. The addresses stand in the settings file; an empty one
+/// means that there is no such page, and its command is off.
 class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();

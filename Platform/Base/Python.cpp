@@ -183,7 +183,8 @@ PyObject* formOf(PyObject*, PyObject* argument) {
         if (command && &call->command() == command) {
             const auto& form = call->form();
             const char result[] = {form.result, 0};
-            return Py_BuildValue("(sNNs)", form.arguments.c_str(), listOf(form.keywords), listOf(form.flags), result);
+            return Py_BuildValue("(sNNs)", form.arguments.c_str(), listOf(form.keywords), listOf(form.flags),
+                                 result);
         }
     }
     Py_RETURN_NONE;
@@ -215,7 +216,8 @@ PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
                            {"form", formOf, METH_O, nullptr},
                            {"keep", keep, METH_O, nullptr},
                            {nullptr, nullptr, 0, nullptr}};
-PyModuleDef nativeModule = {PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
+PyModuleDef nativeModule = {
+    PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
 
 /// The prelude's namespace, or null when the interpreter can't be started.
 PyObject* preludeNamespace() {
@@ -227,7 +229,8 @@ PyObject* preludeNamespace() {
         const PyStatus started = Py_InitializeFromConfig(&config);
         PyConfig_Clear(&config);
         if (PyStatus_Exception(started)) {
-            appLog(LogType::error, HString("Python could not be started: ") + (started.err_msg ? started.err_msg : ""));
+            appLog(LogType::error,
+                   HString("Python could not be started: ") + (started.err_msg ? started.err_msg : ""));
             return nullptr;
         }
         PyObject* names = PyDict_New();
@@ -253,8 +256,9 @@ void updateModules(PyObject* names) {
                 PyDict_SetItemString(published.get(), call->form().function.c_str(), name.get());
             }
         }
-        const Owned done(PyObject_CallFunction(PyDict_GetItemString(names, "_module"), "ssO", module->name().c_str(),
-                                               module->help().c_str(), published.get()));
+        const Owned done(PyObject_CallFunction(PyDict_GetItemString(names, "_module"), "ssO",
+                                               module->name().c_str(), module->help().c_str(),
+                                               published.get()));
         PyErr_Clear();
     }
 }
@@ -266,8 +270,8 @@ HString takeException() {
     PyErr_NormalizeException(&type, &value, &trace);
     const Owned ownedType(type), ownedValue(value), ownedTrace(trace);
     const Owned module(PyImport_ImportModule("traceback"));
-    const Owned lines(module ? PyObject_CallMethod(module.get(), "format_exception", "OOO", type, value ? value : Py_None,
-                                                   trace ? trace : Py_None)
+    const Owned lines(module ? PyObject_CallMethod(module.get(), "format_exception", "OOO", type,
+                                                   value ? value : Py_None, trace ? trace : Py_None)
                              : nullptr);
     HString text;
     for (Py_ssize_t i = 0; lines && i < PyList_Size(lines.get()); ++i)
@@ -295,7 +299,8 @@ bool endedWell() {
 
 }  // namespace
 
-PythonApiModule::PythonApiModule(HString name, HString help, bool) : name_(std::move(name)), help_(std::move(help)) {
+PythonApiModule::PythonApiModule(HString name, HString help, bool)
+    : name_(std::move(name)), help_(std::move(help)) {
     std::lock_guard lock(registry().mutex);
     registry().modules.push_back(this);
 }
@@ -338,8 +343,10 @@ bool PythonCallback::operator()(const JSONRef& argument) const {
         return true;
     const Lock lock;
     const Owned json(PyImport_ImportModule("json"));
-    const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str()) : nullptr);
-    const Owned result(value ? PyObject_CallOneArg(static_cast<PyObject*>(function_.get()), value.get()) : nullptr);
+    const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
+                           : nullptr);
+    const Owned result(value ? PyObject_CallOneArg(static_cast<PyObject*>(function_.get()), value.get())
+                             : nullptr);
     if (!result)
         appLog(LogType::error, "A script's function failed: " + takeException());
     return result.get() != Py_False;
@@ -391,7 +398,8 @@ IString PythonManager::runScript(std::string_view code, Status& status, const HS
         PyDict_SetItemString(globals.get(), "__name__", Owned(PyUnicode_FromString("__main__")).get());
         PyDict_SetItemString(globals.get(), "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
         const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
-        const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get()) : nullptr);
+        const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get())
+                                    : nullptr);
         if (!result && !endedWell())
             status.addError(ToIString(takeException()), "PYTHON");
         const Owned text(PyObject_CallMethod(output.get(), "getvalue", nullptr));

@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// A module that scripts import. Static objects register it while their library loads. Its functions are the text
-/// commands that are published in it.
+/// A module that scripts import. Static objects register it while their library loads. Its functions are the
+/// text commands that are published in it.
 class PythonApiModule {
 public:
     PythonApiModule(HString name, HString help, bool = false);
@@ -26,8 +26,10 @@ private:
 };
 
 /// How Python calls a text command. Define it as a static object after the command:
-///     static const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|si", .keywords = {"path", "id"},
-///                                                     .result = 's', .module = "kvn_server", .function = "save"});
+///     static const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|si", .keywords = {"path",
+///     "id"},
+///                                                     .result = 's', .module = "kvn_server", .function =
+///                                                     "save"});
 /// Commands without one take their parameters as they come, and answer their message.
 class PythonTextCommandInfo {
 public:
@@ -62,7 +64,8 @@ public:
     /// The function that a parameter stands for; not valid when there is none.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
-    /// Calls it with the object as a dictionary. What goes wrong in it is logged. False: the function answered that.
+    /// Calls it with the object as a dictionary. What goes wrong in it is logged. False: the function
+    /// answered that.
     bool operator()(const JSONRef& argument) const;
     bool operator==(const PythonCallback& other) const = default;
 
@@ -75,8 +78,8 @@ class PythonManager {
 public:
     static PythonManager* get();
 
-    /// Runs a file to its end and answers what it has printed. What goes wrong is added to the status, with the file
-    /// and line. On the user-interface thread only; a script can't start another one.
+    /// Runs a file to its end and answers what it has printed. What goes wrong is added to the status, with
+    /// the file and line. On the user-interface thread only; a script can't start another one.
     IString runScriptFile(const std::filesystem::path& file, Status& status);
     IString runScript(std::string_view code, Status& status, const HString& name = "<script>");
     bool running() const { return running_; }

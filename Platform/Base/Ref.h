@@ -68,7 +68,8 @@ private:
     T* object_ = nullptr;
 };
 
-/// A reference that does not own, and turns null when its object dies. For the thread that destroys the object.
+/// A reference that does not own, and turns null when its object dies. For the thread that destroys the
+/// object.
 template <class T>
 class PassiveRef {
 public:

@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 namespace Ks {
 
 Resource::Resource(fs::path path)
-    : path_(std::move(path)), uri_(QUrl::fromLocalFile(QString::fromStdString(path_.string())).toString().toStdWString()) {}
+    : path_(std::move(path)),
+      uri_(QUrl::fromLocalFile(QString::fromStdString(path_.string())).toString().toStdWString()) {}
 
 bool Resource::exists() const {
     std::error_code ignored;
@@ -111,7 +112,8 @@ CursorResource* CursorResource::defaultCursor(int shape) {
 fs::path ResourceMgr::find(const IString& path) const {
     const fs::path relative = fs::path(ToHString(path)).lexically_normal();
     std::error_code ignored;
-    if (!fallback_.empty() && !fs::exists(folder_ / relative, ignored) && fs::exists(fallback_ / relative, ignored))
+    if (!fallback_.empty() && !fs::exists(folder_ / relative, ignored) &&
+        fs::exists(fallback_ / relative, ignored))
         return fallback_ / relative;
     return folder_ / relative;
 }

@@ -80,8 +80,8 @@ private:
     const int x_, y_, shape_;
 };
 
-/// Hands out the resources below a folder. They live as long as the manager, so callers keep the pointers, and there
-/// is always an object, even for a file that is missing. Derive a catalogue from it.
+/// Hands out the resources below a folder. They live as long as the manager, so callers keep the pointers,
+/// and there is always an object, even for a file that is missing. Derive a catalogue from it.
 class ResourceMgr {
 public:
     virtual ~ResourceMgr() = default;

@@ -37,7 +37,8 @@ Tables& tables() {
 
 }  // namespace
 
-IString StringTable::getLocalizedString(const HString& table, const HString& key, const HString& otherwise, bool) {
+IString StringTable::getLocalizedString(const HString& table, const HString& key, const HString& otherwise,
+                                        bool) {
     std::lock_guard lock(tables().mutex);
     const auto& texts = tables().table(table);
     const auto found = texts.find(key);

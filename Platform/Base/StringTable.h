@@ -4,7 +4,8 @@
 
 namespace Ks {
 
-/// Texts for people in the application's language: one JSON file {"key": "text"} a table and language, found at
+/// Texts for people in the application's language: one JSON file {"key": "text"} a table and language, found
+/// at
 /// `<core add-ins>/Korvane/Texts/<language>/<table>.json`. A missing key or file gives the default text.
 class StringTable {
 public:

@@ -22,7 +22,8 @@ protected:
     virtual bool onExecute() = 0;
 };
 
-/// A task made of a function. The function answers true when it is done; one without an answer is done at once.
+/// A task made of a function. The function answers true when it is done; one without an answer is done at
+/// once.
 class LambdaTask : public Task {
     KS_INTERFACE("Ks::LambdaTask", LambdaTask, Task)
 public:
@@ -33,7 +34,8 @@ protected:
     bool onExecute() override { return body_(); }
 
 private:
-    LambdaTask(std::function<bool()> body, std::string name) : body_(std::move(body)), name_(std::move(name)) {}
+    LambdaTask(std::function<bool()> body, std::string name)
+        : body_(std::move(body)), name_(std::move(name)) {}
     std::function<bool()> body_;
     std::string name_;
 };

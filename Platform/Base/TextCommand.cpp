@@ -25,7 +25,8 @@ Tokens parseLine(std::wstring_view line) {
         if (c == L'"') {
             inQuotes = !inQuotes;
             tokens.back().quoted = true;
-        } else if (inQuotes && c == L'\\' && i + 1 < line.size() && (line[i + 1] == L'"' || line[i + 1] == L'\\')) {
+        } else if (inQuotes && c == L'\\' && i + 1 < line.size() &&
+                   (line[i + 1] == L'"' || line[i + 1] == L'\\')) {
             tokens.back().text += line[++i];
         } else {
             tokens.back().text += c;

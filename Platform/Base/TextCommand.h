@@ -56,8 +56,8 @@ struct TextCommandResult {
 /// What the assistant may do with a text command.
 enum class MCPCmdType { none = 0 };
 
-/// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects of derived
-/// classes register themselves while their library loads, and leave when it is unloaded.
+/// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects of
+/// derived classes register themselves while their library loads, and leave when it is unloaded.
 class TextCommand {
 public:
     TextCommand(HString area, HString name, HString help, HString format = {}, bool = false, bool = false,
@@ -87,7 +87,9 @@ public:
     TextCommandFunction(HString area, HString name, HString help, HString format, Body body)
         : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
           body_(std::move(body)) {}
-    TextCommandResult execute(const TextCommandParameters& parameters) const override { return body_(parameters); }
+    TextCommandResult execute(const TextCommandParameters& parameters) const override {
+        return body_(parameters);
+    }
 
 private:
     Body body_;
@@ -110,7 +112,9 @@ public:
 
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
-    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true) { return run(line, false); }
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true) {
+        return run(line, false);
+    }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;

@@ -38,8 +38,8 @@ public:
     void fireTestEnding(TextCommandEvent& event) { fire(&TextCommandEventSite::onTestEnding, event); }
 };
 
-/// The objects that text commands speak about: the current one of each kind, and all live ones by a number that holds
-/// for the whole run. An object that has gone is unknown, whatever has its address now.
+/// The objects that text commands speak about: the current one of each kind, and all live ones by a number
+/// that holds for the whole run. An object that has gone is unknown, whatever has its address now.
 class TextCommandsContext {
 public:
     static TextCommandsContext* get();

@@ -39,7 +39,8 @@ public:
     bool recordSmoothCameraChange() const { return recording() && !replaying(); }
     bool isApplicationClosing() const { return closing_; }
     void applicationClosing(bool value);
-    /// With the option to record every session: starts the script beside the logs before a document is opened.
+    /// With the option to record every session: starts the script beside the logs before a document is
+    /// opened.
     void autoRecordScriptPreOpenFile(const IString& path);
 
 private:
@@ -49,7 +50,8 @@ private:
     mutable std::mutex mutex_;
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
-    std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false}, closing_{false}, stopped_{false};
+    std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false}, closing_{false},
+        stopped_{false};
     std::atomic<int> replaying_{0};
 };
 

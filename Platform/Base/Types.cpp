@@ -22,8 +22,12 @@ Number read(std::wstring_view text) {
 
 }  // namespace
 
-double StringToDouble(std::wstring_view text) { return read<double>(text); }
-int StringToInt(std::wstring_view text) { return read<int>(text); }
+double StringToDouble(std::wstring_view text) {
+    return read<double>(text);
+}
+int StringToInt(std::wstring_view text) {
+    return read<int>(text);
+}
 
 IString DoubleToString(double number) {
     char digits[64];
@@ -34,7 +38,9 @@ IString Vector3dToString(const DrGeVector3d& vector) {
     return DoubleToString(vector.x) + L',' + DoubleToString(vector.y) + L',' + DoubleToString(vector.z);
 }
 
-IString Point3dToString(const DrGePoint3d& point) { return Vector3dToString(point.asVector()); }
+IString Point3dToString(const DrGePoint3d& point) {
+    return Vector3dToString(point.asVector());
+}
 
 DrGeVector3d StringToVector3d(std::wstring_view text) {
     const auto first = text.find(L','), second = text.find(L',', first + 1);
@@ -44,7 +50,9 @@ DrGeVector3d StringToVector3d(std::wstring_view text) {
             StringToDouble(text.substr(second + 1))};
 }
 
-DrGePoint3d StringToPoint3d(std::wstring_view text) { return DrGePoint3d::kOrigin + StringToVector3d(text); }
+DrGePoint3d StringToPoint3d(std::wstring_view text) {
+    return DrGePoint3d::kOrigin + StringToVector3d(text);
+}
 
 void Point3dToJSON(const DrGePoint3d& point, const JSONRef& place) {
     place["x"] = point.x;

@@ -5,8 +5,8 @@
 
 namespace Ks::Types {
 
-// Points and vectors as text: "1.5,0,-2", without blanks, so that each is one word of a command line. Reading back gives
-// the same numbers. Text that is no point throws std::invalid_argument.
+// Points and vectors as text: "1.5,0,-2", without blanks, so that each is one word of a command line. Reading
+// back gives the same numbers. Text that is no point throws std::invalid_argument.
 
 IString Point3dToString(const DrGePoint3d& point);
 IString Vector3dToString(const DrGeVector3d& vector);

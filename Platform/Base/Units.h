@@ -12,7 +12,10 @@ public:
     enum Kind { length, angle };
 
     Unit(Kind kind, HString name, IString abbreviation, double inInternal)
-        : kind_(kind), name_(std::move(name)), abbreviation_(std::move(abbreviation)), inInternal_(inInternal) {}
+        : kind_(kind),
+          name_(std::move(name)),
+          abbreviation_(std::move(abbreviation)),
+          inInternal_(inInternal) {}
 
     Kind kind() const { return kind_; }
     const HString& name() const { return name_; }

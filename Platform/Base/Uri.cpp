@@ -71,7 +71,8 @@ HString Uri::GetQueryVariable(std::string_view name) const {
 }
 
 bool Uri::HasQueryVariable(std::string_view name) const {
-    return std::any_of(query_.begin(), query_.end(), [name](const auto& entry) { return entry.first == name; });
+    return std::any_of(query_.begin(), query_.end(),
+                       [name](const auto& entry) { return entry.first == name; });
 }
 
 void Uri::SetQueryVariable(std::string_view name, std::string_view value) {

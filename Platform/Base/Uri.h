@@ -39,8 +39,8 @@ public:
     static HString UriDecode(std::string_view text);
     /// As in query variables, where a plus sign stands for a blank.
     static HString urldecode(std::string_view text);
-    /// Escapes a path for an address and leaves its slashes. A leading slash goes, so that "file:///" can be put in
-    /// front of any path.
+    /// Escapes a path for an address and leaves its slashes. A leading slash goes, so that "file:///" can be
+    /// put in front of any path.
     static HString localPathEncode(std::string_view path);
     static HString base64_decode(std::string_view text);
 

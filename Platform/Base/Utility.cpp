@@ -49,7 +49,8 @@ IString korvaneLocaleToServiceLocale(const IString& language, std::string_view) 
 IString getLocalizedHelpWebSiteBaseURL() {
     IString base = ApplicationOptions::tryGet(L"helpUrl");
     if (!base.empty())
-        base += (base.back() == L'/' ? L"" : L"/") + BootstrapOptionGroup::get()->userLanguageToServiceLocale("CLC") + L"/";
+        base += (base.back() == L'/' ? L"" : L"/") +
+                BootstrapOptionGroup::get()->userLanguageToServiceLocale("CLC") + L"/";
     return base;
 }
 
@@ -68,16 +69,18 @@ Scheduler* Scheduler::get() {
     return instance;
 }
 
-int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds, bool,
-                                   bool atOnce) {
+int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+                                   bool, bool atOnce) {
     std::lock_guard lock(mutex_);
-    std::erase_if(schedules_, [&name](const Schedule& schedule) { return !name.empty() && schedule.name == name; });
+    std::erase_if(schedules_,
+                  [&name](const Schedule& schedule) { return !name.empty() && schedule.name == name; });
     const int id = ++lastId_;
     // Timers live on the user-interface thread, wherever the schedule comes from.
     std::shared_ptr<QTimer> timer(new QTimer, [](QTimer* timer) { timer->deleteLater(); });
     timer->moveToThread(QCoreApplication::instance()->thread());
     QObject::connect(timer.get(), &QTimer::timeout, timer.get(), [this, id] { run(id); });
-    QMetaObject::invokeMethod(timer.get(), [timer = timer.get(), milliseconds] { timer->start(milliseconds); });
+    QMetaObject::invokeMethod(timer.get(),
+                              [timer = timer.get(), milliseconds] { timer->start(milliseconds); });
     schedules_.push_back({id, name, std::move(task), std::move(timer)});
     if (atOnce)
         Application::get()->tasks()->add([this, id] { run(id); }, name);

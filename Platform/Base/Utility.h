@@ -13,7 +13,9 @@ namespace Ks::Utility {
 class timer {
 public:
     explicit timer(bool = true) {}
-    double elapsed() const { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count(); }
+    double elapsed() const {
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
+    }
     void restart() { start_ = std::chrono::steady_clock::now(); }
 
 private:
@@ -56,14 +58,15 @@ public:
     virtual void doExecute() = 0;
 };
 
-/// Runs tasks at intervals, on the user-interface thread. A second schedule of the same name replaces the first.
+/// Runs tasks at intervals, on the user-interface thread. A second schedule of the same name replaces the
+/// first.
 class Scheduler {
 public:
     static Scheduler* get();
 
     /// Takes ownership. Answers the schedule's id, never 0. With `atOnce` it also runs now.
-    int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds, bool = true,
-                            bool atOnce = false);
+    int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+                            bool = true, bool atOnce = false);
     int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool flag = true,
                             bool atOnce = false) {
         return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, flag, atOnce);
@@ -109,7 +112,8 @@ private:
     std::function<void()> function_;
 };
 
-/// Runs a function on a named thread of its own while the caller waits for its result; the window stays alive.
+/// Runs a function on a named thread of its own while the caller waits for its result; the window stays
+/// alive.
 class TaskInvoker {
 public:
     explicit TaskInvoker(HString name) : name_(std::move(name)) {}

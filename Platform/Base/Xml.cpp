@@ -151,44 +151,46 @@ bool XMLDocument::parse(std::string_view text, Status& status, const HString& na
     XMLNode root;
     while (!reader.atEnd()) {
         switch (reader.readNext()) {
-        case QXmlStreamReader::DTD:
-            reader.raiseError("a document type is not allowed here");
-            break;
-        case QXmlStreamReader::StartElement: {
-            if (open.size() >= deepest) {
-                reader.raiseError("the elements are nested too deeply");
+            case QXmlStreamReader::DTD:
+                reader.raiseError("a document type is not allowed here");
+                break;
+            case QXmlStreamReader::StartElement: {
+                if (open.size() >= deepest) {
+                    reader.raiseError("the elements are nested too deeply");
+                    break;
+                }
+                const XMLNode node = createNode(reader.qualifiedName().toUtf8().toStdString());
+                node.element_->line = int(reader.lineNumber());
+                for (const auto& attribute : reader.attributes())
+                    node[attribute.qualifiedName().toUtf8().toStdString()] =
+                        attribute.value().toUtf8().toStdString();
+                if (open.empty())
+                    root = node;
+                else
+                    open.back().pushBack(node);
+                open.push_back(node);
                 break;
             }
-            const XMLNode node = createNode(reader.qualifiedName().toUtf8().toStdString());
-            node.element_->line = int(reader.lineNumber());
-            for (const auto& attribute : reader.attributes())
-                node[attribute.qualifiedName().toUtf8().toStdString()] = attribute.value().toUtf8().toStdString();
-            if (open.empty())
-                root = node;
-            else
-                open.back().pushBack(node);
-            open.push_back(node);
-            break;
-        }
-        case QXmlStreamReader::EndElement:
-            // The line breaks between elements are no text of theirs.
-            if (const auto& element = open.back().element_;
-                element->text.find_first_not_of(" \t\r\n") == HString::npos && !element->children.empty())
-                element->text.clear();
-            open.pop_back();
-            break;
-        case QXmlStreamReader::Characters:
-            if (!open.empty())
-                open.back().element_->text += reader.text().toUtf8().toStdString();
-            break;
-        default:
-            break;
+            case QXmlStreamReader::EndElement:
+                // The line breaks between elements are no text of theirs.
+                if (const auto& element = open.back().element_;
+                    element->text.find_first_not_of(" \t\r\n") == HString::npos && !element->children.empty())
+                    element->text.clear();
+                open.pop_back();
+                break;
+            case QXmlStreamReader::Characters:
+                if (!open.empty())
+                    open.back().element_->text += reader.text().toUtf8().toStdString();
+                break;
+            default:
+                break;
         }
     }
     if (reader.hasError()) {
-        status.addError(ToIString(name + (name.empty() ? "Line " : ":") + std::to_string(reader.lineNumber()) + ": ") +
-                            reader.errorString().toStdWString(),
-                        "XML");
+        status.addError(
+            ToIString(name + (name.empty() ? "Line " : ":") + std::to_string(reader.lineNumber()) + ": ") +
+                reader.errorString().toStdWString(),
+            "XML");
         return false;
     }
     root_ = root;

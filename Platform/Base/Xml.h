@@ -71,7 +71,8 @@ private:
 /// Sets an attribute.
 class XMLAttribute {
 public:
-    XMLAttribute(const XMLNode& node, std::string_view name, std::string_view value) : attribute_(node[name]) {
+    XMLAttribute(const XMLNode& node, std::string_view name, std::string_view value)
+        : attribute_(node[name]) {
         attribute_ = value;
     }
     HString value() const { return attribute_.value(); }
@@ -80,8 +81,8 @@ private:
     XMLNode::Attribute attribute_;
 };
 
-/// An XML file. Reading refuses document types, and with them entities of other files and those that grow without
-/// end; errors name file and line.
+/// An XML file. Reading refuses document types, and with them entities of other files and those that grow
+/// without end; errors name file and line.
 class XMLDocument {
 public:
     explicit XMLDocument(bool = true) {}

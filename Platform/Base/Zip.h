@@ -48,7 +48,9 @@ private:
 class ZipFolder : public ZipData {
 public:
     std::uint32_t folders() const { return std::uint32_t(folders_.size()); }
-    ZipFolder* folder(std::uint32_t index) const { return index < folders() ? folders_[index].get() : nullptr; }
+    ZipFolder* folder(std::uint32_t index) const {
+        return index < folders() ? folders_[index].get() : nullptr;
+    }
     ZipFolder* getFolder(std::string_view name) const;
     std::vector<ZipPart*> parts() const;
     /// A file by name, also below a folder ("Views/front.json"); null when there is none.
@@ -75,9 +77,9 @@ private:
     std::vector<std::unique_ptr<ZipPart>> parts_;
 };
 
-/// A zip file as folders and parts. Saving writes a new file and puts it in place of the old one; ask for folders
-/// and parts anew after it.
-/// Packages that name files outside themselves, or grow beyond all measure when unpacked, are refused.
+/// A zip file as folders and parts. Saving writes a new file and puts it in place of the old one; ask for
+/// folders and parts anew after it. Packages that name files outside themselves, or grow beyond all measure
+/// when unpacked, are refused.
 class ZipPackage {
 public:
     /// Null with an error when the file is no zip package.

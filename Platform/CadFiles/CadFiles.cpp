@@ -72,7 +72,8 @@ extern "C" void readCadFile(const Ks::IString& path, std::vector<Ks::Triangles>&
                             Ks::Strings::equalIgnoringCase(extension, L".iges");
         STEPControl_Reader step;
         IGESControl_Reader iges;
-        const TopoDS_Shape shape = shapeIn(isIges ? static_cast<XSControl_Reader&>(iges) : step, Ks::ToHString(path));
+        const TopoDS_Shape shape =
+            shapeIn(isIges ? static_cast<XSControl_Reader&>(iges) : step, Ks::ToHString(path));
         if (shape.IsNull())
             return;
         for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next())
@@ -80,7 +81,8 @@ extern "C" void readCadFile(const Ks::IString& path, std::vector<Ks::Triangles>&
         if (solids.empty())
             solids.push_back(trianglesOf(shape));
     } catch (const Standard_Failure& failure) {
-        status.addError(Ks::StringTable::getLocalizedString("Platform", "CadFileDamaged", "The file is damaged: ") +
-                        path + L" (" + Ks::ToIString(failure.GetMessageString()) + L")");
+        status.addError(
+            Ks::StringTable::getLocalizedString("Platform", "CadFileDamaged", "The file is damaged: ") +
+            path + L" (" + Ks::ToIString(failure.GetMessageString()) + L")");
     }
 }

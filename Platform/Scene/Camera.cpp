@@ -16,10 +16,14 @@ constexpr double largestExtent = 1e12;
 /// A quarter turn takes about 220 pixels.
 constexpr double radiansPerPixel = std::numbers::pi / 440;
 
-bool isExtent(double value) { return value >= smallestExtent && value <= largestExtent; }
+bool isExtent(double value) {
+    return value >= smallestExtent && value <= largestExtent;
+}
 
 /// The part of a vector at a right angle to a unit vector.
-DrGeVector3d across(const DrGeVector3d& v, const DrGeVector3d& axis) { return v - axis * v.dotProduct(axis); }
+DrGeVector3d across(const DrGeVector3d& v, const DrGeVector3d& axis) {
+    return v - axis * v.dotProduct(axis);
+}
 
 }  // namespace
 
@@ -36,9 +40,12 @@ DrGeVector3d CameraParameters::upright() const {
     return straight.length() > 1e-7 ? straight.normal() : forward.perpVector();
 }
 
-DrGeVector3d CameraParameters::right() const { return direction().crossProduct(upright()); }
+DrGeVector3d CameraParameters::right() const {
+    return direction().crossProduct(upright());
+}
 
-CameraParameters CameraParameters::between(const CameraParameters& from, const CameraParameters& to, double part) {
+CameraParameters CameraParameters::between(const CameraParameters& from, const CameraParameters& to,
+                                           double part) {
     if (part <= 0)
         return from;
     if (part >= 1)
@@ -92,10 +99,13 @@ StrongRef<Camera> Camera::make(Segment*) {
 }
 
 double Camera::extentsWidthAtUnitDistance(double angle) {
-    return 2 * std::tan(std::clamp(std::isfinite(angle) ? angle : defaultAngle, smallestAngle, widestAngle) / 2);
+    return 2 *
+           std::tan(std::clamp(std::isfinite(angle) ? angle : defaultAngle, smallestAngle, widestAngle) / 2);
 }
 
-double Camera::defaultExtentsWidthAtUnitDistance() { return extentsWidthAtUnitDistance(defaultAngle); }
+double Camera::defaultExtentsWidthAtUnitDistance() {
+    return extentsWidthAtUnitDistance(defaultAngle);
+}
 
 void Camera::changed(Change change) {
     ++revision_;
@@ -106,9 +116,9 @@ void Camera::changed(Change change) {
 
 void Camera::set(const CameraParameters& next, Change change) {
     const bool sound = next.position.isFinite() && next.target.isFinite() && next.up.isFinite() &&
-                       !next.up.isZeroLength() && isExtent(next.extentsWidth) && isExtent(next.extentsHeight) &&
-                       std::isfinite(next.clipNear) && std::isfinite(next.clipFar) &&
-                       next.position.asVector().length() < largestExtent * 10;
+                       !next.up.isZeroLength() && isExtent(next.extentsWidth) &&
+                       isExtent(next.extentsHeight) && std::isfinite(next.clipNear) &&
+                       std::isfinite(next.clipFar) && next.position.asVector().length() < largestExtent * 10;
     if (!sound || next == now_)
         return;
     now_ = next;
@@ -217,7 +227,8 @@ void Camera::mirrorY(bool value) {
 }
 
 DrGeMatrix3d Camera::getViewMatrix() const {
-    return DrGeMatrix3d::coordSystem(now_.position, now_.right(), now_.upright(), -now_.direction()).inverse();
+    return DrGeMatrix3d::coordSystem(now_.position, now_.right(), now_.upright(), -now_.direction())
+        .inverse();
 }
 
 void Camera::dolly(const DrGeVector3d& by) {
@@ -288,7 +299,8 @@ void Camera::fit(const std::vector<DrGePoint3d>& points, double aspect, double m
         double needed = 0;
         for (const auto& point : points) {
             const auto v = point - next.target;
-            const double half = std::max(std::abs(v.dotProduct(right)) / wide, std::abs(v.dotProduct(up)) / high_);
+            const double half =
+                std::max(std::abs(v.dotProduct(right)) / wide, std::abs(v.dotProduct(up)) / high_);
             needed = std::max(needed, v.dotProduct(back) + 2 * half * margin / now_.extentsWidth);
         }
         next.position = next.target + back * (needed > smallestExtent * 10 ? needed : distance);
@@ -309,15 +321,21 @@ void Camera::turn(const DrGeMatrix3d& rotation) {
     set(next, Change::attitude);
 }
 
-void Camera::roll(double angle) { roll(angle, now_.target); }
+void Camera::roll(double angle) {
+    roll(angle, now_.target);
+}
 
 void Camera::roll(double angle, const DrGePoint3d& about) {
     turn(DrGeMatrix3d::rotation(angle, now_.direction(), about));
 }
 
-void Camera::orbit(double dx, double dy) { orbit(dx, dy, now_.target); }
+void Camera::orbit(double dx, double dy) {
+    orbit(dx, dy, now_.target);
+}
 
-void Camera::orbitAroundPivot(double dx, double dy) { orbit(dx, dy, pivot_); }
+void Camera::orbitAroundPivot(double dx, double dy) {
+    orbit(dx, dy, pivot_);
+}
 
 void Camera::orbit(double dx, double dy, const DrGePoint3d& centre) {
     // One turn about an axis in the plane of the screen, at a right angle to the movement.
@@ -325,7 +343,8 @@ void Camera::orbit(double dx, double dy, const DrGePoint3d& centre) {
     turn(DrGeMatrix3d::rotation(std::hypot(dx, dy) * radiansPerPixel, axis, centre));
 }
 
-void Camera::constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre) {
+void Camera::constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up,
+                              const DrGePoint3d& centre) {
     if (!std::isfinite(amount) || up.isZeroLength() || !up.isFinite())
         return;
     const auto axis = up.normal();

@@ -19,8 +19,8 @@ struct CameraParameters {
     DrGeVector3d up = DrGeVector3d::kYAxis;
     double clipNear = 0.1;
     double clipFar = 1000;
-    /// Orthographic: the width in the world. Perspective: the width at distance 1. The extents always fit into the
-    /// viewport, so that on a wide canvas they are its height.
+    /// Orthographic: the width in the world. Perspective: the width at distance 1. The extents always fit
+    /// into the viewport, so that on a wide canvas they are its height.
     double extentsWidth = 1;
     double extentsHeight = 1;
     EProjection projection = EProjection::orthographic;
@@ -145,7 +145,8 @@ private:
 class CameraEvent : public Event {
 public:
     enum EChange { projectionChange = 0, zoomChange = 1, attitudeChange = 2 };
-    CameraEvent(Camera* camera, int change, int timing = plain) : Event(timing), camera_(camera), change_(change) {}
+    CameraEvent(Camera* camera, int change, int timing = plain)
+        : Event(timing), camera_(camera), change_(change) {}
     Camera* camera() const { return camera_.get(); }
     int change() const { return change_; }
 

@@ -11,7 +11,8 @@ struct DrawnMesh : Mesh {
     std::shared_ptr<const Ks::Mesh> origin;
 };
 
-/// Where triangles of one face meet at less than this, in terms of the cosine, the surface is curved, not edged.
+/// Where triangles of one face meet at less than this, in terms of the cosine, the surface is curved, not
+/// edged.
 constexpr double smooth = 0.7;
 
 std::shared_ptr<const Mesh> make(const std::shared_ptr<const Ks::Mesh>& origin) {

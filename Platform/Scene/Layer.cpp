@@ -35,7 +35,9 @@ std::uint32_t mix(std::uint32_t a, std::uint32_t b, std::uint32_t part256) {
     return even | odd;
 }
 
-float fraction(float value) { return value - std::floor(value); }
+float fraction(float value) {
+    return value - std::floor(value);
+}
 
 /// Evenly spread over the samples of a pixel, and different in each pixel; the same in every run.
 void spread(int x, int y, int sample, float& a, float& b) {
@@ -48,7 +50,8 @@ void spread(int x, int y, int sample, float& a, float& b) {
 
 /// A direction round a normal, as light comes from an open sky.
 Vec skyward(const Vec& normal, float a, float b) {
-    const float angle = 6.2831853f * a, height = 1 - 2 * b, across = std::sqrt(std::max(0.0f, 1 - height * height));
+    const float angle = 6.2831853f * a, height = 1 - 2 * b,
+                across = std::sqrt(std::max(0.0f, 1 - height * height));
     const Vec inBall(across * std::cos(angle), across * std::sin(angle), height);
     return (normal * 1.001f + inBall).unit();
 }
@@ -67,7 +70,8 @@ Vec drawnByHand(const Vec& color, float light, int effect) {
 /// How much of a pixel a line of the grid covers, the pixel being `width` wide there.
 float lineAt(float place, float cell, float width) {
     const float off = std::abs(place - std::round(place / cell) * cell);
-    return std::clamp(1.0f - off / (0.75f * width), 0.0f, 1.0f) * std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
+    return std::clamp(1.0f - off / (0.75f * width), 0.0f, 1.0f) *
+           std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
 }
 
 RTCIntersectContext context(bool coherent) {
@@ -120,7 +124,8 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     const auto plane = params_->calculateGroundPlane(scene_->bounds());
     const auto u = std::abs(plane.normal().x) > 0.9 ? DrGeVector3d::kYAxis : DrGeVector3d::kXAxis;
     const auto across = plane.normal().crossProduct(u).normal();
-    ground_.shown = isFirst && colors.top.alpha > 0 && (params_->groundPlaneEnabled() || params_->layoutGrid());
+    ground_.shown =
+        isFirst && colors.top.alpha > 0 && (params_->groundPlaneEnabled() || params_->layoutGrid());
     ground_.normal = Vec(plane.normal());
     ground_.u = Vec(across.crossProduct(plane.normal()));
     ground_.v = Vec(across);
@@ -206,7 +211,8 @@ void Layer::traceBlock(int x, int y, int sample, float shiftX, float shiftY) {
     for (int lane = 0; lane < 8; ++lane) {
         if (!valid[lane])
             continue;
-        const auto at = std::size_t(y + lane / blockWidth) * std::size_t(width_) + std::size_t(x + lane % blockWidth);
+        const auto at =
+            std::size_t(y + lane / blockWidth) * std::size_t(width_) + std::size_t(x + lane % blockWidth);
         pixels_[at] = pixel(sights[std::size_t(lane)].color, sights[std::size_t(lane)].covered);
         depths_[at] = rays.ray.tfar[lane] + rays_->begin();
         surfaces_[at] = surfaces[lane];
@@ -281,7 +287,8 @@ void Layer::lookAtGround(Sight& sight, float hitDistance) const {
         };
         return pixel * (along(rays_->right()) + along(rays_->up()));
     };
-    const float u = ground_.u.dot(point), v = ground_.v.dot(point), du = width(ground_.u), dv = width(ground_.v);
+    const float u = ground_.u.dot(point), v = ground_.v.dot(point), du = width(ground_.u),
+                dv = width(ground_.v);
     const float fine = std::max(lineAt(u, ground_.cell, du), lineAt(v, ground_.cell, dv)) * ground_.fineness;
     const float coarse = std::max(lineAt(u, ground_.cell * 10, du), lineAt(v, ground_.cell * 10, dv));
     const float flat = std::clamp(std::abs(slope) * 6, 0.0f, 1.0f) * (slope < 0 ? 1 : 0.4f);
@@ -315,7 +322,8 @@ void Layer::addShadows(std::array<Sight, 8>& sights, int x, int y, int sample) c
     };
     const bool occlusion = params_->ambientOcclusionEnabled();
     darken([&](const Sight& sight) { return sight.onGround || occlusion; },
-           [](const Sight& sight, float a, float b) { return skyward(sight.normal, a, b); }, diameter_ * 0.12f, 1);
+           [](const Sight& sight, float a, float b) { return skyward(sight.normal, a, b); },
+           diameter_ * 0.12f, 1);
     if (params_->objectShadowEnabled())
         darken([&](const Sight& sight) { return sight.normal.dot(sun_) > 0; },
                [&](const Sight&, float a, float b) {
@@ -353,7 +361,8 @@ void Layer::addReflections(std::array<Sight, 8>& sights) const {
         // Polished, but no mirror: what is further up fades.
         const float height = ground_.normal.dot(image.point) - ground_.offset;
         auto& sight = sights[std::size_t(lane)];
-        sight.color = sight.color.mix(image.color, 0.32f * std::clamp(1 - 1.5f * height / diameter_, 0.0f, 1.0f));
+        sight.color =
+            sight.color.mix(image.color, 0.32f * std::clamp(1 - 1.5f * height / diameter_, 0.0f, 1.0f));
     }
 }
 
@@ -364,7 +373,8 @@ void Layer::drawEdges() {
         const auto below = y + 1 < height_ ? row + std::size_t(width_) : row;
         const auto above = y > 0 ? row - std::size_t(width_) : row;
         for (int x = 0; x < width_; ++x) {
-            const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at, left = x > 0 ? at - 1 : at;
+            const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at,
+                       left = x > 0 ? at - 1 : at;
             const auto surface = surfaces_[at];
             const auto under = below + std::size_t(x), over = above + std::size_t(x);
             if (surface != surfaces_[right] || surface != surfaces_[under]) {
@@ -413,14 +423,16 @@ void Layer::paint(QImage& picture) const {
             if (samples_ > 0) {
                 const auto& sum = sums_[row + std::size_t(x)];
                 const auto count = unsigned(samples_), half = count / 2;
-                value = (sum[0] + half) / count | (sum[1] + half) / count << 8 | (sum[2] + half) / count << 16 |
-                        (sum[3] + half) / count << 24;
+                value = (sum[0] + half) / count | (sum[1] + half) / count << 8 |
+                        (sum[2] + half) / count << 16 | (sum[3] + half) / count << 24;
             }
             const auto covered = value >> 24;
-            target[x] = isFirst_ || covered == 255 ? value : value + mix(target[x], 0, covered + (covered >> 7));
+            target[x] =
+                isFirst_ || covered == 255 ? value : value + mix(target[x], 0, covered + (covered >> 7));
         }
     });
-    ShapePainter(picture, area_, projection_, straightDepths_, colors_).paint(*scene_, params_->visualStyle());
+    ShapePainter(picture, area_, projection_, straightDepths_, colors_)
+        .paint(*scene_, params_->visualStyle());
 }
 
 }  // namespace Ks::Scene

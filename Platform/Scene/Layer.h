@@ -12,8 +12,8 @@ class Layer {
 public:
     /// Takes over what the fragment shows now. Only the first layer has a background and a ground.
     void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, bool isFirst);
-    /// Looks once through each pixel. The first time straight through the middle and without shadows; then each
-    /// time a little beside it, so that the mean of all becomes smooth.
+    /// Looks once through each pixel. The first time straight through the middle and without shadows; then
+    /// each time a little beside it, so that the mean of all becomes smooth.
     void trace(int sample);
     /// Puts what there is now over the picture.
     void paint(QImage& picture) const;

@@ -27,7 +27,9 @@ struct Mesh {
     std::vector<std::uint32_t> faces;
 
     BBox bounds() const;
-    std::uint32_t faceOf(std::uint32_t triangle) const { return triangle < faces.size() ? faces[triangle] : 0; }
+    std::uint32_t faceOf(std::uint32_t triangle) const {
+        return triangle < faces.size() ? faces[triangle] : 0;
+    }
 };
 
 }  // namespace Scene

@@ -44,9 +44,10 @@ Scene::CameraParameters PropertyConversion<Scene::CameraParameters>::read(const 
 }
 
 std::vector<double> PropertyConversion<Scene::CameraParameters>::write(const Scene::CameraParameters& c) {
-    return {c.position.x, c.position.y,  c.position.z, c.target.x,     c.target.y,      c.target.z,          c.up.x,
-            c.up.y,       c.up.z,        c.clipNear,   c.clipFar,      c.extentsWidth,  c.extentsHeight,
-            double(c.projection)};
+    return {c.position.x,    c.position.y,        c.position.z, c.target.x,
+            c.target.y,      c.target.z,          c.up.x,       c.up.y,
+            c.up.z,          c.clipNear,          c.clipFar,    c.extentsWidth,
+            c.extentsHeight, double(c.projection)};
 }
 
 namespace NameView {
@@ -115,9 +116,10 @@ NameView::NamedView* NamedViewRequest::existing(Status& status) const {
     return nullptr;
 }
 
-NewNamedViewRequest* NewNamedViewRequest::make(Asset* asset, Scene::Camera* camera, NamedViews* views, IString name) {
-    auto* request = new NewNamedViewRequest(asset, text("NewNamedView", "New Named View"), collection(asset, views),
-                                            std::move(name));
+NewNamedViewRequest* NewNamedViewRequest::make(Asset* asset, Scene::Camera* camera, NamedViews* views,
+                                               IString name) {
+    auto* request = new NewNamedViewRequest(asset, text("NewNamedView", "New Named View"),
+                                            collection(asset, views), std::move(name));
     request->camera_ = camera->parameters();
     return request;
 }
@@ -133,8 +135,8 @@ void NewNamedViewRequest::onExecute(Status& status) {
     made_->parameters(camera_);
 }
 
-UpdateNamedViewCameraRequest* UpdateNamedViewCameraRequest::make(Asset* asset, IString name, Scene::Camera* camera,
-                                                                 NamedViews* views) {
+UpdateNamedViewCameraRequest* UpdateNamedViewCameraRequest::make(Asset* asset, IString name,
+                                                                 Scene::Camera* camera, NamedViews* views) {
     auto* request = new UpdateNamedViewCameraRequest(asset, text("UpdateNamedView", "Update Named View"),
                                                      collection(asset, views), std::move(name));
     request->camera_ = camera->parameters();
@@ -165,8 +167,8 @@ void UpdateNamedViewNameRequest::onExecute(Status& status) {
 }
 
 DeleteNamedViewRequest* DeleteNamedViewRequest::make(Asset* asset, IString name, NamedViews* views) {
-    return new DeleteNamedViewRequest(asset, text("DeleteNamedView", "Delete Named View"), collection(asset, views),
-                                      std::move(name));
+    return new DeleteNamedViewRequest(asset, text("DeleteNamedView", "Delete Named View"),
+                                      collection(asset, views), std::move(name));
 }
 
 void DeleteNamedViewRequest::onExecute(Status& status) {

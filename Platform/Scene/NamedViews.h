@@ -88,7 +88,8 @@ protected:
 class NewNamedViewRequest : public NamedViewRequest {
 public:
     /// An empty name stands for the next free one.
-    static NewNamedViewRequest* make(Asset* asset, Scene::Camera* camera, NameView::NamedViews* views, IString name);
+    static NewNamedViewRequest* make(Asset* asset, Scene::Camera* camera, NameView::NamedViews* views,
+                                     IString name);
     const StrongRef<NameView::NamedView>& getNewNamedView() const { return made_; }
 
 protected:

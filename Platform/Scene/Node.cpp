@@ -126,7 +126,9 @@ StrongRef<ShapeNode> ShapeNode::area(Points outline, float fill, Style style) {
     return node;
 }
 
-StrongRef<ShapeNode> ShapeNode::point(const DrGePoint3d& at, Style style) { return polyline({at}, style); }
+StrongRef<ShapeNode> ShapeNode::point(const DrGePoint3d& at, Style style) {
+    return polyline({at}, style);
+}
 
 void ShapeNode::style(const Style& style) {
     style_ = style;

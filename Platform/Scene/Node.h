@@ -134,7 +134,8 @@ public:
     bool isPoint() const { return points_.size() == 1; }
     Emphasis emphasis() const { return emphasis_; }
     void emphasize(Emphasis emphasis);
-    /// Above 0: the shape keeps its size on the screen, one unit being this many pixels, about its first point.
+    /// Above 0: the shape keeps its size on the screen, one unit being this many pixels, about its first
+    /// point.
     float pixelScale() const { return pixelScale_; }
     void pixelScale(float pixels);
     BBox bounds() const override;

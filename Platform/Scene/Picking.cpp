@@ -41,8 +41,13 @@ struct Look {
         SceneSelection result;
         result.scenePath = pathTo(node);
         const auto toLocal = toWorld.inverse();
-        result.hitInfo = {fragment.viewFragmentNode(), &view,   toLocal * onRay, toLocal * onObject,
-                          normal,                      toWorld, ViewFragmentTransformer(projection, toWorld)};
+        result.hitInfo = {fragment.viewFragmentNode(),
+                          &view,
+                          toLocal * onRay,
+                          toLocal * onObject,
+                          normal,
+                          toWorld,
+                          ViewFragmentTransformer(projection, toWorld)};
         return result;
     }
 };
@@ -64,8 +69,10 @@ SolidHit hitSolid(const Look& look, double x, double y) {
     // What can't be selected is looked through, but not for ever.
     for (int layer = 0; layer < 100; ++layer) {
         RTCRayHit ray{};
-        ray.ray = {origin.x, origin.y, origin.z, begin, direction.x, direction.y, direction.z, 0,
-                   std::numeric_limits<float>::infinity(), ~0u, 0, 0};
+        ray.ray = {origin.x,    origin.y,    origin.z,
+                   begin,       direction.x, direction.y,
+                   direction.z, 0,           std::numeric_limits<float>::infinity(),
+                   ~0u,         0,           0};
         ray.hit.geomID = ray.hit.instID[0] = RTC_INVALID_GEOMETRY_ID;
         rtcIntersect1(look.scene->scene(), &context, &ray);
         if (ray.hit.geomID == RTC_INVALID_GEOMETRY_ID)
@@ -98,7 +105,8 @@ ShapeHit hitShape(const Look& look, double x, double y, double solidDepth, int t
             const double off = std::hypot(p.x - x, p.y - y) - head;
             const bool hidden = p.z > solidDepth + 3 * projection.pixelSize(std::abs(solidDepth)) &&
                                 shape.node->style().hidden != ShapeStyle::show;
-            if (off <= tolerance && off < best.distance && !hidden && (p.z > 0 || !projection.isPerspective()))
+            if (off <= tolerance && off < best.distance && !hidden &&
+                (p.z > 0 || !projection.isPerspective()))
                 best = {&shape, world, off};
         };
         if (shape.node->isPoint()) {
@@ -130,7 +138,8 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
         const auto normal = (outline[1] - outline[0]).crossProduct(outline[2] - outline[0]);
         const auto toLocal = shape.toWorld.inverse();
         DrGePoint3d point;
-        if (!DrGeLine3d(toLocal * origin, toLocal * direction).intersectWith(DrGePlane(outline[0], normal), point))
+        if (!DrGeLine3d(toLocal * origin, toLocal * direction)
+                 .intersectWith(DrGePlane(outline[0], normal), point))
             continue;
         // Inside when the outline turns once round the point.
         double turns = 0;
@@ -153,12 +162,13 @@ SceneSelection pickIn(const Look& look, Point2 at, int tolerance) {
     const auto solid = hitSolid(look, x, down);
     if (const auto near = hitShape(look, x, y, solid.depth, tolerance); near.shape) {
         const auto depth = look.projection.worldToScreen(near.point).z;
-        return look.selection(near.shape->node.get(), near.shape->toWorld, look.projection.screenToWorld({x, y, depth}),
-                              near.point, {});
+        return look.selection(near.shape->node.get(), near.shape->toWorld,
+                              look.projection.screenToWorld({x, y, depth}), near.point, {});
     }
     if (solid.solid) {
         const auto point = look.projection.screenToWorld({x, y, solid.depth});
-        auto result = look.selection(solid.solid->node.get(), solid.solid->toWorld, point, point, solid.localNormal);
+        auto result =
+            look.selection(solid.solid->node.get(), solid.solid->toWorld, point, point, solid.localNormal);
         result.face = solid.face;
         return result;
     }
@@ -181,7 +191,8 @@ DrGeMatrix3d NodePath::netTransform() const {
     return result;
 }
 
-std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance, const Wanted& wanted) {
+std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance,
+                                   const Wanted& wanted) {
     const auto& fragments = view.viewFragments();
     for (auto fragment = fragments.rbegin(); fragment != fragments.rend(); ++fragment) {
         if (!(*fragment)->viewFragmentNode()->supportSelectBackground)

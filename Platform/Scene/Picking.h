@@ -48,10 +48,11 @@ struct SceneSelection {
     bool isBackground() const { return scenePath.size() == 0; }
 };
 
-/// Looks through a point of a view; x and y in pixels from its upper left corner. Lines and points are found within
-/// `tolerance` pixels. None only outside the view, or without any fragment that takes clicks. With `wanted`, other
-/// objects are looked through.
+/// Looks through a point of a view; x and y in pixels from its upper left corner. Lines and points are found
+/// within `tolerance` pixels. None only outside the view, or without any fragment that takes clicks. With
+/// `wanted`, other objects are looked through.
 using Wanted = std::function<bool(const ARenderNode&)>;
-std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5, const Wanted& wanted = {});
+std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5,
+                                   const Wanted& wanted = {});
 
 }  // namespace Ks::Scene

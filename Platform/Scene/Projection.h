@@ -4,8 +4,8 @@
 
 namespace Ks::Scene {
 
-/// Between the world and the pixels of a viewport, as a camera saw it at one moment. On the screen x runs from the
-/// left, y from the bottom, and z is the distance from the eye's plane.
+/// Between the world and the pixels of a viewport, as a camera saw it at one moment. On the screen x runs
+/// from the left, y from the bottom, and z is the distance from the eye's plane.
 class Projection {
 public:
     Projection() : Projection({}, {1, 1}) {}

@@ -13,7 +13,8 @@ Rays::Rays(const Projection& projection, const BBox& scene)
       up_(projection.up()),
       forward_(projection.direction()) {
     if (!perspective_) {
-        const double nearest = (scene.midPt() - projection.camera().position).dotProduct(projection.direction());
+        const double nearest =
+            (scene.midPt() - projection.camera().position).dotProduct(projection.direction());
         begin_ = float(std::min(0.0, nearest - scene.diameter()));
         eye_ = eye_ + forward_ * begin_;
     }

@@ -25,8 +25,8 @@ struct Vec {
     Vec mix(const Vec& b, float part) const { return *this + (b - *this) * part; }
 };
 
-/// Lines of sight through the pixels of a viewport. Their direction has length 1 along the view, so that a hit's
-/// distance on the ray, counted from `begin`, is its depth.
+/// Lines of sight through the pixels of a viewport. Their direction has length 1 along the view, so that a
+/// hit's distance on the ray, counted from `begin`, is its depth.
 class Rays {
 public:
     Rays(const Projection& projection, const BBox& scene);

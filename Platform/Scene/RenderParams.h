@@ -17,7 +17,8 @@ enum EVisualStyle {
 
 namespace Ks::Scene {
 
-/// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)` changes it.
+/// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)`
+/// changes it.
 class IRenderParams : public RefCounted {
 public:
     template <class T>

@@ -48,7 +48,8 @@ QImage Renderer::draw(ViewNode& view, QSize size) {
     state_->trace(0);
     QImage picture(size, QImage::Format_ARGB32_Premultiplied);
     if (state_->layers.empty())
-        picture.fill(QColor::fromRgbF(view.colors().top.red, view.colors().top.green, view.colors().top.blue));
+        picture.fill(
+            QColor::fromRgbF(view.colors().top.red, view.colors().top.green, view.colors().top.blue));
     state_->paint(picture);
     return picture;
 }

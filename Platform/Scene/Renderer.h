@@ -6,8 +6,8 @@
 
 namespace Ks::Scene {
 
-/// Draws views. A canvas keeps one: it calls `draw` whenever the view has changed, and while nothing changes it calls
-/// `refine` from the event loop until that answers false. After that there is nothing to do.
+/// Draws views. A canvas keeps one: it calls `draw` whenever the view has changed, and while nothing changes
+/// it calls `refine` from the event loop until that answers false. After that there is nothing to do.
 class Renderer {
 public:
     Renderer();

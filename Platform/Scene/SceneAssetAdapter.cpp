@@ -11,12 +11,12 @@ namespace Ks::Scene {
 
 namespace {
 
-const AssetExtension::Registration registration{
-    SceneAssetAdapter::interfaceId(), [](Asset* asset) -> std::unique_ptr<AssetExtension> {
-        if (!query<Comp::ComponentAssetAdapter>(asset->adapter()))
-            return nullptr;
-        return std::make_unique<SceneAssetAdapter>(asset);
-    }};
+const AssetExtension::Registration registration{SceneAssetAdapter::interfaceId(),
+                                                [](Asset* asset) -> std::unique_ptr<AssetExtension> {
+                                                    if (!query<Comp::ComponentAssetAdapter>(asset->adapter()))
+                                                        return nullptr;
+                                                    return std::make_unique<SceneAssetAdapter>(asset);
+                                                }};
 
 const ShapeStyle sketchStyle{{0.10f, 0.36f, 0.70f}, 1.4f, false, ShapeStyle::faint};
 const ShapeStyle planeStyle{{0.86f, 0.55f, 0.16f}, 1, false, ShapeStyle::hide};
@@ -173,7 +173,9 @@ void SceneAssetAdapter::assetRefAdded(AssetEvent& event) {
         build();
 }
 
-void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) { assetRefAdded(event); }
+void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) {
+    assetRefAdded(event);
+}
 
 void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
     // It may be the one that this design has been waiting for.
@@ -211,8 +213,9 @@ void SceneAssetAdapter::applySettings() {
 
 void SceneAssetAdapter::optionValueChanged(OptionEvent& event) {
     const OptionGroup* const group = event.option()->group();
-    if (event.timing() != Event::before && (group == GraphicsOptionGroup::get() ||
-                                            group == DisplayOptionGroup::get() || group == GridOptionsGroup::get()))
+    if (event.timing() != Event::before &&
+        (group == GraphicsOptionGroup::get() || group == DisplayOptionGroup::get() ||
+         group == GridOptionsGroup::get()))
         applyOptions();
 }
 

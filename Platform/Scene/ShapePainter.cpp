@@ -38,7 +38,8 @@ void ShapePainter::paint(const TracedScene& scene, int visualStyle) {
 
 DrGePoint3d ShapePainter::toCamera(const DrGePoint3d& world) const {
     const auto v = world - projection_.camera().position;
-    return {v.dotProduct(projection_.right()), v.dotProduct(projection_.up()), v.dotProduct(projection_.direction())};
+    return {v.dotProduct(projection_.right()), v.dotProduct(projection_.up()),
+            v.dotProduct(projection_.direction())};
 }
 
 QPointF ShapePainter::toScreen(const DrGePoint3d& camera) const {
@@ -122,7 +123,8 @@ void ShapePainter::fill(const Points& outline, const Color& color, float opacity
             const double across = (column + 0.5 - area_.width() / 2.0) * unit;
             const double up = (area_.height() / 2.0 - row - 0.5) * unit;
             const double flat = normal.x * across + normal.y * up;
-            const double depth = projection_.isPerspective() ? offset / (flat + normal.z) : (offset - flat) / normal.z;
+            const double depth =
+                projection_.isPerspective() ? offset / (flat + normal.z) : (offset - flat) / normal.z;
             if (!isBehind(column, row, depth))
                 blend(column, row, color, opacity * covered[x] / 255.0f);
         }
@@ -172,7 +174,8 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
     const QPointF begin = from + way * first, end = from + way * last;
     const double slope = along(way) != 0 ? across(way) / along(way) : 0;
     const double spread = reach * std::sqrt(1 + slope * slope);
-    const int limit = steep ? area_.height() : area_.width(), otherLimit = steep ? area_.width() : area_.height();
+    const int limit = steep ? area_.height() : area_.width(),
+              otherLimit = steep ? area_.width() : area_.height();
     const int start = std::max(0, int(std::floor(std::min(along(begin), along(end)) - reach)));
     const int stop = std::min(limit - 1, int(std::ceil(std::max(along(begin), along(end)) + reach)));
     for (int i = start; i <= stop; ++i) {
@@ -188,8 +191,8 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
             const double covered = std::clamp(pen.width / 2 + 0.5 - std::hypot(off.x(), off.y()), 0.0, 1.0);
             if (covered <= 0 || (pen.dashed && std::fmod(dashAt + part * length, dash + gap) > dash))
                 continue;
-            const double depth = projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z)
-                                                             : a.z + (b.z - a.z) * part;
+            const double depth =
+                projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z) : a.z + (b.z - a.z) * part;
             if (pen.part == Part::all || isBehind(x, y, depth) == (pen.part == Part::hidden))
                 blend(x, y, pen.color, float(covered) * pen.opacity);
         }

@@ -12,8 +12,8 @@ namespace Ks::Scene {
 /// Paints lines, areas and points into a finished picture, pixel by pixel behind or before what is there.
 class ShapePainter {
 public:
-    ShapePainter(QImage& picture, const Rect2& area, const Projection& projection, const std::vector<float>& depths,
-                 const ViewColors& colors);
+    ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
+                 const std::vector<float>& depths, const ViewColors& colors);
     /// The shapes of a scene, and the edges of its solids that the visual style shows through.
     void paint(const TracedScene& scene, int visualStyle);
 

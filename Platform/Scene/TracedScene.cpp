@@ -10,7 +10,8 @@ RTCDevice device() {
     static const RTCDevice instance = [] {
         const auto made = rtcNewDevice(nullptr);
         rtcSetDeviceErrorFunction(
-            made, [](void*, RTCError, const char* text) { appLog(LogType::error, std::string("Embree: ") + text); },
+            made,
+            [](void*, RTCError, const char* text) { appLog(LogType::error, std::string("Embree: ") + text); },
             nullptr);
         return made;
     }();
@@ -53,7 +54,8 @@ std::shared_ptr<const TracedMesh> TracedMesh::of(const std::shared_ptr<const Mes
     return traced;
 }
 
-TracedMesh::TracedMesh(std::shared_ptr<const Mesh> mesh) : mesh_(std::move(mesh)), scene_(rtcNewScene(device())) {
+TracedMesh::TracedMesh(std::shared_ptr<const Mesh> mesh)
+    : mesh_(std::move(mesh)), scene_(rtcNewScene(device())) {
     const auto& points = mesh_->points;
     // A damaged mesh loses the triangles that point nowhere, and keeps the numbers of the others.
     const auto isSound = [&](const auto& t) { return std::max({t[0], t[1], t[2]}) < points.size(); };
@@ -91,11 +93,14 @@ TracedMesh::TracedMesh(std::shared_ptr<const Mesh> mesh) : mesh_(std::move(mesh)
     rtcCommitScene(scene_);
 }
 
-TracedMesh::~TracedMesh() { rtcReleaseScene(scene_); }
+TracedMesh::~TracedMesh() {
+    rtcReleaseScene(scene_);
+}
 
 const TracedMesh::Edges& TracedMesh::edges() const {
     std::call_once(edgesFound_, [this] {
-        // Sides of triangles by their ends' places, since faces may have points of their own at a common border.
+        // Sides of triangles by their ends' places, since faces may have points of their own at a common
+        // border.
         const auto& points = mesh_->points;
         std::vector<std::uint32_t> order(points.size()), same(points.size());
         for (std::uint32_t i = 0; i < order.size(); ++i)
@@ -149,7 +154,9 @@ TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     rtcCommitScene(scene_);
 }
 
-TracedScene::~TracedScene() { rtcReleaseScene(scene_); }
+TracedScene::~TracedScene() {
+    rtcReleaseScene(scene_);
+}
 
 void TracedScene::add(ARenderNode& node, const DrGeMatrix3d& toWorld) {
     if (!node.visible() || std::find(hidden_.begin(), hidden_.end(), node.category()) != hidden_.end())

@@ -57,7 +57,8 @@ public:
         DrGeMatrix3d toWorld;
     };
 
-    /// The scene below a node without the hidden kinds of objects; built anew only when something has changed.
+    /// The scene below a node without the hidden kinds of objects; built anew only when something has
+    /// changed.
     static std::shared_ptr<const TracedScene> of(GroupNode* root, const std::vector<HString>& hidden);
     TracedScene(GroupNode& root, const std::vector<HString>& hidden);
     ~TracedScene();

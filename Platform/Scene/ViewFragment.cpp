@@ -2,11 +2,14 @@
 
 namespace Ks::Scene {
 
-IRenderParams* IRenderParams::of(GroupNode* fragmentNode) { return IViewFragmentNode(fragmentNode).renderParams(); }
+IRenderParams* IRenderParams::of(GroupNode* fragmentNode) {
+    return IViewFragmentNode(fragmentNode).renderParams();
+}
 
 DrGePlane IRenderParams::calculateGroundPlane(const BBox& box) const {
     const auto up = sceneUp().normal();
-    // A design that stands on the origin, or hangs around it, has its ground there; others have it below them.
+    // A design that stands on the origin, or hangs around it, has its ground there; others have it below
+    // them.
     double lowest = 0;
     if (!groundPlaneLocked() && !box.isEmpty()) {
         const auto half = box.size() * 0.5;
@@ -39,7 +42,9 @@ void ViewFragment::scene(GroupNode* scene) {
     SceneEventSource::get()->fireSceneChanged();
 }
 
-BBox ViewFragment::bounds(bool) const { return scene() ? scene()->bounds() : BBox(); }
+BBox ViewFragment::bounds(bool) const {
+    return scene() ? scene()->bounds() : BBox();
+}
 
 std::uint64_t ViewFragment::revision() const {
     return camera()->revision() + renderParams()->revision() + (scene() ? scene()->revision() : 0) +
@@ -72,7 +77,8 @@ void ViewNode::colors(const ViewColors& colors) {
 std::uint64_t ViewNode::pictureRevision() const {
     auto sum = revision();
     for (const auto& fragment : fragments_)
-        sum += fragment->revision() + std::uintptr_t(fragment->scene()) * 31 + std::uintptr_t(fragment->camera());
+        sum += fragment->revision() + std::uintptr_t(fragment->scene()) * 31 +
+               std::uintptr_t(fragment->camera());
     return sum;
 }
 

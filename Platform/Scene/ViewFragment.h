@@ -41,7 +41,8 @@ private:
     StrongRef<ViewFragmentNode> node_;
 };
 
-/// One layer of a view: the model, the orientation cube, the orbit reticle. The first is the one named "Model".
+/// One layer of a view: the model, the orientation cube, the orbit reticle. The first is the one named
+/// "Model".
 class ViewFragment : public RefCounted {
 public:
     static StrongRef<ViewFragment> make(Segment* = nullptr, const HString& name = "Model");
@@ -92,6 +93,8 @@ private:
     ViewColors colors_;
 };
 
-inline StrongRef<ViewNode> makeViewNode() { return makeRef<ViewNode>(); }
+inline StrongRef<ViewNode> makeViewNode() {
+    return makeRef<ViewNode>();
+}
 
 }  // namespace Ks::Scene

@@ -40,10 +40,11 @@ TEST_F(DesignJourney, a_design_keeps_what_was_saved_and_loses_only_what_the_user
          "Test.Answer Save", "Document.Close"});
     EXPECT_EQ(content("first part.v3d"), L"Bracket");
 
-    const std::string output = run({"Document.Open " + first, "Document.Rename Nothing",
-                                    // Nobody answers, then somebody thinks better of it: the design stays open.
-                                    "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close",
-                                    "Document.Path", "Test.Answer \"Don't Save\"", "Document.Close"});
+    const std::string output =
+        run({"Document.Open " + first, "Document.Rename Nothing",
+             // Nobody answers, then somebody thinks better of it: the design stays open.
+             "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close", "Document.Path",
+             "Test.Answer \"Don't Save\"", "Document.Close"});
     EXPECT_EQ(QString::fromStdString(output).count("first part.v3d"), 2) << output;
     EXPECT_EQ(content("first part.v3d"), L"Bracket");
 }
@@ -52,8 +53,8 @@ TEST_F(DesignJourney, ten_designs_are_closed_one_question_each) {
     QStringList lines;
     for (int i = 0; i < 10; ++i) {
         const QString name = QString("part%1.v3d").arg(i);
-        lines << "Document.Create VeltraAssetType" << "Document.Save " + file(name.toLatin1())
-              << QString("Document.Rename Changed%1").arg(i);
+        lines << "Document.Create VeltraAssetType"
+              << "Document.Save " + file(name.toLatin1()) << QString("Document.Rename Changed%1").arg(i);
     }
     // The last one is asked about first.
     for (int i = 0; i < 10; ++i)
@@ -78,7 +79,8 @@ TEST_F(DesignJourney, a_save_that_fails_says_so_and_can_be_repeated) {
 TEST_F(DesignJourney, an_assembly_from_a_project_opens_with_all_its_parts) {
     const QString tree = QString::fromStdString(run({"Store.Tree"}));
     const QRegularExpression lamp("\"id\": \"([^\"]+)\",\\s+\"name\": \"Desk Lamp\"");
-    const std::string output = run({"Dashboard.OpenAttachmentCmd " + lamp.match(tree).captured(1), "Asset.List"});
+    const std::string output =
+        run({"Dashboard.OpenAttachmentCmd " + lamp.match(tree).captured(1), "Asset.List"});
     EXPECT_THAT(output, HasSubstr("3 refdAssets"));
     EXPECT_THAT(output, testing::Not(HasSubstr("Not loaded")));
 }

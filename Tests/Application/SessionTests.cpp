@@ -9,7 +9,6 @@ TEST(SessionJourney, StartsByItselfAndWorksOfflineOnRequest) {
     EXPECT_EQ(later.status, 0) << later.errors;
 }
 
-
 TEST(SessionJourney, LeavesFromWithinADesign) {
     const auto outcome = Tests::execute({"KuCommands.NewDocumentCmd", "KuCommands.ExitApplicationCmd"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;

@@ -8,12 +8,14 @@
 
 namespace Tests {
 
-/// A small design with one object of each kind: a plate with a knob on it, twice, beside a sketch and a plane.
+/// A small design with one object of each kind: a plate with a knob on it, twice, beside a sketch and a
+/// plane.
 struct Design {
     Design() {
         using namespace Ks;
         Status status;
-        document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("VeltraAssetType"), status, L"Knobs");
+        document =
+            DocumentMgr::get()->create(AssetTypeMgr::get()->assetType("VeltraAssetType"), status, L"Knobs");
         asset = document->activeAsset();
         auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
         root = adapter->rootComponent();

@@ -53,8 +53,8 @@ public:
         return *this;
     }
 
-    /// Turns a closed outline of (radius, height) about the y axis; each of its lines becomes a face. A radius of
-    /// zero closes the solid there.
+    /// Turns a closed outline of (radius, height) about the y axis; each of its lines becomes a face. A
+    /// radius of zero closes the solid there.
     SolidMaker& turned(const Profile& profile, int steps = 96, DrGePoint3d centre = {}) {
         for (std::size_t i = 0; i < profile.size(); ++i) {
             const auto [r0, y0] = profile[i];
@@ -64,7 +64,8 @@ public:
             face(
                 [=, r0 = r0, y0 = y0, r1 = r1, y1 = y1](double u, double v) {
                     const double angle = 6.283185307179586 * u, r = r0 + (r1 - r0) * v;
-                    return centre + DrGeVector3d{r * std::cos(angle), y0 + (y1 - y0) * v, r * std::sin(angle)};
+                    return centre +
+                           DrGeVector3d{r * std::cos(angle), y0 + (y1 - y0) * v, r * std::sin(angle)};
                 },
                 steps, 1);
         }

@@ -40,7 +40,8 @@ inline std::string run(const std::wstring& line) {
 class LoggedLines {
 public:
     LoggedLines() {
-        Ks::AppLogMgr::get()->listener([this](Ks::LogType, const std::string& line) { lines += line + "\n"; });
+        Ks::AppLogMgr::get()->listener(
+            [this](Ks::LogType, const std::string& line) { lines += line + "\n"; });
     }
     ~LoggedLines() { Ks::AppLogMgr::get()->listener({}); }
     std::string lines;

@@ -9,8 +9,8 @@
 
 namespace Ks::Test {
 
-/// Whether tests run, and what they have set up. Features skip questions and drop changes then, so an automated
-/// run of the program never switches these on by itself; text commands do.
+/// Whether tests run, and what they have set up. Features skip questions and drop changes then, so an
+/// automated run of the program never switches these on by itself; text commands do.
 class TestMgr {
 public:
     static TestMgr* get();
@@ -43,7 +43,8 @@ public:
     std::filesystem::path findMatchedTestPath(const IString& name) const;
     std::filesystem::path findExtraTestDir(const IString& name) const;
     /// Notes where a saved design lies, so that a replay finds it by its old identifier.
-    void addWIPAbsolutePath(const IString& name, const IString& identifier, const std::filesystem::path& file);
+    void addWIPAbsolutePath(const IString& name, const IString& identifier,
+                            const std::filesystem::path& file);
     std::filesystem::path wipAbsolutePath(const IString& identifier) const;
 
     IString getOnlineTestingLiveDataUrn() const { return path("liveDataUrn").wstring(); }

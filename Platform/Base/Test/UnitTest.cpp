@@ -85,7 +85,8 @@ namespace {
 
 const TextCommandSubjectArea area("Test", "Runs the tests that are built in, and sets up what tests need");
 
-const TextCommandFunction runTests("Test", "Run", "[group[.name]] Runs the built-in tests of this group, or all of them.",
+const TextCommandFunction runTests("Test", "Run",
+                                   "[group[.name]] Runs the built-in tests of this group, or all of them.",
                                    "", [](const TextCommandParameters& parameters) {
                                        HString text;
                                        int count = 0;
@@ -107,28 +108,30 @@ bool isYes(const IString& text) {
     throw std::invalid_argument("\"" + ToHString(text) + "\" is neither on nor off");
 }
 
-const TextCommandFunction flag(
-    "Test", "Flag", "<name> <value> Gives a feature flag this value until the program ends.", "%s%s",
-    [](const TextCommandParameters& parameters) {
-        const HString name = ToHString(parameters[0]), value = ToHString(parameters[1]);
-        if (name.empty())
-            return TextCommandResult(1, L"Which flag?");
-        FlagsManager::get()->set(name, std::string_view(value));
-        return TextCommandResult();
-    });
+const TextCommandFunction flag("Test", "Flag",
+                               "<name> <value> Gives a feature flag this value until the program ends.",
+                               "%s%s", [](const TextCommandParameters& parameters) {
+                                   const HString name = ToHString(parameters[0]),
+                                                 value = ToHString(parameters[1]);
+                                   if (name.empty())
+                                       return TextCommandResult(1, L"Which flag?");
+                                   FlagsManager::get()->set(name, std::string_view(value));
+                                   return TextCommandResult();
+                               });
 
-const TextCommandFunction switchTo(
-    "Test", "Switch", "<name> <on|off> Sets a switch until the program ends.", "%s%s",
-    [](const TextCommandParameters& parameters) {
-        const HString name = ToHString(parameters[0]);
-        if (!Settings::get()->value("switches", name).isValid())
-            return TextCommandResult(1, L"There is no switch \"" + parameters[0] + L"\".");
-        Switch(name.c_str()).set(isYes(parameters[1]));
-        return TextCommandResult();
-    });
+const TextCommandFunction switchTo("Test", "Switch", "<name> <on|off> Sets a switch until the program ends.",
+                                   "%s%s", [](const TextCommandParameters& parameters) {
+                                       const HString name = ToHString(parameters[0]);
+                                       if (!Settings::get()->value("switches", name).isValid())
+                                           return TextCommandResult(
+                                               1, L"There is no switch \"" + parameters[0] + L"\".");
+                                       Switch(name.c_str()).set(isYes(parameters[1]));
+                                       return TextCommandResult();
+                                   });
 
 const TextCommandFunction mode(
-    "Test", "Mode", "<testing|context> <on|off> Tells the features that a test runs, or that the program tests itself.",
+    "Test", "Mode",
+    "<testing|context> <on|off> Tells the features that a test runs, or that the program tests itself.",
     "%s%s", [](const TextCommandParameters& parameters) {
         auto* manager = Test::TestMgr::get();
         if (parameters[0] == L"testing")

@@ -9,8 +9,8 @@
 
 namespace Ks {
 
-/// A test that is built into the program and runs in it: `Test.Run <group>`. Static objects register themselves while
-/// their library loads. A failed check is noted, and the test goes on.
+/// A test that is built into the program and runs in it: `Test.Run <group>`. Static objects register
+/// themselves while their library loads. A failed check is noted, and the test goes on.
 class UnitTest {
 public:
     enum EOption { Disable = 1 };
@@ -29,7 +29,8 @@ public:
 
 protected:
     virtual void run() = 0;
-    void Assert(bool condition, std::string_view message, std::source_location place = std::source_location::current());
+    void Assert(bool condition, std::string_view message,
+                std::source_location place = std::source_location::current());
     void Warning(std::string_view message);
 
 private:
@@ -45,8 +46,8 @@ public:
     /// Whether built-in tests run at the moment.
     static bool runningTests() { return get()->running_ > 0; }
     std::vector<UnitTest*> tests() const;
-    /// Runs the tests whose "group.name" begins with the filter, whatever its case. The status holds an error for each
-    /// that failed; `report` receives a line for each.
+    /// Runs the tests whose "group.name" begins with the filter, whatever its case. The status holds an error
+    /// for each that failed; `report` receives a line for each.
     Status run(std::string_view filter, const std::function<void(const HString&)>& report = {});
 
 private:

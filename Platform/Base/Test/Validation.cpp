@@ -23,8 +23,8 @@ Registry& registry() {
 
 }  // namespace
 
-ValidationDef::ValidationDef(HString name, HString group, HString description, Run run, std::vector<FlagDef> flags,
-                             std::vector<ParamDef> parameters, Check check)
+ValidationDef::ValidationDef(HString name, HString group, HString description, Run run,
+                             std::vector<FlagDef> flags, std::vector<ParamDef> parameters, Check check)
     : name_(std::move(name)),
       group_(std::move(group)),
       description_(std::move(description)),
@@ -59,18 +59,20 @@ void ValidationDef::validate(const TextCommandParameters& parameters, Status& st
 }
 
 ValidationDef::Check ValidationDef::defaultValidationFunc() {
-    return [](const ValidationDef& definition, const TextCommandParameters& given) -> std::pair<bool, IString> {
+    return [](const ValidationDef& definition,
+              const TextCommandParameters& given) -> std::pair<bool, IString> {
         const auto& parameters = definition.parameters();
         // The first one only names the result, and there is always a name.
         for (std::size_t i = 1; i < parameters.size(); ++i) {
             const ParamDef& parameter = parameters[i];
             if (!parameter.isOptional() && parameter.defaultValue().empty() && given[int(i)].empty())
-                return {false, L"\"" + ToIString(parameter.displayName()) + L"\" is missing: " + ToIString(parameter.hint())};
+                return {false, L"\"" + ToIString(parameter.displayName()) + L"\" is missing: " +
+                                   ToIString(parameter.hint())};
         }
         for (const IString& flag : given.flags()) {
-            const bool known = std::any_of(definition.flags().begin(), definition.flags().end(), [&](const FlagDef& own) {
-                return Strings::equalIgnoringCase(ToIString(own.name()), flag);
-            });
+            const bool known = std::any_of(
+                definition.flags().begin(), definition.flags().end(),
+                [&](const FlagDef& own) { return Strings::equalIgnoringCase(ToIString(own.name()), flag); });
             if (!known)
                 return {false, L"There is no flag /" + flag + L" here."};
         }
@@ -84,12 +86,13 @@ const TextCommandFunction validate("Test", "Validate", "<name> [parameters] Runs
                                    [](const TextCommandParameters& parameters) {
                                        const ValidationDef* definition = ValidationDef::find(parameters[0]);
                                        if (!definition)
-                                           return TextCommandResult(1, L"There is no validation \"" + parameters[0] + L"\".");
+                                           return TextCommandResult(
+                                               1, L"There is no validation \"" + parameters[0] + L"\".");
                                        Status status;
                                        Tokens rest = parameters.tokens();
-                                       rest.erase(std::find_if(rest.begin(), rest.end(), [&](const Token& token) {
-                                           return token.text == parameters[0];
-                                       }));
+                                       rest.erase(std::find_if(
+                                           rest.begin(), rest.end(),
+                                           [&](const Token& token) { return token.text == parameters[0]; }));
                                        definition->validate(TextCommandParameters(std::move(rest)), status);
                                        return TextCommandResult(status);
                                    });
@@ -113,7 +116,8 @@ void TestValidator::validate(Status& status, const TestContext& context) {
         status.addError(L"There is no " + ToIString(baseline.string()) + L" to compare with.");
 }
 
-void TestValidator::onCompare(const TestContext&, const fs::path& result, const fs::path& baseline, Status& status) {
+void TestValidator::onCompare(const TestContext&, const fs::path& result, const fs::path& baseline,
+                              Status& status) {
     XMLDocument ours, theirs;
     if (ours.load(result, status) && theirs.load(baseline, status))
         compareNodesTree(ours.root(), theirs.root(), status);
@@ -127,11 +131,13 @@ void TestValidator::onSortNodes(std::vector<XMLNode>& result, std::vector<XMLNod
     std::stable_sort(baseline.begin(), baseline.end(), byContent);
 }
 
-bool TestValidator::compareAttriValue(const XMLString& baseline, const XMLString& result, const AttributeKey&) const {
+bool TestValidator::compareAttriValue(const XMLString& baseline, const XMLString& result,
+                                      const AttributeKey&) const {
     return baseline == result;
 }
 
-void TestValidator::compareNodesTree(const XMLNode& result, const XMLNode& baseline, Status& status, int depth) const {
+void TestValidator::compareNodesTree(const XMLNode& result, const XMLNode& baseline, Status& status,
+                                     int depth) const {
     const auto differ = [&status](const HString& what, const HString& ours, const HString& theirs) {
         status.addError(ToIString(what + " is \"" + ours + "\", it was \"" + theirs + "\"."));
     };
@@ -141,7 +147,8 @@ void TestValidator::compareNodesTree(const XMLNode& result, const XMLNode& basel
         differ(result.name(), result.text(), baseline.text());
     for (const auto& [name, value] : baseline.attributes()) {
         const AttributeKey key{baseline.name(), name};
-        if (!isIgnoredAttribute(key) && !(result[name].exists() && compareAttriValue(value, result[name], key)))
+        if (!isIgnoredAttribute(key) &&
+            !(result[name].exists() && compareAttriValue(value, result[name], key)))
             differ(key.toString(), result[name], value);
     }
     for (const auto& [name, value] : result.attributes()) {

@@ -92,7 +92,8 @@ public:
 
     /// Has children put into an order before they are compared.
     void sortNodes(bool value) { sortNodes_ = value; }
-    void compareNodesTree(const XMLNode& result, const XMLNode& baseline, Status& status, int depth = 0) const;
+    void compareNodesTree(const XMLNode& result, const XMLNode& baseline, Status& status,
+                          int depth = 0) const;
     static XMLString yesNo(bool value) { return value ? "yes" : "no"; }
     const HString& GetStrType() const { return type_; }
 
@@ -102,10 +103,12 @@ protected:
     TestValidator(const TestValidator&) = default;
 
     virtual void onSortNodes(std::vector<XMLNode>& result, std::vector<XMLNode>& baseline) const;
-    virtual bool compareAttriValue(const XMLString& baseline, const XMLString& result, const AttributeKey& key) const;
+    virtual bool compareAttriValue(const XMLString& baseline, const XMLString& result,
+                                   const AttributeKey& key) const;
     virtual bool isIgnoredAttribute(const AttributeKey&) const { return false; }
     virtual bool baselineFileMustExist() const { return true; }
-    virtual void onGenerateResult(const TestContext& context, const std::filesystem::path& result, Status& status) = 0;
+    virtual void onGenerateResult(const TestContext& context, const std::filesystem::path& result,
+                                  Status& status) = 0;
     virtual void onCompare(const TestContext& context, const std::filesystem::path& result,
                            const std::filesystem::path& baseline, Status& status);
 

@@ -24,7 +24,11 @@ struct AggregatorEventPackage {
     /// `data` is JSON, or plain text that travels as a JSON text.
     AggregatorEventPackage(HString event, HString data, bool complete = true, bool partial = false,
                            bool failed = false)
-        : event(std::move(event)), data(std::move(data)), complete(complete), partial(partial), failed(failed) {}
+        : event(std::move(event)),
+          data(std::move(data)),
+          complete(complete),
+          partial(partial),
+          failed(failed) {}
     HString serialize() const;
 
     HString event;

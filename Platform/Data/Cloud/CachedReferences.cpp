@@ -6,7 +6,8 @@ namespace Ks {
 
 namespace {
 
-/// Designs from projects refer to each other by lineage: their files lie wherever this computer keeps its copies.
+/// Designs from projects refer to each other by lineage: their files lie wherever this computer keeps its
+/// copies.
 class CachedReferences : public LinkResolverBase {
 public:
     CachedReferences() { LinkResolverMgr::get()->setHighestPriorityLinkResolver(this); }
@@ -18,7 +19,8 @@ public:
             return false;
         const auto& graph = ContextRGNodeForDocumentOpen::current();
         std::error_code ignored;
-        if (const auto node = graph ? graph->node(lineage) : nullptr; node && exists(node->filePath(), ignored)) {
+        if (const auto node = graph ? graph->node(lineage) : nullptr;
+            node && exists(node->filePath(), ignored)) {
             path = node->filePath().wstring();
             return true;
         }

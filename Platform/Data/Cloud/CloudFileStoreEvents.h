@@ -60,7 +60,8 @@ public:
 
 class CloudFileStoreEventSite : public EventSite {
 public:
-    /// Uploads report on threads of their own, also while a listener goes: it is taken out while it still is one.
+    /// Uploads report on threads of their own, also while a listener goes: it is taken out while it still is
+    /// one.
     ~CloudFileStoreEventSite() override;
     virtual void userAuthenticated(CloudFileStoreEvent&) {}
     virtual void sessionReady(CloudFileStoreEvent&) {}

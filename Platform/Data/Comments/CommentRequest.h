@@ -12,7 +12,8 @@ namespace Ks::CloudBrowser::Comments {
 /// What a new comment consists of, besides its picture.
 class RequestData {
 public:
-    explicit RequestData(IString text, HString version = {}) : text_(std::move(text)), version_(std::move(version)) {}
+    explicit RequestData(IString text, HString version = {})
+        : text_(std::move(text)), version_(std::move(version)) {}
     RequestData(const RequestData& other)
         : text_(other.text_), version_(other.version_), properties_(other.properties_.duplicate()) {}
     RequestData& operator=(const RequestData&) = delete;

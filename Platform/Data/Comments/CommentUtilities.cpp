@@ -22,8 +22,8 @@ CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString
     if (file && getCloudFileUrn(*file, urn, version))
         return file;
     if (document)
-        status.addWarning(StringTable::getLocalizedString("LocalService", "CommentsNeedProject",
-                                                          "Save the design to a project to see its comments."));
+        status.addWarning(StringTable::getLocalizedString(
+            "LocalService", "CommentsNeedProject", "Save the design to a project to see its comments."));
     return nullptr;
 }
 

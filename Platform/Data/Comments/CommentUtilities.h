@@ -16,8 +16,8 @@ namespace CloudBrowser::Comments::Utilities {
 
 using CloudFilePointer = std::unique_ptr<CloudService::CloudFile>;
 
-/// The design that the user works on, under which URN it is commented, and its version. Null when there is none or
-/// it is in no project.
+/// The design that the user works on, under which URN it is commented, and its version. Null when there is
+/// none or it is in no project.
 CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HString& version, Status& status);
 CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status);
 bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString& version);
@@ -28,8 +28,8 @@ HString generateRequestToken();
 HString rootAnalyticsName();
 /// 0: the design has to be saved before a comment can lead to one of its bodies.
 int getLinkEntitySupportStatus(const Document* document);
-/// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when the
-/// text has changed.
+/// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when
+/// the text has changed.
 bool updateAtMention(const CloudService::CloudFile& file, HString& text);
 
 }  // namespace CloudBrowser::Comments::Utilities

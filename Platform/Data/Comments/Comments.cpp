@@ -41,8 +41,9 @@ void TreeNode::copyChildren(const TreeNode& from, const Compare& isBefore) {
     std::vector<const TreeNode*> ordered;
     for (const auto& child : from.children_)
         ordered.push_back(child.get());
-    std::stable_sort(ordered.begin(), ordered.end(),
-                     [&](const TreeNode* first, const TreeNode* second) { return isBefore(*first, *second); });
+    std::stable_sort(ordered.begin(), ordered.end(), [&](const TreeNode* first, const TreeNode* second) {
+        return isBefore(*first, *second);
+    });
     for (const TreeNode* child : ordered)
         add(child->urn_, child->comment_)->copyChildren(*child, isBefore);
 }

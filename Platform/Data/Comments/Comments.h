@@ -22,14 +22,16 @@ public:
     /// The comment replied to, else the design.
     const HString& parentUrn() const { return record_.parentId.empty() ? record_.itemId : record_.parentId; }
     /// The design's version that was commented.
-    HString parentVersion() const { return record_.version > 0 ? std::to_string(record_.version) : HString(); }
+    HString parentVersion() const {
+        return record_.version > 0 ? std::to_string(record_.version) : HString();
+    }
     const IString& actorName() const { return actorName_; }
     IString body() const { return ToIString(record_.text); }
     bool hasAttachment() const { return data_.exists("image"); }
     const Store::Comment& record() const { return record_; }
 
-    /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what the
-    /// request had: "layoutName", "camera", "links", "image".
+    /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what
+    /// the request had: "layoutName", "camera", "links", "image".
     const JSONNode& data() const { return data_; }
     IString jsonString() const { return data_.toIString(); }
 
@@ -39,8 +41,8 @@ private:
     JSONNode data_;
 };
 
-/// A design with its comments, or a comment with its replies. Trees never change; news make a new tree. Pointers
-/// to a node keep its whole tree.
+/// A design with its comments, or a comment with its replies. Trees never change; news make a new tree.
+/// Pointers to a node keep its whole tree.
 class TreeNode {
 public:
     using Pointer = std::shared_ptr<const TreeNode>;

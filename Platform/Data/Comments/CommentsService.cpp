@@ -138,13 +138,14 @@ void Service::lookForNews(const HString& documentUrn) {
 }
 
 void Service::serviceChangedOnAnyThread(LocalServiceEvent& event) {
-    if (event.kind == LocalServiceEvent::comment && executor_.currentStatus() == ServiceTaskExecutor::running &&
+    if (event.kind == LocalServiceEvent::comment &&
+        executor_.currentStatus() == ServiceTaskExecutor::running &&
         CacheManager::get()->getCache(event.placeId))
         lookForNews(event.placeId);
 }
 
-Service::Future Service::query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData,
-                               const Filter& filter) {
+Service::Future Service::query(const HString& urn, const HString& withinUrn, Status& status,
+                               const HString& metaData, const Filter& filter) {
     return start(urn, {}, status, [=, this]() -> Answer {
         TreeNode::Pointer found;
         if (Store::isLineageId(urn)) {
@@ -195,8 +196,8 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
           std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
         HString answer;
         if (!pictures->uploadFile(key, file.wstring(), answer))
-            return failure("CommentPictureNotStored", "The picture can't be stored now. Try again in a moment.",
-                           "CB_RTO");
+            return failure("CommentPictureNotStored",
+                           "The picture can't be stored now. Try again in a moment.", "CB_RTO");
         pictures->addToCache(key, file.string());
         properties["image"][member] = key;
     }
@@ -227,8 +228,8 @@ Service::Future Service::post(const HString& documentUrn, const IString& picture
                  [=, this] { return save(documentUrn, {}, picture, request, requestToken); });
 }
 
-Service::Future Service::reply(const HString& parentId, const RequestData& request, const HString& requestToken,
-                               Status& status) {
+Service::Future Service::reply(const HString& parentId, const RequestData& request,
+                               const HString& requestToken, Status& status) {
     return start(parentId, requestToken, status, [=, this]() -> Answer {
         const TreeNode::Pointer parent = CacheManager::get()->getCache(parentId);
         return parent && parent->comment()
@@ -245,8 +246,9 @@ Service::Future Service::erase(const HString& commentId, const HString&, Status&
             return renew(node->comment()->record().itemId, {});
         // The request has no token by which its sender could tell.
         OldNotificationCenter::get()->sendNotification(
-            StringTable::getLocalizedString("LocalService", "CommentNotErased", "The comment was not deleted"), {},
-            done.toString(), done.toString(), CommentsEventSite::errorNotificationClientID(),
+            StringTable::getLocalizedString("LocalService", "CommentNotErased",
+                                            "The comment was not deleted"),
+            {}, done.toString(), done.toString(), CommentsEventSite::errorNotificationClientID(),
             OldNotificationType::makeByType(OldNotificationType::failed));
         return {nullptr, done};
     });

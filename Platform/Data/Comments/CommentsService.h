@@ -35,8 +35,8 @@ private:
     std::atomic<Status> status_{idle};
 };
 
-/// The comments of designs. Requests are answered in the background, by their future and by an event; both tell
-/// when a request fails. The known comments are renewed before the event comes.
+/// The comments of designs. Requests are answered in the background, by their future and by an event; both
+/// tell when a request fails. The known comments are renewed before the event comes.
 class Service : private LocalServiceEventSite, private PulsaroEventSite {
 public:
     using Answer = std::pair<TreeNode::Pointer, Status>;
@@ -50,8 +50,8 @@ public:
     UIAdapter* uiAdapter() const { return uiAdapter_; }
     ServiceTaskExecutor* taskExecutor() { return &executor_; }
 
-    /// The comments of a design, or a known comment with its replies. The event carries `metaData`, so that those
-    /// who asked know their answer.
+    /// The comments of a design, or a known comment with its replies. The event carries `metaData`, so that
+    /// those who asked know their answer.
     Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
                  const Filter& filter = {});
     /// Asks what is new. The answer comes also when nothing is.
@@ -62,7 +62,8 @@ public:
     }
     Future post(const HString& documentUrn, const IString& picture, const RequestData& request,
                 const HString& requestToken, Status& status);
-    Future reply(const HString& parentId, const RequestData& request, const HString& requestToken, Status& status);
+    Future reply(const HString& parentId, const RequestData& request, const HString& requestToken,
+                 Status& status);
     /// With all answers to it.
     Future erase(const HString& commentId, const HString&, Status& status);
 
@@ -76,7 +77,8 @@ private:
     Service();
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void onLoggedOut(AuthenticationEvent& event) override;
-    Future start(const HString& urn, const HString& requestToken, Status& status, std::function<Answer()> work);
+    Future start(const HString& urn, const HString& requestToken, Status& status,
+                 std::function<Answer()> work);
     void lookForNews(const HString& documentUrn);
     Answer renew(const HString& documentUrn, const HString& requestToken);
     Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
@@ -148,9 +150,13 @@ public:
     /// For the end of the program: nobody hears anything any more.
     void suppressEvents(bool suppress) { suppressed_ = suppress; }
 
-    void fireQueryComments(QueryCommentsEvent event) { tell(&CommentsEventSite::onQueryCommentsEvent, event); }
+    void fireQueryComments(QueryCommentsEvent event) {
+        tell(&CommentsEventSite::onQueryCommentsEvent, event);
+    }
     void fireChanges(ChangesEvent event) { tell(&CommentsEventSite::onChangesEvent, event); }
-    void fireErrorComments(ErrorCommentsEvent event) { tell(&CommentsEventSite::onErrorCommentsEvent, event); }
+    void fireErrorComments(ErrorCommentsEvent event) {
+        tell(&CommentsEventSite::onErrorCommentsEvent, event);
+    }
     void fireUpdateCamera(UpdateCameraEvent event) { tell(&CommentsEventSite::onUpdateCameraEvent, event); }
 
 private:

@@ -76,7 +76,8 @@ Record read(const fs::path& copy) {
 std::vector<Record> allRecords() {
     std::vector<Record> records;
     std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), ignored)) {
+    for (const auto& entry :
+         fs::directory_iterator(AutoSaveOptionsGroup::get()->crashRecoveryLocation(), ignored)) {
         const fs::path& path = entry.path();
         if (path.extension() != ".json" && fs::exists(recordOf(path), ignored))
             records.push_back(read(path));
@@ -157,8 +158,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     const bool written = DesignFile::write(*document, file, status);
     if (written) {
         const IString name = document->displayName();
-        const auto hub =
-            document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
+        const auto hub = document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
         write({{.autoSavedFile = file,
                 .oriSourceFile = document->path(),
                 .fileName = name,
@@ -199,7 +199,8 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromE
     return files;
 }
 
-std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(const IString& contextFolder) const {
+std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(
+    const IString& contextFolder) const {
     std::map<IString, AutoSavedFileInfo> files;
     for (Record& record : allRecords()) {
         if (contextFolder.empty() || record.info.contextFolderName == contextFolder)

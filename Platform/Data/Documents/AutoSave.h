@@ -84,7 +84,8 @@ public:
     /// The copies are always read as they are.
     void readAutoSavedFile(bool = false) {}
 
-    /// The user wants this copy: until its document is saved or closed, no other part of the program deletes it.
+    /// The user wants this copy: until its document is saved or closed, no other part of the program deletes
+    /// it.
     void claimAutoSave(const IString& file);
     /// The copy was opened as `document`. It is kept until the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);

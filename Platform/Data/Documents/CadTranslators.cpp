@@ -10,7 +10,8 @@ namespace Ks {
 
 namespace {
 
-/// The module for exact geometry lies beside this one. It is large, so only those who open such a file load it.
+/// The module for exact geometry lies beside this one. It is large, so only those who open such a file load
+/// it.
 QString module() {
     Dl_info own{};
     dladdr(reinterpret_cast<void*>(&module), &own);

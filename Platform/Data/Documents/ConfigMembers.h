@@ -17,8 +17,8 @@ public:
         return installed ? installed : &ordinary;
     }
 
-    /// How the design is to be saved: 1 as it is, 2 as a configured design, 3 converted to one; 4, 5 and 6 ask the
-    /// user.
+    /// How the design is to be saved: 1 as it is, 2 as a configured design, 3 converted to one; 4, 5 and 6
+    /// ask the user.
     virtual int saveState(Document*, bool apiMode) { return 1; }
     /// The choice, right before the design is saved.
     virtual void takeSaveState(Document*, int) {}

@@ -266,7 +266,8 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     Asset* const asset = document->addAsset(assetType, subType);
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
     // By name, since the classes of named views are known only where there are scenes.
-    Entity* const home = asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
+    Entity* const home =
+        asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
     home->set("fixed", true);
     home->set("modifiable", false);
     if (assetType->identifier() != nonCadAssetType) {

@@ -90,9 +90,9 @@ protected:
     static HString contentOf(const IString& path, Status& status) {
         auto content = FileUtil::readTextFile(path);
         if (!content)
-            status.addError(StringTable::getLocalizedString("Platform", "FileUnreadable",
-                                                            "The file can't be read: ") +
-                            path);
+            status.addError(
+                StringTable::getLocalizedString("Platform", "FileUnreadable", "The file can't be read: ") +
+                path);
         return content.value_or(HString());
     }
 };
@@ -132,10 +132,10 @@ private:
             if (word == "solid")
                 solids.push_back({ToIString(words.remainder()), {}});
             else if (word == "vertex" && !solids.empty())
-                solids.back().corners.push_back(scaled({numberFrom<float>(words.next()),
-                                                        numberFrom<float>(words.next()),
-                                                        numberFrom<float>(words.next())},
-                                                       millimetre));
+                solids.back().corners.push_back(
+                    scaled({numberFrom<float>(words.next()), numberFrom<float>(words.next()),
+                            numberFrom<float>(words.next())},
+                           millimetre));
         }
         return solids;
     }
@@ -148,7 +148,8 @@ private:
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, ++count) {
                 const std::array<std::array<float, 3>, 4> triangle{
                     std::array<float, 3>{}, scaled(solid.corners[i], 1 / millimetre),
-                    scaled(solid.corners[i + 1], 1 / millimetre), scaled(solid.corners[i + 2], 1 / millimetre)};
+                    scaled(solid.corners[i + 1], 1 / millimetre),
+                    scaled(solid.corners[i + 2], 1 / millimetre)};
                 content.append(reinterpret_cast<const char*>(triangle.data()), sizeof triangle);
                 content.append(2, '\0');
             }
@@ -230,8 +231,8 @@ private:
     };
 
     static float centimetresIn(const HString& unit) {
-        static const std::map<HString, float> units{{"micron", 0.0001F}, {"centimeter", 1}, {"inch", 2.54F},
-                                                    {"foot", 30.48F},    {"meter", 100}};
+        static const std::map<HString, float> units{
+            {"micron", 0.0001F}, {"centimeter", 1}, {"inch", 2.54F}, {"foot", 30.48F}, {"meter", 100}};
         const auto known = units.find(unit);
         return known == units.end() ? millimetre : known->second;
     }
@@ -255,7 +256,8 @@ private:
             return false;
         const XMLNode& object = found->second;
         for (const XMLNode& component : object.child("components").getChildren("component")) {
-            if (!add(reading, component["objectid"], place * transformFrom(component["transform"]), depth + 1))
+            if (!add(reading, component["objectid"], place * transformFrom(component["transform"]),
+                     depth + 1))
                 return false;
         }
         std::vector<std::array<float, 3>> points;
@@ -297,8 +299,8 @@ private:
             sound = sound && add(reading, item["objectid"], unit * transformFrom(item["transform"]), 0);
         if (sound)
             return std::move(reading.solids);
-        status.addError(
-            StringTable::getLocalizedString("Platform", "FileDamaged", "The file is damaged: ") + path);
+        status.addError(StringTable::getLocalizedString("Platform", "FileDamaged", "The file is damaged: ") +
+                        path);
         return {};
     }
 

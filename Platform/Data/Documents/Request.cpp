@@ -40,7 +40,8 @@ static void rename(Entity* named, const IString& name) {
     const auto* const component = query<Comp::Component>(named);
     for (const auto& [id, entity] : named->asset()->entities()) {
         auto* const instance = component ? query<Comp::ComponentInstance>(entity.get()) : nullptr;
-        const IString shown = instance && instance->targetComponent() == component ? instance->name() : IString();
+        const IString shown =
+            instance && instance->targetComponent() == component ? instance->name() : IString();
         if (shown.starts_with(former))
             instance->name(name + shown.substr(former.size() - 1));
     }

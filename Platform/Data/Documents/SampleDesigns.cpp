@@ -42,12 +42,9 @@ public:
     void insert(Comp::Component* component, const DrGeMatrix3d& place) const {
         adapter_->insert(component, root(), place);
     }
-    void insert(Document* other, const DrGeMatrix3d& place) const {
-        adapter_->insert(other, root(), place);
-    }
+    void insert(Document* other, const DrGeMatrix3d& place) const { adapter_->insert(other, root(), place); }
     void jointOrigin(std::wstring_view name, const DrGePoint3d& at) const {
-        asset_->create<Comp::JointOrigin>(root(), name)
-            ->transform(DrGeMatrix3d::translation(at.asVector()));
+        asset_->create<Comp::JointOrigin>(root(), name)->transform(DrGeMatrix3d::translation(at.asVector()));
     }
     void workPlane(std::wstring_view name, const DrGeMatrix3d& place, double size) const {
         auto* plane = asset_->create<Geometry::WorkPlane>(root(), name);

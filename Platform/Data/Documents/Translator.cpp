@@ -54,9 +54,9 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
 }
 
 bool Translator::save(Asset*, const IString& path, Status& status) const {
-    status.addError(StringTable::getLocalizedString("Platform", "CantExport",
-                                                    "Files of this kind can't be written: ") +
-                    path);
+    status.addError(
+        StringTable::getLocalizedString("Platform", "CantExport", "Files of this kind can't be written: ") +
+        path);
     return false;
 }
 

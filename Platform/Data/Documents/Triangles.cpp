@@ -106,8 +106,8 @@ std::shared_ptr<const Mesh> joinTriangles(const Triangles& solid) {
     Index face = ~Index(0);
     for (const Index t : order) {
         if (std::exchange(face, groups.of(t)) != groups.of(t) || mesh->faces.empty())
-            mesh->faces.push_back({L"Face " + std::to_wstring(mesh->faces.size() + 1),
-                                   Index(mesh->triangles.size()), 0});
+            mesh->faces.push_back(
+                {L"Face " + std::to_wstring(mesh->faces.size() + 1), Index(mesh->triangles.size()), 0});
         for (std::size_t c = 0; c < 3; ++c) {
             auto& [owner, point] = placed[triangles[t][c]];
             if (std::exchange(owner, face) != face) {

@@ -10,8 +10,8 @@ struct Triangles {
     std::vector<std::array<float, 3>> corners;
 };
 
-/// Joins triangles to a mesh: faces end where the surface bends sharply, and edges run between them. Triangles
-/// without area are left out. Null when nothing remains.
+/// Joins triangles to a mesh: faces end where the surface bends sharply, and edges run between them.
+/// Triangles without area are left out. Null when nothing remains.
 std::shared_ptr<const Mesh> joinTriangles(const Triangles& solid);
 
 /// Adds a body for each solid to the design's root. False when there was nothing to add.

@@ -145,8 +145,8 @@ public:
     bool answersAtOnce(std::string_view operation) const;
     /// The HTTP code that an answer has now: 28 stands for none.
     int answerCode(std::string_view operation) const;
-    /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or for all
-    /// when it is empty.
+    /// "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal; for one operation, or
+    /// for all when it is empty.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
     /// "good", "full" or "read-only": from now on changes meet such a disk.
     Status disk(const HString& state);

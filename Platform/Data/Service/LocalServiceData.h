@@ -31,8 +31,8 @@ VELTRA_TABLE(
     Item, "items",
     "id, folder, project, name, extension, mimeType, subType, tipVersion, milestone, size, createdBy, "
     "modifiedBy, created, modified, trashed",
-    r.id, r.folderId, r.projectId, r.name, r.extension, r.mimeType, r.subType, r.tipVersion, r.milestone, r.size,
-    r.createdBy, r.modifiedBy, r.created, r.modified, r.trashed)
+    r.id, r.folderId, r.projectId, r.name, r.extension, r.mimeType, r.subType, r.tipVersion, r.milestone,
+    r.size, r.createdBy, r.modifiedBy, r.created, r.modified, r.trashed)
 VELTRA_TABLE(
     Version, "versions",
     "id, item, number, name, size, createdBy, created, description, milestone, milestoneDescription, "

@@ -98,7 +98,8 @@ HString mimeTypeOf(std::string_view extension) {
         {"tif", "application/image"},
         {"tiff", "application/image"},
     };
-    const HString lower = QString::fromUtf8(extension.data(), qsizetype(extension.size())).toLower().toStdString();
+    const HString lower =
+        QString::fromUtf8(extension.data(), qsizetype(extension.size())).toLower().toStdString();
     const auto found = types.find(lower);
     return found == types.end() ? "application/octet-stream" : found->second;
 }

@@ -201,7 +201,8 @@ void ServiceServer::Data::addHubs() {
                          const auto invitation = std::find_if(
                              all.begin(), all.end(), [&id](const Invitation& each) { return each.id == id; });
                          const Status status = service->answerInvitation(id, true);
-                         const auto hub = invitation != all.end() ? service->hub(invitation->hubId) : std::nullopt;
+                         const auto hub =
+                             invitation != all.end() ? service->hub(invitation->hubId) : std::nullopt;
                          status.isError() || !hub ? refuse(response, status)
                                                   : answerJson(response, createdHubDocument(*hub));
                      }));

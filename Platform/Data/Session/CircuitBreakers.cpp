@@ -92,7 +92,8 @@ void CircuitBreakerMonitor::changed(const UniqueString* stateStoreId, bool open)
     if (silent_)
         return;
     CircuitBreakerEvent event(stateStoreId);
-    fire(open ? &CircuitBreakerEventSite::circuitBreakerOpened : &CircuitBreakerEventSite::circuitBreakerClosed,
+    fire(open ? &CircuitBreakerEventSite::circuitBreakerOpened
+              : &CircuitBreakerEventSite::circuitBreakerClosed,
          event);
 }
 

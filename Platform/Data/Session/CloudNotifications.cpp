@@ -51,8 +51,8 @@ void PIMNotificationMgr::restoreJobStatusNotification() {
         PIMJobStatusNotificationEventSource::get()->fireJobStatusNotification(*event);
 }
 
-void PIMNotificationMgr::logAndTrackPIMErrorNotification(bool isError, const IString& text, const IString& name,
-                                                         const IString& workflow) {
+void PIMNotificationMgr::logAndTrackPIMErrorNotification(bool isError, const IString& text,
+                                                         const IString& name, const IString& workflow) {
     appLog(isError ? LogType::error : LogType::information, text);
     Analytics::Report report(name, {}, L"CloudNotification");
     report.misc = workflow;

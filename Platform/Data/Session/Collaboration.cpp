@@ -126,13 +126,15 @@ std::future<bool> done(const ICollaborationService::Completion& completion) {
 
 }  // namespace
 
-std::future<bool> ICollaborationService::addCollaborator(const Document* document, const HString&, Completion completion) {
+std::future<bool> ICollaborationService::addCollaborator(const Document* document, const HString&,
+                                                         Completion completion) {
     if (document && !document->lineageUrl().empty())
         get()->use(ToHString(document->lineageUrl()), {}, true);
     return done(completion);
 }
 
-std::future<bool> ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString&,
+std::future<bool> ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
+                                                                                const HString&,
                                                                                 Completion completion) {
     if (!lineage.empty()) {
         get()->use(lineage, {}, false);
@@ -154,7 +156,8 @@ public:
         const int last = parameters.parameters() - 1;
         if (last < 0)
             return {1, L"Name the design by its lineage."};
-        (ICollaborationService::get()->*news_)(ToHString(parameters[last]), last > 0 ? ToHString(parameters[0]) : "", value_);
+        (ICollaborationService::get()->*news_)(ToHString(parameters[last]),
+                                               last > 0 ? ToHString(parameters[0]) : "", value_);
         return {};
     }
 
@@ -169,8 +172,9 @@ const MockCommand commands[] = {
     {"reserveLineageMock", "Let somebody reserve a design.", &ICollaborationService::reserve, true},
     {"unreserveLineageMock", "Let somebody give a design free.", &ICollaborationService::reserve, false},
 };
-const TextCommandFunction mockService{"Collaboration", "mockService", "Whether other people can be brought in.", "%s",
-                                      [](const TextCommandParameters&) { return TextCommandResult(0, L"true"); }};
+const TextCommandFunction mockService{
+    "Collaboration", "mockService", "Whether other people can be brought in.", "%s",
+    [](const TextCommandParameters&) { return TextCommandResult(0, L"true"); }};
 
 }  // namespace
 }  // namespace Ks

@@ -44,8 +44,8 @@ private:
     HString currentFolderId_;
 };
 
-/// Tells the others what the user has open, and keeps the store up to date. There are no others on this computer but
-/// those that text commands bring in.
+/// Tells the others what the user has open, and keeps the store up to date. There are no others on this
+/// computer but those that text commands bring in.
 class ICollaborationService {
 public:
     using Completion = std::function<void(bool)>;
@@ -54,8 +54,10 @@ public:
     std::shared_ptr<CloudBrowser::User> getUser(const HString& userId) const;
     bool canBeReserved(const Document* document, bool = false) const;
     /// `reason` is for the log.
-    static std::future<bool> addCollaborator(const Document* document, const HString& reason, Completion done = {});
-    static std::future<bool> removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason,
+    static std::future<bool> addCollaborator(const Document* document, const HString& reason,
+                                             Completion done = {});
+    static std::future<bool> removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
+                                                                    const HString& reason,
                                                                     Completion done = {});
     static bool isVerboseLoggingEnabled() { return false; }
 

@@ -16,21 +16,22 @@ PushNotificationManager::PushNotificationManager() {
     LocalServiceEventSource::get()->subscribe(this);
 }
 
-void PushNotificationManager::createSmeltarL3Subscriber(const HString&, const HString& channelId, const HString&,
-                                                        const HString& eventType, const HString&, const IString&,
-                                                        bool, const HString&) {
+void PushNotificationManager::createSmeltarL3Subscriber(const HString&, const HString& channelId,
+                                                        const HString&, const HString& eventType,
+                                                        const HString&, const IString&, bool,
+                                                        const HString&) {
     const std::lock_guard lock(mutex_);
     subscribers_[channelId] = eventType;
 }
 
-void PushNotificationManager::createWIPSubscriber(const HString& channelId, const HString& kind, const HString&,
-                                                  const HString&, bool) {
+void PushNotificationManager::createWIPSubscriber(const HString& channelId, const HString& kind,
+                                                  const HString&, const HString&, bool) {
     const std::lock_guard lock(mutex_);
     subscribers_[channelId] = kind;
 }
 
-void PushNotificationManager::createWIPSubscriber(const IString& channelId, const IString& kind, const IString&,
-                                                  const IString&, bool flag) {
+void PushNotificationManager::createWIPSubscriber(const IString& channelId, const IString& kind,
+                                                  const IString&, const IString&, bool flag) {
     createWIPSubscriber(ToHString(channelId), ToHString(kind), {}, {}, flag);
 }
 
@@ -52,8 +53,9 @@ void PushNotificationManager::logout() {
 void PushNotificationManager::publish(const HString& eventType, const JSONRef& data) {
     {
         const std::lock_guard lock(mutex_);
-        const bool wanted = std::any_of(subscribers_.begin(), subscribers_.end(),
-                                        [&](const auto& subscriber) { return subscriber.second == eventType; });
+        const bool wanted =
+            std::any_of(subscribers_.begin(), subscribers_.end(),
+                        [&](const auto& subscriber) { return subscriber.second == eventType; });
         if (!wanted || !delivering_)
             return;
     }

@@ -34,17 +34,20 @@ public:
     }
 };
 
-/// Who wants to hear of what. Changes of designs and projects reach the cloud browser anyway; everything else is only
-/// sent to those who subscribed, as long as they are signed in. Usable from any thread, and never calls back at once.
+/// Who wants to hear of what. Changes of designs and projects reach the cloud browser anyway; everything else
+/// is only sent to those who subscribed, as long as they are signed in. Usable from any thread, and never
+/// calls back at once.
 class PushNotificationManager : private LocalServiceEventSite {
 public:
     static PushNotificationManager* get();
 
     void createSmeltarL3Subscriber(const HString& regionId, const HString& channelId, const HString& subject,
-                                   const HString& eventType, const HString& filter, const IString& request, bool,
-                                   const HString& expires);
-    void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&, bool);
-    void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&, bool);
+                                   const HString& eventType, const HString& filter, const IString& request,
+                                   bool, const HString& expires);
+    void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&,
+                             bool);
+    void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&,
+                             bool);
     void destroySubscriber(const HString& channelId);
     void destroySubscriber(const IString& channelId) { destroySubscriber(ToHString(channelId)); }
     bool hasSubscriber(const HString& channelId) const;

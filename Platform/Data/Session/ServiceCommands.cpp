@@ -35,13 +35,15 @@ const TextCommandFunction cable("Service", "Cable", "Cuts the connection to the 
                                     const auto position = choice(parameters[0], {L"in", L"out"});
                                     if (!position)
                                         return unknown(parameters);
-                                    OS::NetworkMonitor::get()->status(*position + OS::NetworkMonitor::connected);
+                                    OS::NetworkMonitor::get()->status(*position +
+                                                                      OS::NetworkMonitor::connected);
                                     return TextCommandResult();
                                 });
 
 const TextCommandFunction health(
     "Service", "Health",
-    "How the service is. A time announces maintenance; /wait asks starting programs to wait before they connect.",
+    "How the service is. A time announces maintenance; /wait asks starting programs to wait before they "
+    "connect.",
     "Service.Health good|degraded|slow|outage|maintenance [time] [/wait]",
     [](const TextCommandParameters& parameters) {
         const auto index = choice(parameters[0], {L"good", L"degraded", L"slow", L"outage", L"maintenance"});
@@ -66,7 +68,8 @@ const TextCommandFunction breaker(
     });
 
 const TextCommandFunction notice(
-    "Service", "Notice", "A message of the services behind the projects: about a job, or one that has to be read.",
+    "Service", "Notice",
+    "A message of the services behind the projects: about a job, or one that has to be read.",
     "Service.Notice job|modal <title> <text>", [](const TextCommandParameters& parameters) {
         const auto kind = choice(parameters[0], {L"job", L"modal"});
         if (!kind)
@@ -81,7 +84,8 @@ const TextCommandFunction notice(
     });
 
 const TextCommandFunction hubs(
-    "Service", "Hubs", "The state of all hubs of the signed-in user, as the service sets them up or loses them.",
+    "Service", "Hubs",
+    "The state of all hubs of the signed-in user, as the service sets them up or loses them.",
     "Service.Hubs Active|Inactive|Setup|Failed", [](const TextCommandParameters& parameters) {
         auto* service = LocalService::get();
         Status status;

@@ -45,7 +45,8 @@ void ServicesHealthStatus::initialize(int milliseconds) {
         const std::lock_guard lock(service().mutex);
         service().clients.insert(this);
     }
-    schedule_ = Utility::Scheduler::get()->addIntervalSchedule(new AskAgain(this), "HealthOfTheService", milliseconds);
+    schedule_ = Utility::Scheduler::get()->addIntervalSchedule(new AskAgain(this), "HealthOfTheService",
+                                                               milliseconds);
     queryHDS(false);
 }
 

@@ -26,7 +26,8 @@ public:
 
     /// Asks now, and again after each interval.
     void initialize(int milliseconds);
-    /// Asks at once. At the start the service may want the program to wait before it connects. False: no answer.
+    /// Asks at once. At the start the service may want the program to wait before it connects. False: no
+    /// answer.
     bool queryHDS(bool, bool atStart = false);
 
     int getHealthStatus() const { return health_; }

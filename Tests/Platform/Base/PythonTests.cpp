@@ -6,12 +6,14 @@
 
 namespace {
 
-const Ks::TextCommandFunction join("PythonTest", "Join", "Joins its parameters", "", [](const auto& parameters) {
-    Ks::IString text;
-    for (int i = 0; i < parameters.parameters(); ++i)
-        text += (i ? L"|" : L"") + parameters[i];
-    return Ks::TextCommandResult(0, text + (parameters.hasFlag("loud") ? L"!" : L""));
-});
+const Ks::TextCommandFunction join("PythonTest", "Join", "Joins its parameters", "",
+                                   [](const auto& parameters) {
+                                       Ks::IString text;
+                                       for (int i = 0; i < parameters.parameters(); ++i)
+                                           text += (i ? L"|" : L"") + parameters[i];
+                                       return Ks::TextCommandResult(
+                                           0, text + (parameters.hasFlag("loud") ? L"!" : L""));
+                                   });
 const Ks::PythonTextCommandInfo joinCall(join, {.arguments = "s|iO",
                                                 .keywords = {"name", "count", "flags"},
                                                 .flags = {"loud"},
@@ -21,11 +23,12 @@ const Ks::PythonTextCommandInfo joinCall(join, {.arguments = "s|iO",
 const Ks::TextCommandFunction fail("PythonTest", "Fail", "Fails", "", [](const auto&) {
     return Ks::TextCommandResult(1, L"It does not work today.");
 });
-const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "Calls a function", "", [](const auto& parameters) {
-    const Ks::PythonCallback function{parameters[0]};
-    function(Ks::JSONNode(R"({"event": "moved", "by": [1, 2.5]})"));
-    return Ks::TextCommandResult();
-});
+const Ks::TextCommandFunction callBack("PythonTest", "CallBack", "Calls a function", "",
+                                       [](const auto& parameters) {
+                                           const Ks::PythonCallback function{parameters[0]};
+                                           function(Ks::JSONNode(R"({"event": "moved", "by": [1, 2.5]})"));
+                                           return Ks::TextCommandResult();
+                                       });
 
 std::string script(const char* code, Ks::Status& status) {
     return Ks::ToHString(Ks::PythonManager::get()->runScript(code, status));
@@ -41,7 +44,9 @@ print(kvn_ui.join(name='Tür', flags='loud'))
 print(kvn.call('PythonTest.Join', '/loud', flags=['loud']))
 def moved(change): print(change['event'], change['by'][1])
 kvn.PythonTest.CallBack(moved)
-)", status), "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\n");
+)",
+                     status),
+              "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
@@ -49,8 +54,9 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
     const auto folder = Ks::PathInfo::scriptsDirectory() / "startup";
     std::filesystem::create_directories(folder);
     Ks::FileUtil::writeFile(folder / "1 broken.py", "nonsense(");
-    Ks::FileUtil::writeFile(folder / "2 backup.py", "import kvn\nanswers = [False, None]\n"
-                                                   "kvn.Scripts.OnClosing(lambda news: answers.pop(0))\n");
+    Ks::FileUtil::writeFile(folder / "2 backup.py",
+                            "import kvn\nanswers = [False, None]\n"
+                            "kvn.Scripts.OnClosing(lambda news: answers.pop(0))\n");
     auto* scripts = Ks::PythonAutorunScripts::get();
     scripts->run();
     Ks::Status status;
@@ -66,7 +72,8 @@ TEST(Python, ErrorsNameTheScriptAndItsLine) {
     Ks::Status status;
     EXPECT_EQ(Ks::PythonManager::get()->runScriptFile(file, status), L"before\n");
     EXPECT_THAT(Ks::ToHString(status.toString()),
-                testing::AllOf(testing::HasSubstr("broken.py\", line 3"), testing::HasSubstr("It does not work today.")));
+                testing::AllOf(testing::HasSubstr("broken.py\", line 3"),
+                               testing::HasSubstr("It does not work today.")));
 
     const std::pair<const char*, const char*> cases[] = {
         {"x = (", "SyntaxError"},
@@ -93,7 +100,9 @@ thread = threading.Thread(target=lambda: heard.append(kvn.PythonTest.Join('from 
 thread.start()
 while thread.is_alive(): kvn.run('PythonTest.Wait')
 print(heard[0])
-)", status), "from aside\n");
+)",
+                     status),
+              "from aside\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 

@@ -13,7 +13,8 @@ const BBox cube({-10, -10, -10}, {10, 10, 10});
 constexpr double quarter = std::numbers::pi / 2;
 
 void expectNear(const DrGePoint3d& a, const DrGePoint3d& b, double tolerance = 1e-6) {
-    EXPECT_LT(a.distanceTo(b), tolerance) << a.x << ' ' << a.y << ' ' << a.z << " / " << b.x << ' ' << b.y << ' ' << b.z;
+    EXPECT_LT(a.distanceTo(b), tolerance)
+        << a.x << ' ' << a.y << ' ' << a.z << " / " << b.x << ' ' << b.y << ' ' << b.z;
 }
 
 CameraParameters fromFront(const DrGePoint3d& target = {}) {
@@ -37,8 +38,8 @@ bool isSound(const Camera& camera) {
 // Whatever people, scripts and devices do to a camera: it goes on showing something.
 TEST(Camera, NeverBreaks) {
     std::mt19937 random(7);
-    const double odd[] = {0,    -0.0, 1,    -1,   1e-300, 1e300, 1e-9, -1e9, 0.5, 3,
-                          -120, 4000, 1e20, 1e-20, INFINITY, -INFINITY, NAN};
+    const double odd[] = {0, -0.0, 1,    -1,   1e-300, 1e300,    1e-9,      -1e9, 0.5,
+                          3, -120, 4000, 1e20, 1e-20,  INFINITY, -INFINITY, NAN};
     const auto number = [&] { return odd[random() % std::size(odd)]; };
     const auto vector = [&] { return DrGeVector3d{number(), number(), number()}; };
     const auto point = [&] { return DrGePoint3d{number(), number(), number()}; };
@@ -83,8 +84,10 @@ TEST(Camera, FitShowsTheWholeBoxAndFillsTheView) {
             const Projection view(camera->parameters(), size);
             double reach = 0;
             for (int i = 0; i < 8; ++i) {
-                const auto p = view.worldToScreen({i & 1 ? 10.0 : -10, i & 2 ? 10.0 : -10, i & 4 ? 10.0 : -10});
-                reach = std::max({reach, std::abs(p.x / size.width * 2 - 1), std::abs(p.y / size.height * 2 - 1)});
+                const auto p =
+                    view.worldToScreen({i & 1 ? 10.0 : -10, i & 2 ? 10.0 : -10, i & 4 ? 10.0 : -10});
+                reach = std::max(
+                    {reach, std::abs(p.x / size.width * 2 - 1), std::abs(p.y / size.height * 2 - 1)});
             }
             EXPECT_GT(reach, 0.85);
             EXPECT_LE(reach, 1.0);
@@ -96,7 +99,9 @@ TEST(Camera, MovesTheWayTheHandGoes) {
     camera->parameters(fromFront());
     const Size2 size{400, 400};
     const DrGePoint3d front{0, 0, 10};
-    const auto onScreen = [&](const DrGePoint3d& p) { return Projection(camera->parameters(), size).worldToScreen(p); };
+    const auto onScreen = [&](const DrGePoint3d& p) {
+        return Projection(camera->parameters(), size).worldToScreen(p);
+    };
 
     camera->orbit(30, 0);
     EXPECT_GT(onScreen(front).x, 201) << "the front follows the hand to the right";

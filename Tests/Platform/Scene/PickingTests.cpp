@@ -82,9 +82,11 @@ TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
     EXPECT_NEAR(at(112, 47).hitInfo.localHitPoint.y, 0, 1e-6);
     EXPECT_EQ(at(112, 38).scenePath.leaf(), block.get());
     const auto lines = [&](const ARenderNode& node) { return &node != block.get(); };
-    EXPECT_EQ(pick(*view, size, {112, 38}, 5, lines)->scenePath.leaf(), behind.get()) << "looking through the block";
+    EXPECT_EQ(pick(*view, size, {112, 38}, 5, lines)->scenePath.leaf(), behind.get())
+        << "looking through the block";
     EXPECT_EQ(at(70, 38).scenePath.leaf(), behind.get());
     EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "an area takes clicks inside";
 }
 
-INSTANTIATE_TEST_SUITE_P(Projections, Picking, testing::Values(EProjection::orthographic, EProjection::perspective));
+INSTANTIATE_TEST_SUITE_P(Projections, Picking,
+                         testing::Values(EProjection::orthographic, EProjection::perspective));

@@ -15,7 +15,9 @@ struct Style {
     const char* name;
     int style;
 };
-void PrintTo(const Style& style, std::ostream* out) { *out << style.name; }
+void PrintTo(const Style& style, std::ostream* out) {
+    *out << style.name;
+}
 
 /// Where a picture stands on the sheet of its style, and what it shows.
 struct Shot {
@@ -74,22 +76,25 @@ struct Pictures : testing::TestWithParam<Style> {};
 
 }  // namespace
 
-// A sheet of pictures for each style lies beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes them anew:
-// look at them first.
+// A sheet of pictures for each style lies beside this file. A run with VELTRA_WRITE_PICTURES=<folder> writes
+// them anew: look at them first.
 TEST_P(Pictures, AreAsTheyWere) {
     const Tests::Design small;
     Status status;
     const auto samples = makeSampleDesigns(Tests::newFolder(), status);
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     const QString name = QString("/%1.png").arg(GetParam().name);
-    const QImage known(QString::fromStdString(Tests::sourceFolder() / "Tests/Platform/Scene/Pictures") + name);
+    const QImage known(QString::fromStdString(Tests::sourceFolder() / "Tests/Platform/Scene/Pictures") +
+                       name);
     QImage sheet(1090, 200, QImage::Format_RGB32);
     QPainter painter(&sheet);
     for (const Shot& shot : shots) {
-        const auto sample = std::find_if(samples.begin(), samples.end(),
-                                         [&](const SampleDesign& sample) { return sample.name == shot.design; });
-        Document* const document =
-            sample == samples.end() ? small.document.get() : DocumentMgr::get()->open(sample->file.wstring(), status);
+        const auto sample = std::find_if(samples.begin(), samples.end(), [&](const SampleDesign& sample) {
+            return sample.name == shot.design;
+        });
+        Document* const document = sample == samples.end()
+                                       ? small.document.get()
+                                       : DocumentMgr::get()->open(sample->file.wstring(), status);
         ASSERT_TRUE(document) << ToHString(status.toString());
         const QImage picture = withFewerColors(take(document->activeAsset(), shot, GetParam().style));
         painter.drawImage(shot.place.topLeft(), picture);
@@ -102,15 +107,16 @@ TEST_P(Pictures, AreAsTheyWere) {
     EXPECT_TRUE(folder.isEmpty() || sheet.save(folder + name));
 }
 
-INSTANTIATE_TEST_SUITE_P(Styles, Pictures,
-                         testing::Values(Style{"shaded", Lumo::Scene::shaded},
-                                         Style{"shaded-hidden-edges", Lumo::Scene::shadedWithHiddenEdges},
-                                         Style{"shaded-visible-edges", Lumo::Scene::shadedWithVisibleEdges},
-                                         Style{"wireframe", Lumo::Scene::wireframe},
-                                         Style{"wireframe-hidden-edges", Lumo::Scene::wireframeWithHiddenEdges},
-                                         Style{"wireframe-visible-edges", Lumo::Scene::wireframeWithVisibleEdges}),
-                         [](const auto& info) {
-                             std::string name = info.param.name;
-                             std::replace(name.begin(), name.end(), '-', '_');
-                             return name;
-                         });
+INSTANTIATE_TEST_SUITE_P(
+    Styles, Pictures,
+    testing::Values(Style{"shaded", Lumo::Scene::shaded},
+                    Style{"shaded-hidden-edges", Lumo::Scene::shadedWithHiddenEdges},
+                    Style{"shaded-visible-edges", Lumo::Scene::shadedWithVisibleEdges},
+                    Style{"wireframe", Lumo::Scene::wireframe},
+                    Style{"wireframe-hidden-edges", Lumo::Scene::wireframeWithHiddenEdges},
+                    Style{"wireframe-visible-edges", Lumo::Scene::wireframeWithVisibleEdges}),
+    [](const auto& info) {
+        std::string name = info.param.name;
+        std::replace(name.begin(), name.end(), '-', '_');
+        return name;
+    });

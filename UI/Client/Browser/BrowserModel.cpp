@@ -102,7 +102,8 @@ struct BrowserModel::Node {
         const auto& wanted = target.entities();
         if (own.size() > wanted.size() || !std::equal(own.begin(), own.end(), wanted.begin()))
             return false;
-        return !folder || (own.size() + 1 == wanted.size() && target.leaf()->isSameOrDerivedFrom(folder->type));
+        return !folder ||
+               (own.size() + 1 == wanted.size() && target.leaf()->isSameOrDerivedFrom(folder->type));
     }
     std::vector<DesignObject*> visibleObjects() const {
         if (DesignObject* own = object())
@@ -111,7 +112,8 @@ struct BrowserModel::Node {
     }
     bool isVisible() const {
         const auto all = visibleObjects();
-        return std::any_of(all.begin(), all.end(), [](const DesignObject* object) { return object->isVisible(); });
+        return std::any_of(all.begin(), all.end(),
+                           [](const DesignObject* object) { return object->isVisible(); });
     }
     /// What a new name belongs to: people see an instance under the name of its component.
     const Ks::Entity* named() const {
@@ -144,7 +146,8 @@ void BrowserModel::asset(Ks::Asset* asset) {
 void BrowserModel::refresh() {
     beginResetModel();
     root_->children.clear();
-    const auto* const adapter = asset_ ? Ks::query<Ks::Comp::ComponentAssetAdapter>(asset_->adapter()) : nullptr;
+    const auto* const adapter =
+        asset_ ? Ks::query<Ks::Comp::ComponentAssetAdapter>(asset_->adapter()) : nullptr;
     if (ComponentInstance* const top = adapter ? adapter->rootComponentInstance() : nullptr)
         root_->add({.path = ObjectPath(top), .icon = "design"});
     endResetModel();
@@ -165,7 +168,8 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
     const Node* at = root_->children.front().get();
     while (at && (at->folder || !(at->path == path))) {
         const auto& children = at->read();
-        const auto next = std::find_if(children.begin(), children.end(), [&](const auto& child) { return child->leadsTo(path); });
+        const auto next = std::find_if(children.begin(), children.end(),
+                                       [&](const auto& child) { return child->leadsTo(path); });
         at = next != children.end() ? next->get() : nullptr;
     }
     return at ? createIndex(at->row, 0, at) : QModelIndex();
@@ -241,12 +245,14 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    // The design itself is named where it is kept, and what it shows of others in these, unless one is edited in place.
+    // The design itself is named where it is kept, and what it shows of others in these, unless one is edited
+    // in place.
     const Ks::Entity* const named = at->named();
     const auto* const component = at->component();
     const bool isDesign = at->inside().isEmpty() || (component && component->isRootComponent());
-    const bool own = named && !isDesign &&
-                     (named->asset() == asset_ || named->asset() == Ks::EIPMgr::get()->editingAsset(asset_->document()));
+    const bool own =
+        named && !isDesign &&
+        (named->asset() == asset_ || named->asset() == Ks::EIPMgr::get()->editingAsset(asset_->document()));
     flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own);
     return flags;
 }

@@ -10,8 +10,8 @@ class Asset;
 
 namespace Ku {
 
-/// What a design is made of, as a tree: components with their bodies, sketches, planes and origins in folders.
-/// Branches are read when somebody opens them, so that a large design costs nothing until then.
+/// What a design is made of, as a tree: components with their bodies, sketches, planes and origins in
+/// folders. Branches are read when somebody opens them, so that a large design costs nothing until then.
 class BrowserModel : public QAbstractItemModel {
     Q_OBJECT
 public:

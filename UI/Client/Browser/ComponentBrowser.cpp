@@ -8,8 +8,8 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
-#include <QtWidgets/QHeaderView>
 #include <QtGui/QContextMenuEvent>
+#include <QtWidgets/QHeaderView>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QScrollBar>
 #include <QtWidgets/QTreeView>
@@ -146,7 +146,8 @@ private:
     }
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
         const Ks::Asset* const shown = model_.asset();
-        if (shown && (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
+        if (shown &&
+            (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
     void documentRenamed(Ks::DocumentEvent& event) override {
@@ -164,7 +165,8 @@ private:
     bool waiting_ = false;
 };
 
-const AreaContents browserContents{"Browser", [](Area*, QWidget* parent) { return new ComponentBrowser(parent); }};
+const AreaContents browserContents{"Browser",
+                                   [](Area*, QWidget* parent) { return new ComponentBrowser(parent); }};
 
 }  // namespace
 }  // namespace Ku

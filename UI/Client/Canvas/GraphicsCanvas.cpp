@@ -46,7 +46,8 @@ Ks::Scene::ViewColors themeColors() {
     colors.selection = color("accent");
     // What lies under the mouse only begins to glow.
     const auto light = [](float part) { return part + (1 - part) * 0.45f; };
-    colors.highlight = {light(colors.selection.red), light(colors.selection.green), light(colors.selection.blue)};
+    colors.highlight = {light(colors.selection.red), light(colors.selection.green),
+                        light(colors.selection.blue)};
     return colors;
 }
 
@@ -211,7 +212,8 @@ void GraphicsCanvas::resizeEvent(QResizeEvent* event) {
 }
 
 MouseEvent GraphicsCanvas::mouseEvent(const QMouseEvent& event, int button) {
-    return {this, event.globalPosition().toPoint(), event.position().toPoint(), button, int(event.modifiers())};
+    return {this, event.globalPosition().toPoint(), event.position().toPoint(), button,
+            int(event.modifiers())};
 }
 
 void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
@@ -231,11 +233,12 @@ void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
     MouseEvent moved = mouseEvent(*event, pressed_);
     auto* source = MouseEventSource::get();
-    const bool far = (event->position().toPoint() - pressedAt_).manhattanLength() >= QApplication::startDragDistance();
+    const bool far =
+        (event->position().toPoint() - pressedAt_).manhattanLength() >= QApplication::startDragDistance();
     if (pressed_ && !dragging_ && far) {
         dragging_ = true;
-        QMouseEvent start(QEvent::MouseMove, pressedAt_, mapToGlobal(pressedAt_), event->button(), event->buttons(),
-                          event->modifiers());
+        QMouseEvent start(QEvent::MouseMove, pressedAt_, mapToGlobal(pressedAt_), event->button(),
+                          event->buttons(), event->modifiers());
         MouseEvent begin = mouseEvent(start, pressed_);
         source->fireMouseDragBegin(begin);
     }
@@ -278,8 +281,8 @@ void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
 
 void GraphicsCanvas::scroll(const QWheelEvent& event, Qt::Orientation orientation) {
     const int by = orientation == Qt::Vertical ? event.angleDelta().y() : event.angleDelta().x();
-    MouseEvent turned(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()), by,
-                      orientation);
+    MouseEvent turned(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
+                      int(event.modifiers()), by, orientation);
     MouseEventSource::get()->fireMouseScroll(turned);
 }
 
@@ -296,8 +299,8 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
     if (event.gestureType() != Qt::ZoomNativeGesture)
         return;
     // As large as a turn of the wheel that does the same.
-    MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0, int(event.modifiers()),
-                       int(std::lround(event.value() * 1200)), Qt::Vertical, true);
+    MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
+                       int(event.modifiers()), int(std::lround(event.value() * 1200)), Qt::Vertical, true);
     MouseEventSource::get()->fireMouseScroll(pinched);
 }
 

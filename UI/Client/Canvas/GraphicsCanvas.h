@@ -11,7 +11,8 @@ namespace Ku {
 
 class MouseEvent;
 
-/// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the theme.
+/// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the
+/// theme.
 class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite {
     Q_OBJECT
 public:
@@ -41,7 +42,8 @@ public:
     QImage picture();
     bool saveAsImage(const Ks::IString& path);
 
-    /// Paints over the scene, as a marker or a text that stays with the view does. Removed with its owner's key.
+    /// Paints over the scene, as a marker or a text that stays with the view does. Removed with its owner's
+    /// key.
     using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
     void overlay(const void* owner, Painter painter);
 

@@ -25,7 +25,9 @@ public:
     ~GraphicsView() override;
 
     Ks::Scene::ViewNode* viewNode() const { return node_.get(); }
-    const std::vector<Ks::StrongRef<Ks::Scene::ViewFragment>>& viewFragments() const { return node_->viewFragments(); }
+    const std::vector<Ks::StrongRef<Ks::Scene::ViewFragment>>& viewFragments() const {
+        return node_->viewFragments();
+    }
     void addFragment(Ks::Scene::ViewFragment* fragment) { node_->addFragment(fragment); }
     void removeFragment(Ks::Scene::ViewFragment* fragment) { node_->removeFragment(fragment); }
     /// The fragment that shows the model, and its camera; null when there is none.

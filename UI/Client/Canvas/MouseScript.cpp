@@ -20,8 +20,8 @@ void MouseScript::play(GraphicsCanvas& canvas, Action action, QPoint at, int but
         QApplication::sendEvent(&canvas, &event);
         return;
     }
-    static constexpr QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::MouseButtonRelease,
-                                             QEvent::MouseButtonDblClick};
+    static constexpr QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseMove,
+                                             QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick};
     const auto which = Qt::MouseButton(action == move ? 0 : button);
     pressed = action == up ? pressed & ~Qt::MouseButtons(which) : pressed | which;
     QMouseEvent event(types[action], at, global, which, pressed, keys);
@@ -34,14 +34,18 @@ Ks::IString MouseScript::line(Action action, QPoint at, int button, int modifier
 }
 
 static const Ks::TextCommandFunction mouseText{
-    "Canvas", "Mouse", "<down|move|up|doubleClick|wheel> <x> <y> [button] [modifiers] Uses the mouse on the canvas", "",
+    "Canvas", "Mouse",
+    "<down|move|up|doubleClick|wheel> <x> <y> [button] [modifiers] Uses the mouse on the canvas", "",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         GraphicsCanvas* canvas = SceneUtilities::getActiveGraphicsCanvas();
         const auto* action = std::find(std::begin(names), std::end(names), parameters[0]);
         if (!canvas || action == std::end(names) || parameters.parameters() < 3)
             return {1, canvas ? L"Say what the mouse does, and where." : L"There is no canvas."};
-        const auto number = [&](int i) { return i < parameters.parameters() ? parameters.parameterAsInt(i) : 0; };
-        MouseScript::play(*canvas, MouseScript::Action(action - names), {number(1), number(2)}, number(3), number(4));
+        const auto number = [&](int i) {
+            return i < parameters.parameters() ? parameters.parameterAsInt(i) : 0;
+        };
+        MouseScript::play(*canvas, MouseScript::Action(action - names), {number(1), number(2)}, number(3),
+                          number(4));
         return {};
     }};
 

@@ -33,7 +33,8 @@ void OrbitUtil::setCameraPivot(AssetSession* session, bool on, const DrGePoint3d
     }
 }
 
-bool OrbitUtil::getHitPointForPositionFromPickResults(AssetSession*, QPoint position, DrGePoint3d& point, int) {
+bool OrbitUtil::getHitPointForPositionFromPickResults(AssetSession*, QPoint position, DrGePoint3d& point,
+                                                      int) {
     const auto evaluator = SceneEvaluator::get(position);
     if (!evaluator || evaluator->sceneSelection().isBackground())
         return false;
@@ -64,7 +65,8 @@ void CameraPivot::show(const DrGePoint3d& point) {
         const Ks::Scene::ShapeStyle style{{0.85f, 0.35f, 0.10f}, 2, false, Ks::Scene::ShapeStyle::show};
         for (const DrGeVector3d& axis : {DrGeVector3d::kXAxis, DrGeVector3d::kYAxis, DrGeVector3d::kZAxis})
             for (const double length : {12.0, -12.0}) {
-                auto arm = ShapeNode::polyline({DrGePoint3d::kOrigin, DrGePoint3d::kOrigin + axis * length}, style);
+                auto arm =
+                    ShapeNode::polyline({DrGePoint3d::kOrigin, DrGePoint3d::kOrigin + axis * length}, style);
                 arm->pixelScale(1);
                 node_->addChild(arm.get());
             }
@@ -100,10 +102,16 @@ void CameraPivotUtilities::showCameraPivot(bool) {
         pivotMark().show(camera->pivot());
 }
 
-void CameraPivotUtilities::hideCamarePivot(bool) { pivotMark().hide(); }
+void CameraPivotUtilities::hideCamarePivot(bool) {
+    pivotMark().hide();
+}
 
-void CameraPivotPreviewUtilities::showCameraPivot(const DrGePoint3d& point) { previewMark().show(point); }
+void CameraPivotPreviewUtilities::showCameraPivot(const DrGePoint3d& point) {
+    previewMark().show(point);
+}
 
-void CameraPivotPreviewUtilities::hideCamarePivot() { previewMark().hide(); }
+void CameraPivotPreviewUtilities::hideCamarePivot() {
+    previewMark().hide();
+}
 
 }  // namespace Ku

@@ -29,7 +29,8 @@ QColor mixed(const QColor& a, const QColor& b, double part) {
 
 /// From the top left corner clockwise.
 QPolygonF square(double half, double top) {
-    return QPolygonF() << QPointF(-half, top) << QPointF(half, top) << QPointF(half, -top) << QPointF(-half, -top);
+    return QPolygonF() << QPointF(-half, top) << QPointF(half, top) << QPointF(half, -top)
+                       << QPointF(-half, -top);
 }
 
 const Ks::Asset* designOf(const GraphicsCanvas& canvas) {
@@ -63,7 +64,8 @@ bool OrientationCube::eventFilter(QObject*, QEvent* event) {
 }
 
 void OrientationCube::optionValueChanged(Ks::OptionEvent& event) {
-    if (event.option() == &UIBaseOptionGroup::get()->wantToShowOrientix && event.timing() != Ks::Event::before)
+    if (event.option() == &UIBaseOptionGroup::get()->wantToShowOrientix &&
+        event.timing() != Ks::Event::before)
         place();
 }
 
@@ -76,21 +78,28 @@ void OrientationCube::sceneChanged(Ks::Event&) {
     update();
 }
 
-Ks::Scene::Camera* OrientationCube::camera() const { return canvas_->view() ? canvas_->view()->camera() : nullptr; }
+Ks::Scene::Camera* OrientationCube::camera() const {
+    return canvas_->view() ? canvas_->view()->camera() : nullptr;
+}
 
 QPointF OrientationCube::project(const DrGeVector3d& point) const {
     const auto& seen = camera()->shown();
-    return {side / 2.0 + point.dotProduct(seen.right()) * halfCube, side / 2.0 - point.dotProduct(seen.upright()) * halfCube};
+    return {side / 2.0 + point.dotProduct(seen.right()) * halfCube,
+            side / 2.0 - point.dotProduct(seen.upright()) * halfCube};
 }
 
 std::vector<OrientationCube::Side> OrientationCube::sides() const {
     const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(designOf(*canvas_));
     if (!camera() || !settings)
         return {};
-    const DrGeVector3d up = settings->sceneUp(), front = settings->sceneFront(), right = up.crossProduct(front);
-    std::vector<Side> sides{{"TOP", up, -front, {}, {}},   {"BOTTOM", -up, front, {}, {}}, {"FRONT", front, up, {}, {}},
-                            {"BACK", -front, up, {}, {}},  {"RIGHT", right, up, {}, {}},   {"LEFT", -right, up, {}, {}}};
-    std::erase_if(sides, [this](const Side& one) { return one.outwards.dotProduct(camera()->shown().direction()) > -0.02; });
+    const DrGeVector3d up = settings->sceneUp(), front = settings->sceneFront(),
+                       right = up.crossProduct(front);
+    std::vector<Side> sides{{"TOP", up, -front, {}, {}},  {"BOTTOM", -up, front, {}, {}},
+                            {"FRONT", front, up, {}, {}}, {"BACK", -front, up, {}, {}},
+                            {"RIGHT", right, up, {}, {}}, {"LEFT", -right, up, {}, {}}};
+    std::erase_if(sides, [this](const Side& one) {
+        return one.outwards.dotProduct(camera()->shown().direction()) > -0.02;
+    });
     for (Side& one : sides) {
         one.right = one.up.crossProduct(one.outwards);
         for (const QPointF& corner : square(1, 1))
@@ -139,16 +148,22 @@ void OrientationCube::paintEvent(QPaintEvent*) {
         painter.setTransform(toScreen, true);
         if (hovered_ && hovered_->dotProduct(one.outwards) > 0.5) {
             // The part that a click stands for, which may go round an edge.
-            const double x = hovered_->dotProduct(one.right), y = -hovered_->dotProduct(one.up), inner = 50 * rim;
-            const auto from = [inner](double value) { return value > 0.5 ? inner : value < -0.5 ? -50.0 : -inner; };
-            const auto length = [inner](double value) { return std::abs(value) > 0.5 ? 50 - inner : 2 * inner; };
+            const double x = hovered_->dotProduct(one.right), y = -hovered_->dotProduct(one.up),
+                         inner = 50 * rim;
+            const auto from = [inner](double value) {
+                return value > 0.5 ? inner : value < -0.5 ? -50.0 : -inner;
+            };
+            const auto length = [inner](double value) {
+                return std::abs(value) > 0.5 ? 50 - inner : 2 * inner;
+            };
             QColor glow = theme.color("accent");
             glow.setAlpha(110);
             painter.fillRect(QRectF(from(x), from(y), length(x), length(y)), glow);
         }
         painter.setFont(font);
         painter.setPen(theme.color("text"));
-        painter.drawText(QRectF(-50, -50, 100, 100), Qt::AlignCenter, QCoreApplication::translate("OrientationCube", one.name));
+        painter.drawText(QRectF(-50, -50, 100, 100), Qt::AlignCenter,
+                         QCoreApplication::translate("OrientationCube", one.name));
         painter.restore();
     }
 }

@@ -7,8 +7,9 @@
 
 namespace Ku {
 
-/// A small cube in the corner of a canvas that stands as the design does. A click on a side, an edge or a corner looks
-/// at the design from there, a drag turns it, and the house shows all of it from its home position.
+/// A small cube in the corner of a canvas that stands as the design does. A click on a side, an edge or a
+/// corner looks at the design from there, a drag turns it, and the house shows all of it from its home
+/// position.
 class OrientationCube : public QWidget, public Ks::Scene::SceneEventSite, public Ks::OptionEventSite {
 public:
     explicit OrientationCube(GraphicsCanvas* canvas);

@@ -9,7 +9,8 @@ std::optional<SceneEvaluator> SceneEvaluator::get(QPoint screen, const Ks::Scene
         const QPoint at = canvas->screenToClient(screen);
         if (!canvas->view() || !canvas->rect().contains(at))
             continue;
-        auto hit = pick(*canvas->view()->viewNode(), {canvas->width(), canvas->height()}, {at.x(), at.y()}, 5, wanted);
+        auto hit = pick(*canvas->view()->viewNode(), {canvas->width(), canvas->height()}, {at.x(), at.y()}, 5,
+                        wanted);
         if (hit)
             return SceneEvaluator(canvas, std::move(*hit));
     }

@@ -14,7 +14,9 @@ public:
 
     GraphicsCanvas* canvas() const { return canvas_; }
     GraphicsView* view() const { return canvas_->view(); }
-    Ks::Scene::ViewFragmentNode* viewFragmentNode() const { return selection_.hitInfo.viewFragmentNode.get(); }
+    Ks::Scene::ViewFragmentNode* viewFragmentNode() const {
+        return selection_.hitInfo.viewFragmentNode.get();
+    }
     Ks::Scene::Camera* camera() const { return viewFragmentNode()->camera.get(); }
     /// Beside all objects this still is a place in the scene.
     const Ks::Scene::SceneSelection& sceneSelection() const { return selection_; }

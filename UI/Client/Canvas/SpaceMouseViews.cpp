@@ -17,9 +17,15 @@ std::optional<SpaceMouseView> SpaceMouseViews::find(int type) const {
     const DrGeVector3d right = up.crossProduct(front);
     // From where one looks, and what is up there.
     const std::pair<DrGeVector3d, DrGeVector3d> views[] = {
-        {up, -front},       {-up, front}, {front, up},
-        {-front, up},       {right, up},  {-right, up},
-        {{}, up},           {front + right + up, up}, {up - front - right, up},
+        {up, -front},
+        {-up, front},
+        {front, up},
+        {-front, up},
+        {right, up},
+        {-right, up},
+        {{}, up},
+        {front + right + up, up},
+        {up - front - right, up},
     };
     if (type < 0 || type >= int(std::size(views)))
         return {};

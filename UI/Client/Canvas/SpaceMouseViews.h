@@ -4,11 +4,21 @@
 
 namespace Ku {
 
-/// A direction from which a design can be looked at. Only the directions count: callers fit the view afterwards.
+/// A direction from which a design can be looked at. Only the directions count: callers fit the view
+/// afterwards.
 class SpaceMouseView {
 public:
-    enum VIEWTYPE { top = 0, bottom = 1, front = 2, back = 3, right = 4, left = 5, home = 6, isometricFront = 7,
-                    isometricBack = 8 };
+    enum VIEWTYPE {
+        top = 0,
+        bottom = 1,
+        front = 2,
+        back = 3,
+        right = 4,
+        left = 5,
+        home = 6,
+        isometricFront = 7,
+        isometricBack = 8
+    };
     VIEWTYPE type;
     Ks::Scene::CameraParameters cameraInfo;
 };

@@ -141,7 +141,8 @@ private:
             parts.push_back(canvas(area));
         const bool upright = id == L"2V" || id == L"1H2V" || id == L"1H3V";
         if (id == L"2x2" && parts.size() == 4)
-            return row(Qt::Vertical, {row(Qt::Horizontal, {parts[0], parts[1]}), row(Qt::Horizontal, {parts[2], parts[3]})});
+            return row(Qt::Vertical, {row(Qt::Horizontal, {parts[0], parts[1]}),
+                                      row(Qt::Horizontal, {parts[2], parts[3]})});
         if (parts.size() < 3)
             return row(upright ? Qt::Vertical : Qt::Horizontal, parts);
         const std::vector<QWidget*> others(parts.begin() + 1, parts.end());
@@ -155,8 +156,8 @@ private:
     QWidget* whole_ = nullptr;
 };
 
-const AreaContents graphicsCanvases{"GraphicsCanvases",
-                                    [](Area* area, QWidget* parent) { return new CanvasesWidget(area, parent); }};
+const AreaContents graphicsCanvases{
+    "GraphicsCanvases", [](Area* area, QWidget* parent) { return new CanvasesWidget(area, parent); }};
 
 }  // namespace
 }  // namespace Ku

@@ -47,7 +47,7 @@ private:
 namespace CmdUIUtility {
 /// For the window in which a command runs.
 SplitViewMgr* getSplitViewMgr(const CommandBase* command);
-}
+}  // namespace CmdUIUtility
 
 class SplitViewEvent : public Ks::Event {
 public:
@@ -76,7 +76,9 @@ public:
     void fireSplitViewDeactivate(SplitViewEvent& event) { fire(&Site::splitViewDeactivate, event); }
     void fireSplitViewUnbindView(SplitViewEvent& event) { fire(&Site::splitViewUnbindView, event); }
     void fireSplitViewBindView(SplitViewEvent& event) { fire(&Site::splitViewBindView, event); }
-    void fireSplitViewUpdateArrangement(SplitViewEvent& event) { fire(&Site::splitViewUpdateArrangement, event); }
+    void fireSplitViewUpdateArrangement(SplitViewEvent& event) {
+        fire(&Site::splitViewUpdateArrangement, event);
+    }
 };
 
 }  // namespace Ku

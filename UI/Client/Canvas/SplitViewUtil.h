@@ -11,7 +11,8 @@ public:
 
     enum Operation { zoom = 0, pan = 1 };
     /// Has the other canvases of a design follow a step of one of them, if the design wants that.
-    void performWindowSync(Operation operation, GraphicsView* view, double factor, const DrGeVector3d& offset);
+    void performWindowSync(Operation operation, GraphicsView* view, double factor,
+                           const DrGeVector3d& offset);
 };
 
 }  // namespace Ku

@@ -59,7 +59,8 @@ void TransitionMgr::timerEvent(QTimerEvent*) {
         timer_.stop();
 }
 
-void changeCamera(GraphicsView& view, const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
+void changeCamera(GraphicsView& view,
+                  const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
                   int period) {
     auto* model = view.modelFragment();
     if (!model)

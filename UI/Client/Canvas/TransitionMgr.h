@@ -64,8 +64,10 @@ private:
 };
 
 class GraphicsView;
-/// Changes the camera that shows the model, and lets the view move there. A period of 0 stands for the usual one.
-void changeCamera(GraphicsView& view, const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
+/// Changes the camera that shows the model, and lets the view move there. A period of 0 stands for the usual
+/// one.
+void changeCamera(GraphicsView& view,
+                  const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
                   int period = 0);
 
 }  // namespace Ku

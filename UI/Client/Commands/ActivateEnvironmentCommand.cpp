@@ -18,18 +18,21 @@ const Ks::UniqueString* environmentArgument() {
 
 class ActivateEnvironmentCmd : public Command {
 public:
-    ActivateEnvironmentCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    ActivateEnvironmentCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
 protected:
     void onExecute(Ks::Status& status) override {
-        auto* session = Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
+        auto* session =
+            Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
         session = session ? session : assetSession();
         const Ks::IString id = commandContext().argumentAsString(environmentArgument());
         EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::get()->find(id);
         if (!session || !environment || !environment->supports(session->asset()))
-            return status.addError(ClientCommands::text("NoSuchWorkspace", "The design has no such workspace."));
+            return status.addError(
+                ClientCommands::text("NoSuchWorkspace", "The design has no such workspace."));
         Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
         Shell* const shell =
             workspace ? workspace->shellManager()->defaultAssetShellForAsset(session->asset()) : nullptr;
@@ -49,7 +52,8 @@ ActivateEnvironmentCmdDef::ActivateEnvironmentCmdDef() : CompanionedCommandDefin
 }
 
 Info* ActivateEnvironmentCmdDef::info() {
-    static Info info{L"ActivateEnvironmentCommand", ClientCommands::text("ActivateEnvironmentCommand", "Workspace")};
+    static Info info{L"ActivateEnvironmentCommand",
+                     ClientCommands::text("ActivateEnvironmentCommand", "Workspace")};
     return &info;
 }
 
@@ -102,7 +106,8 @@ namespace {
 /// The workspaces that come with the application.
 class BasicEnvironment : public EnvironmentDefinition {
 public:
-    BasicEnvironment(Info* info, int order, bool forDrawings) : EnvironmentDefinition(info, order), forDrawings_(forDrawings) {}
+    BasicEnvironment(Info* info, int order, bool forDrawings)
+        : EnvironmentDefinition(info, order), forDrawings_(forDrawings) {}
     bool supports(const Ks::Asset* asset) const override {
         return asset && (asset->assetTypeIdentifier() == Ks::drawingAssetType) == forDrawings_;
     }

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// Switches the workspace in which a design is worked on. Run as a command, the argument "Environment" names it.
+/// Switches the workspace in which a design is worked on. Run as a command, the argument "Environment" names
+/// it.
 class ActivateEnvironmentCmdDef : public CompanionedCommandDefinition<ActivateEnvironmentCmdDef>,
                                   private SessionEventSite,
                                   private EnvironmentEventSite {

@@ -15,7 +15,8 @@ public:
     }
 
 private:
-    Pictures() : ResourceMgr(Ks::PathInfo::coreAddInDirectory(true) / "Korvane" / "UI" / "Client" / "Resources") {}
+    Pictures()
+        : ResourceMgr(Ks::PathInfo::coreAddInDirectory(true) / "Korvane" / "UI" / "Client" / "Resources") {}
 };
 
 }  // namespace

@@ -26,15 +26,15 @@ inline Ks::IString text(const Ks::HString& key, const Ks::HString& english) {
 class TextCommand : public TranscriptedCommandTextCommand {
 public:
     TextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
-        : TranscriptedCommandTextCommand("KuClientCommands", std::move(name), std::move(help), std::move(format), false,
-                                         false, std::move(commandId)) {}
+        : TranscriptedCommandTextCommand("KuClientCommands", std::move(name), std::move(help),
+                                         std::move(format), false, false, std::move(commandId)) {}
 };
 
 }  // namespace Ku::ClientCommands
 
 /// Builds a command when the modules are loaded: its texts need to know the user's language.
-#define KU_CLIENT_COMMAND(Class)                             \
-    static const Ks::Initializer initializer##Class([] {     \
-        static const auto* const definition = new Class;     \
-        (void)definition;                                    \
+#define KU_CLIENT_COMMAND(Class)                         \
+    static const Ks::Initializer initializer##Class([] { \
+        static const auto* const definition = new Class; \
+        (void)definition;                                \
     })

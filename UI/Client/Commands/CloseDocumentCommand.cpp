@@ -51,7 +51,8 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     if (!document)
         return;
     const DocumentSession* const session = SessionMgr::documentSession(document.get());
-    Workspace* const workspace = session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
+    Workspace* const workspace =
+        session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
     if (isSet("KeepDocumentOpen"))
         SessionMgr::close(document.get());
     else if (mayClose(document.get()))
@@ -63,7 +64,9 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
 
 bool CloseDocumentCmd::isSet(const char* argument) const {
     int value = 0;
-    return commandContext().argument(Ks::UniqueString::find(argument, true), CommandContext::intType, value) && value;
+    return commandContext().argument(Ks::UniqueString::find(argument, true), CommandContext::intType,
+                                     value) &&
+           value;
 }
 
 /// Modules that know where designs are kept ask about unsaved changes, and save.
@@ -88,8 +91,11 @@ CloseDocumentCmdDef::CloseDocumentCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* CloseDocumentCmdDef::info() {
-    static Info info{L"CloseDocumentCommand", ClientCommands::text("CloseDocumentCommand", "Close"),
-                     ClientCommands::Resources::Close(), {}, "Ctrl+W"};
+    static Info info{L"CloseDocumentCommand",
+                     ClientCommands::text("CloseDocumentCommand", "Close"),
+                     ClientCommands::Resources::Close(),
+                     {},
+                     "Ctrl+W"};
     return &info;
 }
 

@@ -25,14 +25,14 @@ void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
     const Ks::IString text = StatusIconChangeEvent::describe(event.iconStatus());
     if (text.empty())
         return;
-    const wchar_t* picture = event.isOffline()                                                ? L"Offline"
+    const wchar_t* picture = event.isOffline()                                             ? L"Offline"
                              : event.iconStatus() == StatusIconChangeEvent::onlineDegraded ? L"OnlineDegraded"
                                                                                            : L"Online";
     const auto* maintenance = event.scheduledMaintenanceTime();
-    const Ks::IString plan =
-        maintenance ? L" " + ClientCommands::text("MaintenancePlanned", "Planned maintenance:") + L" " +
-                          Ks::ToIString(*maintenance)
-                    : Ks::IString();
+    const Ks::IString plan = maintenance
+                                 ? L" " + ClientCommands::text("MaintenancePlanned", "Planned maintenance:") +
+                                       L" " + Ks::ToIString(*maintenance)
+                                 : Ks::IString();
     changeAppearance(text + plan, ClientCommands::Resources::picture(picture), text + plan);
 }
 
@@ -43,8 +43,9 @@ void CloudStatusCmdDef::onClicked() {
     state->setEnabled(false);
     menu.addSeparator();
     const bool online = Ks::OnlineStatusController::get()->isOnline();
-    const QAction* change = menu.addAction(QString::fromStdWString(
-        online ? ClientCommands::text("WorkOffline", "Work Offline") : ClientCommands::text("GoOnline", "Go Online")));
+    const QAction* change =
+        menu.addAction(QString::fromStdWString(online ? ClientCommands::text("WorkOffline", "Work Offline")
+                                                      : ClientCommands::text("GoOnline", "Go Online")));
     if (menu.exec(QCursor::pos()) == change)
         CommandMgr::get()->executeCommand(L"WorkOfflineCommand", CommandContext(CommandContext::menu));
 }

@@ -31,7 +31,8 @@ std::vector<Info*> searchItems() {
     SearchItemEvent event;
     const auto context = CommandContext::activeContext(CommandContext::menu);
     const ToolbarManager& toolbars = *ToolbarManager::get();
-    for (const Toolbar* toolbar : {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
+    for (const Toolbar* toolbar :
+         {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
         for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
             CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
             // Lists and menus have no meaning without their entries.
@@ -55,7 +56,8 @@ public:
         column->setContentsMargins(8, 8, 8, 8);
         field_ = new QLineEdit;
         field_->setObjectName("commandSearchField");
-        field_->setPlaceholderText(QString::fromStdWString(ClientCommands::text("SearchCommands", "Search commands")));
+        field_->setPlaceholderText(
+            QString::fromStdWString(ClientCommands::text("SearchCommands", "Search commands")));
         field_->installEventFilter(this);
         list_ = new QListWidget;
         list_->setFocusPolicy(Qt::NoFocus);
@@ -101,13 +103,15 @@ private:
 };
 
 const Ks::Initializer makeCommand([] {
-    static auto& info = *new Info(L"SearchCommandsCommand", ClientCommands::text("SearchCommands", "Search commands"),
-                                  ClientCommands::Resources::picture(L"Search"), {}, "S");
+    static auto& info =
+        *new Info(L"SearchCommandsCommand", ClientCommands::text("SearchCommands", "Search commands"),
+                  ClientCommands::Resources::picture(L"Search"), {}, "S");
     static auto& definition = *new FunctionCommandDefinition(
         &info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
         [](const CommandContext&, Ks::Status&) {
             auto* const search = new CommandSearch;
-            const QRect window = search->parentWidget() ? search->parentWidget()->window()->geometry() : QRect();
+            const QRect window =
+                search->parentWidget() ? search->parentWidget()->window()->geometry() : QRect();
             const QPoint last = window.bottomRight() - QPoint(search->width(), search->height());
             const QPoint at = QCursor::pos();
             search->move(std::min(at.x(), last.x()), std::min(at.y(), last.y()));

@@ -111,15 +111,20 @@ Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
     return Ks::LogicalSelection::make(Ks::ObjectPath(std::move(entities)));
 }
 
-void SelectCmd::mouseDown(MouseEvent& event) { clicking_ = event.button() == Qt::LeftButton; }
+void SelectCmd::mouseDown(MouseEvent& event) {
+    clicking_ = event.button() == Qt::LeftButton;
+}
 
-void SelectCmd::mouseDrag(MouseEvent&) { clicking_ = false; }
+void SelectCmd::mouseDrag(MouseEvent&) {
+    clicking_ = false;
+}
 
 void SelectCmd::mouseMove(MouseEvent& event) {
     if (!selectionManager() || selectionManager()->isSuspended())
         return;
     const auto object = under(event);
-    selectionManager()->highlightSet()->set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
+    selectionManager()->highlightSet()->set(object ? std::vector{object}
+                                                   : std::vector<Ks::StrongRef<Ks::Selection>>());
 }
 
 void SelectCmd::mouseUp(MouseEvent& event) {

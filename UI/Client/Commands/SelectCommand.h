@@ -17,8 +17,8 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// Selects what is clicked on the canvas, and highlights what lies under the mouse. With Ctrl or Shift a click adds to
-/// the selection, or takes away; a click beside everything clears it.
+/// Selects what is clicked on the canvas, and highlights what lies under the mouse. With Ctrl or Shift a
+/// click adds to the selection, or takes away; a click beside everything clears it.
 class SelectCmd : public InteractiveCommandBase, public MouseEventSite {
 public:
     SelectCmd(SelectCmdDef* definition, const CommandContext& context);

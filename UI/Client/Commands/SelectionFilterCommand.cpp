@@ -38,7 +38,8 @@ SelectionFilterCmdDef::SelectionFilterCmdDef() : CompanionedCommandDefinition(in
 }
 
 Info* SelectionFilterCmdDef::info() {
-    static Info info{L"SelectionFilterCommand", ClientCommands::text("SelectionFilterCommand", "Selection Filter"),
+    static Info info{L"SelectionFilterCommand",
+                     ClientCommands::text("SelectionFilterCommand", "Selection Filter"),
                      ClientCommands::Resources::picture(L"Select")};
     return &info;
 }
@@ -58,9 +59,11 @@ const std::vector<MenuItem*>& SelectionFilterCmdDef::menuItems() {
         shown_.push_back(item.get());
         items_.push_back(std::move(item));
     };
-    add(Info(L"selectAllFilters", ClientCommands::text("selectAllFiltersInput", "Select All")), refused().empty());
+    add(Info(L"selectAllFilters", ClientCommands::text("selectAllFiltersInput", "Select All")),
+        refused().empty());
     for (const Filter& filter : filters)
-        add(Info(filter.key, ClientCommands::text(filter.name, filter.name)), !refused().contains(filter.kind()));
+        add(Info(filter.key, ClientCommands::text(filter.name, filter.name)),
+            !refused().contains(filter.kind()));
     add(Info(L"selectThrough", ClientCommands::text("selectThroughInput", "Select Through")),
         !Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly());
     return shown_;

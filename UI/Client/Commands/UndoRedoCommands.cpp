@@ -57,7 +57,8 @@ public:
 private:
     const std::unique_ptr<CommandDefinition> definitions_[4]{
         std::make_unique<UndoRedoCmdDef>(true), std::make_unique<UndoRedoCmdDef>(false),
-        std::make_unique<UndoRedoDropDownCommandDef>(true), std::make_unique<UndoRedoDropDownCommandDef>(false)};
+        std::make_unique<UndoRedoDropDownCommandDef>(true),
+        std::make_unique<UndoRedoDropDownCommandDef>(false)};
 };
 
 KU_CLIENT_COMMAND(HistoryFollower);

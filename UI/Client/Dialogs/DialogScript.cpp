@@ -120,8 +120,8 @@ int DialogScript::run(QDialog& dialog) {
             patience);
         if (!done && !closed()) {
             steps_.pop_front();
-            Ks::appLog(Ks::LogType::warning, "The dialog " + alive->objectName().toStdString() + " has no usable " +
-                                                 step.widget.toStdString());
+            Ks::appLog(Ks::LogType::warning, "The dialog " + alive->objectName().toStdString() +
+                                                 " has no usable " + step.widget.toStdString());
             break;
         }
     }
@@ -136,13 +136,14 @@ int DialogScript::run(QDialog& dialog) {
 }
 
 namespace {
-const Ks::TextCommandFunction dialogStep{
-    "Test", "Dialog",
-    "Click, fill or choose in the widget of this name in the open or next dialog; with /double, open an entry.",
-    "%s %s", [](const Ks::TextCommandParameters& parameters) {
-        DialogScript::get()->add(parameters[0], parameters[1], parameters.hasFlag("double"));
-        return Ks::TextCommandResult();
-    }};
+const Ks::TextCommandFunction dialogStep{"Test", "Dialog",
+                                         "Click, fill or choose in the widget of this name in the open or "
+                                         "next dialog; with /double, open an entry.",
+                                         "%s %s", [](const Ks::TextCommandParameters& parameters) {
+                                             DialogScript::get()->add(parameters[0], parameters[1],
+                                                                      parameters.hasFlag("double"));
+                                             return Ks::TextCommandResult();
+                                         }};
 }
 
 }  // namespace Ku

@@ -9,14 +9,14 @@
 namespace Ku {
 
 /// What an automated run does in dialogs, given beforehand, as `Test.Dialog nameEdit "Bracket"` and
-/// `Test.Dialog saveButton click`. A dialog waits for each widget to appear and to be enabled. One that nobody
-/// answers is refused and logged.
+/// `Test.Dialog saveButton click`. A dialog waits for each widget to appear and to be enabled. One that
+/// nobody answers is refused and logged.
 class DialogScript {
 public:
     static DialogScript* get();
 
-    /// In a widget with this object name: "click" presses it, other texts are typed, chosen or selected. `twice`
-    /// double-clicks an entry. A dialog that stands open without waiting is served at once.
+    /// In a widget with this object name: "click" presses it, other texts are typed, chosen or selected.
+    /// `twice` double-clicks an entry. A dialog that stands open without waiting is served at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
     void clear() { steps_.clear(); }
 

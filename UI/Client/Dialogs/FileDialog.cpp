@@ -45,8 +45,10 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
 
     const bool saving = question.mode == QFileDialog::AnyFile;
     const auto text = [](const Ks::IString& wide) { return QString::fromStdWString(wide); };
-    const auto folder = question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
-    QFileDialog dialog(QApplication::activeWindow(), text(question.title), text(folder), text(question.filter));
+    const auto folder =
+        question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
+    QFileDialog dialog(QApplication::activeWindow(), text(question.title), text(folder),
+                       text(question.filter));
     dialog.setFileMode(question.mode);
     dialog.setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     if (saving) {
@@ -110,7 +112,8 @@ bool FileDialog::getTranscriptableFilename(const Ks::IString& filter, Ks::IStrin
 
 bool FileDialog::getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                     Ks::IString& path, const CommandContext& context,
-                                                    Ks::IString* selectedFilter, const Ks::IString& folder, int) {
+                                                    Ks::IString* selectedFilter, const Ks::IString& folder,
+                                                    int) {
     return givenPath(context, path) || getFilenameForSave(filter, path, folder, title, selectedFilter);
 }
 

@@ -8,19 +8,22 @@ namespace Ku {
 
 class CommandContext;
 
-/// Asks for files. Filters are written as "Designs (*.v3d);;All files (*)". False: nothing was chosen, and the
-/// texts are as they were. An automated run takes the path from `Test.Answer`.
+/// Asks for files. Filters are written as "Designs (*.v3d);;All files (*)". False: nothing was chosen, and
+/// the texts are as they were. An automated run takes the path from `Test.Answer`.
 class FileDialog {
 public:
     using Filenames = std::vector<Ks::IString>;
 
-    static bool getFilenameForOpen(const Ks::IString& filter, Ks::IString& path, const Ks::IString& folder = {},
-                                   const Ks::IString& title = {}, Ks::IString* selectedFilter = nullptr);
-    static bool getFilenamesForOpen(const Ks::IString& filter, Filenames& paths, const Ks::IString& folder = {},
-                                    const Ks::IString& title = {}, Ks::IString* selectedFilter = nullptr);
+    static bool getFilenameForOpen(const Ks::IString& filter, Ks::IString& path,
+                                   const Ks::IString& folder = {}, const Ks::IString& title = {},
+                                   Ks::IString* selectedFilter = nullptr);
+    static bool getFilenamesForOpen(const Ks::IString& filter, Filenames& paths,
+                                    const Ks::IString& folder = {}, const Ks::IString& title = {},
+                                    Ks::IString* selectedFilter = nullptr);
     /// `path` holds the proposed name. The user has agreed when the chosen file exists already.
-    static bool getFilenameForSave(const Ks::IString& filter, Ks::IString& path, const Ks::IString& folder = {},
-                                   const Ks::IString& title = {}, Ks::IString* selectedFilter = nullptr);
+    static bool getFilenameForSave(const Ks::IString& filter, Ks::IString& path,
+                                   const Ks::IString& folder = {}, const Ks::IString& title = {},
+                                   Ks::IString* selectedFilter = nullptr);
 
     // These take the context's path argument, when it has one, and don't ask.
     static bool getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
@@ -41,7 +44,8 @@ class FileDialogUI {
 public:
     static FileDialogUI* get();
 
-    /// The folder of the last choice while it exists, else the user's documents. Ends in "/" when `closed` is set.
+    /// The folder of the last choice while it exists, else the user's documents. Ends in "/" when `closed` is
+    /// set.
     Ks::IString getLastDirectoryOrDefault(bool closed = false) const;
     void lastDirectory(const Ks::IString& folder);
 };

@@ -109,8 +109,8 @@ private:
     QLayout* makeButtons() {
         auto* row = new QHBoxLayout;
         row->setSpacing(8);
-        const bool hasCancel =
-            std::ranges::any_of(box_.buttons_, [](const Button& button) { return button.standard == cancel; });
+        const bool hasCancel = std::ranges::any_of(
+            box_.buttons_, [](const Button& button) { return button.standard == cancel; });
         if (box_.closeButton_ && !hasCancel) {
             auto* close = new QPushButton(
                 text(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")), this);
@@ -212,7 +212,8 @@ int MessageBox::show(bool) {
     Ks::Option<bool>* hidden =
         key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->option<bool>(key_, false);
     if (hidden && hidden->value()) {
-        const auto found = std::find_if(buttons_.begin(), buttons_.end(), [](const Button& b) { return b.isDefault; });
+        const auto found =
+            std::find_if(buttons_.begin(), buttons_.end(), [](const Button& b) { return b.isDefault; });
         return found != buttons_.end() ? int(found - buttons_.begin()) : 0;
     }
 
@@ -234,8 +235,9 @@ int MessageBox::show(bool) {
 }
 
 namespace {
-const Ks::TextCommandFunction answer{"Test", "Answer", "Answer the next message box with the button of this text.",
-                                     "%s", [](const Ks::TextCommandParameters& parameters) {
+const Ks::TextCommandFunction answer{"Test", "Answer",
+                                     "Answer the next message box with the button of this text.", "%s",
+                                     [](const Ks::TextCommandParameters& parameters) {
                                          ScriptedAnswers::get()->add(parameters[0]);
                                          return Ks::TextCommandResult();
                                      }};

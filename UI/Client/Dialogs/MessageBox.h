@@ -8,8 +8,8 @@
 
 namespace Ku {
 
-/// Answers given beforehand for everything modal. In an automated run a dialog without one is refused and logged,
-/// so that nothing ever waits for a person.
+/// Answers given beforehand for everything modal. In an automated run a dialog without one is refused and
+/// logged, so that nothing ever waits for a person.
 class ScriptedAnswers {
 public:
     static ScriptedAnswers* get();
@@ -50,8 +50,8 @@ public:
     /// A box with a key can be told not to appear again; it then answers the default button's position.
     void doNotShowAgainKey(const Ks::HString& key) { key_ = key; }
 
-    /// Shows the box and answers the position of the pressed button, in the order added. A box without buttons
-    /// gets OK, which answers 0.
+    /// Shows the box and answers the position of the pressed button, in the order added. A box without
+    /// buttons gets OK, which answers 0.
     int show(bool = false);
 
     const Ks::IString& title() const { return title_; }
@@ -85,7 +85,8 @@ private:
 
 class MessageBoxEvent : public Ks::Event {
 public:
-    MessageBoxEvent(int timing, const MessageBox* box, int result) : Event(timing), box(box), result(result) {}
+    MessageBoxEvent(int timing, const MessageBox* box, int result)
+        : Event(timing), box(box), result(result) {}
     const MessageBox* box;
     int result;
 };

@@ -91,7 +91,8 @@ private:
         if (notices_.size() > most)
             notices_.front()->deleteLater();
         // Later, when nothing is left of it, and not at all when the window goes with it.
-        QObject::connect(notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
+        QObject::connect(
+            notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
         QObject::connect(frame, &QTMainWindow::onResized, notice, [this] { arrange(); });
         const bool stays = info.presentation == Ks::NotificationInfo::stickyToast ||
                            info.type == Ks::NotificationInfo::error;

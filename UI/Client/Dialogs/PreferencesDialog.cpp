@@ -23,11 +23,14 @@ constexpr std::pair<const wchar_t*, const char*> themes[] = {
 
 /// In the order of the modes: whose habits they are, and what the buttons do.
 constexpr std::pair<const char*, const char*> mice[] = {
-    {"Veltra", "Pan: middle button\nOrbit: Shift + middle button\nZoom: Ctrl + Shift + middle button, or the wheel"},
-    {"Contoura", "Pan: Alt + Shift + middle button\nOrbit: Alt + Shift + left button\nZoom: Alt + Shift + right button, "
-                 "or the wheel"},
+    {"Veltra",
+     "Pan: middle button\nOrbit: Shift + middle button\nZoom: Ctrl + Shift + middle button, or the wheel"},
+    {"Contoura",
+     "Pan: Alt + Shift + middle button\nOrbit: Alt + Shift + left button\nZoom: Alt + Shift + right button, "
+     "or the wheel"},
     {"Artifex", "Pan: F2 + left button\nOrbit: F4 + left button\nZoom: F3 + left button, or the wheel"},
-    {"SolidWorks", "Pan: Ctrl + middle button\nOrbit: middle button\nZoom: Shift + middle button, or the wheel"},
+    {"SolidWorks",
+     "Pan: Ctrl + middle button\nOrbit: middle button\nZoom: Shift + middle button, or the wheel"},
     {"Buildlet", "Pan: middle button\nOrbit: right button\nZoom: Ctrl + Shift + middle button, or the wheel"},
     {"Grindel", "Pan: Shift + right button\nOrbit: middle button\nZoom: Ctrl + right button, or the wheel"},
 };
@@ -81,8 +84,9 @@ PreferencesDialog::PreferencesDialog() {
     explainMouse(mouse_->currentIndex());
     reversed_ = option(4, "reverseZoom", text("PreferencesReverse", "Reverse the direction of zooming"),
                        options.reverseZoomDirection());
-    touchpad_ = option(5, "touchpad", text("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
-                       UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
+    touchpad_ =
+        option(5, "touchpad", text("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
+               UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
     pivot_ = option(6, "pivot", text("PreferencesPivot", "Orbit about the point under the mouse"),
                     options.cameraPivotEnabled());
 
@@ -107,7 +111,8 @@ PreferencesDialog::PreferencesDialog() {
 }
 
 void PreferencesDialog::explainMouse(int mode) {
-    explanation_->setText(text((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
+    explanation_->setText(
+        text((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
 }
 
 void PreferencesDialog::save() const {

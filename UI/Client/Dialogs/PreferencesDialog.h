@@ -8,7 +8,8 @@ class QLabel;
 
 namespace Ku {
 
-/// What people choose once: the look of the application, and how the mouse moves the view. Takes effect with OK.
+/// What people choose once: the look of the application, and how the mouse moves the view. Takes effect with
+/// OK.
 class PreferencesDialog : public QTFrameWindow {
     Q_OBJECT
 public:

@@ -129,7 +129,8 @@ void QTFrameWindow::mouseMoveEvent(QMouseEvent* event) {
         return;
     }
     const Qt::Edges edges = edgesAt(event->position().toPoint());
-    const bool across = edges & (Qt::LeftEdge | Qt::RightEdge), along = edges & (Qt::TopEdge | Qt::BottomEdge);
+    const bool across = edges & (Qt::LeftEdge | Qt::RightEdge),
+               along = edges & (Qt::TopEdge | Qt::BottomEdge);
     const bool falling = edges == (Qt::LeftEdge | Qt::TopEdge) || edges == (Qt::RightEdge | Qt::BottomEdge);
     setCursor(across && along ? (falling ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor)
               : across        ? Qt::SizeHorCursor

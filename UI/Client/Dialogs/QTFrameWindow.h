@@ -10,8 +10,8 @@ class QLayout;
 
 namespace Ku {
 
-/// Base of the application's dialogs: a frame of our own that can be moved and resized, over the window it belongs
-/// to. Build the widgets, then call `setupUI` once.
+/// Base of the application's dialogs: a frame of our own that can be moved and resized, over the window it
+/// belongs to. Build the widgets, then call `setupUI` once.
 class QTFrameWindow : public QDialog {
     Q_OBJECT
 public:
@@ -19,8 +19,9 @@ public:
 
     explicit QTFrameWindow(QWidget* parent = nullptr);
 
-    /// Finishes a dialog whose widgets exist, or lets `setupControls` make them, and connects the slots that are
-    /// named after them (`on_okButton_clicked`). Further calls do nothing, so that no slot is called twice.
+    /// Finishes a dialog whose widgets exist, or lets `setupControls` make them, and connects the slots that
+    /// are named after them (`on_okButton_clicked`). Further calls do nothing, so that no slot is called
+    /// twice.
     void setupUI();
     /// Shows the dialog and waits. 0: cancelled or closed.
     int doModal(bool = false, bool = true, bool = false);

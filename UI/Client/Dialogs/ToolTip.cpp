@@ -27,10 +27,14 @@ QPoint corner(const Ks::Rect2& place, const QSize& size, int side) {
     const QPoint middle((place.topLeft().x + place.bottomRight().x - size.width()) / 2,
                         (place.topLeft().y + place.bottomRight().y - size.height()) / 2);
     switch (side) {
-        case ToolTip::above: return {middle.x(), place.topLeft().y - size.height() - gap};
-        case ToolTip::left: return {place.topLeft().x - size.width() - gap, middle.y()};
-        case ToolTip::right: return {place.bottomRight().x + gap, middle.y()};
-        default: return {middle.x(), place.bottomRight().y + gap};
+        case ToolTip::above:
+            return {middle.x(), place.topLeft().y - size.height() - gap};
+        case ToolTip::left:
+            return {place.topLeft().x - size.width() - gap, middle.y()};
+        case ToolTip::right:
+            return {place.bottomRight().x + gap, middle.y()};
+        default:
+            return {middle.x(), place.bottomRight().y + gap};
     }
 }
 

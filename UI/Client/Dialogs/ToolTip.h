@@ -20,10 +20,10 @@ public:
     static ToolTip* get();
     static const Parameters& defaultParameters();
 
-    /// `place` is in screen coordinates, the delay in milliseconds. The text may be rich: names of designs and
-    /// people go through Strings::sanitizeName first.
-    void show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters = defaultParameters(),
-              bool = false, const Ks::IString& = {});
+    /// `place` is in screen coordinates, the delay in milliseconds. The text may be rich: names of designs
+    /// and people go through Strings::sanitizeName first.
+    void show(const Ks::IString& text, const Ks::Rect2& place,
+              const Parameters& parameters = defaultParameters(), bool = false, const Ks::IString& = {});
     void hide();
 
 private:

@@ -5,14 +5,14 @@
 namespace Ks::Analytics {
 class Report;
 class ReportV2;
-}
+}  // namespace Ks::Analytics
 
 namespace Ku {
 
 class CommandMgr;
 
-/// One run of a command. The command manager owns it. It may end itself at any time, also inside one of its own
-/// handlers: it is then deactivated at once and deleted when the handlers have returned.
+/// One run of a command. The command manager owns it. It may end itself at any time, also inside one of its
+/// own handlers: it is then deactivated at once and deleted when the handlers have returned.
 class CommandBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandBase", CommandBase)
 public:
@@ -58,7 +58,8 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
-    /// Adds what is special about this run to the report that is written about it, in its newer or older form.
+    /// Adds what is special about this run to the report that is written about it, in its newer or older
+    /// form.
     virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
     virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }

@@ -173,10 +173,10 @@ bool CommandContext::argumentTranscriptSupport(const Ks::UniqueString* name) con
     return std::find(unrecorded_.begin(), unrecorded_.end(), name) == unrecorded_.end();
 }
 
-#define ARGUMENT_NAME(function, text)                                        \
-    const Ks::UniqueString* CommandContext::function() {                     \
-        static const auto* const name = Ks::UniqueString::find(text, true);  \
-        return name;                                                         \
+#define ARGUMENT_NAME(function, text)                                       \
+    const Ks::UniqueString* CommandContext::function() {                    \
+        static const auto* const name = Ks::UniqueString::find(text, true); \
+        return name;                                                        \
     }
 ARGUMENT_NAME(pathArgumentName, "path")
 ARGUMENT_NAME(lineageArgumentName, "lineage")

@@ -38,7 +38,9 @@ public:
 
     using Argument = std::variant<std::monostate, std::int64_t, double, Ks::IString, Ks::Object*, void*>;
     struct ByName {
-        bool operator()(const Ks::UniqueString* a, const Ks::UniqueString* b) const { return a->name() < b->name(); }
+        bool operator()(const Ks::UniqueString* a, const Ks::UniqueString* b) const {
+            return a->name() < b->name();
+        }
     };
     using ArgumentMap = std::map<const Ks::UniqueString*, Argument, ByName>;
 
@@ -74,7 +76,8 @@ public:
     void argumentsFromJSON(const Ks::JSONRef& object);
 
     bool hasArgument(const Ks::UniqueString* name) const;
-    /// Typed reads convert between numbers and their texts; false and an untouched `value` when that can't be done.
+    /// Typed reads convert between numbers and their texts; false and an untouched `value` when that can't be
+    /// done.
     bool argument(const Ks::UniqueString* name, EArgType type, std::int64_t& value) const;
     bool argument(const Ks::UniqueString* name, EArgType type, int& value) const;
     bool argument(const Ks::UniqueString* name, EArgType type, double& value) const;

@@ -7,7 +7,8 @@
 
 namespace Ku {
 
-CommandDefinition::CommandDefinition(Info* info, bool plainControl) : info_(info), plainControl_(plainControl) {
+CommandDefinition::CommandDefinition(Info* info, bool plainControl)
+    : info_(info), plainControl_(plainControl) {
     const bool isNew = CommandDefinitionMgr::get()->definitions_.emplace(id(), this).second;
     if (!isNew)
         KS_BUG("Two commands have the id " + Ks::ToHString(id()));
@@ -36,7 +37,8 @@ bool CommandDefinition::isVisible(const CommandContext* context) const {
 }
 
 Ks::Status CommandDefinition::executeCommand(const CommandContext& context) {
-    CommandMgr* manager = context.assetSession() ? CommandMgr::find(context.assetSession()) : CommandMgr::get();
+    CommandMgr* manager =
+        context.assetSession() ? CommandMgr::find(context.assetSession()) : CommandMgr::get();
     return manager->executeCommand(this, context);
 }
 
@@ -137,7 +139,8 @@ void CommandDefinitionMgr::updateInputControlById(std::wstring_view id, std::str
         definition->updateInputControl(CommandContext::activeContext(CommandContext::programCode));
 }
 
-void CommandDefinitionMgr::updateInputControlsByIds(const std::vector<Ks::IString>& ids, std::string_view reason) {
+void CommandDefinitionMgr::updateInputControlsByIds(const std::vector<Ks::IString>& ids,
+                                                    std::string_view reason) {
     for (const Ks::IString& id : ids)
         updateInputControlById(id, reason);
 }

@@ -23,8 +23,9 @@ enum class CommandGroup {
     MenuBarGroup
 };
 
-/// A command that the application knows: one instance for as long as its module is loaded. It says when the command
-/// can be used, and makes a command object for each run. Constructing registers it under its info's key.
+/// A command that the application knows: one instance for as long as its module is loaded. It says when the
+/// command can be used, and makes a command object for each run. Constructing registers it under its info's
+/// key.
 class CommandDefinition : public Ks::Object {
     KS_INTERFACE("Ku::CommandDefinition", CommandDefinition)
 public:
@@ -41,7 +42,9 @@ public:
     // What menus, toolbars and shortcuts ask. Running by id does not ask.
     bool isApplicable(const CommandContext* context = nullptr) const;
     bool isVisible(const CommandContext* context = nullptr) const;
-    bool isAvailable(const CommandContext& context) const { return isVisible(&context) && isApplicable(&context); }
+    bool isAvailable(const CommandContext& context) const {
+        return isVisible(&context) && isApplicable(&context);
+    }
 
     Ks::Status executeCommand(const CommandContext& context);
     /// What a click on the command's control does.
@@ -52,7 +55,9 @@ public:
     void cacheCommandResult(Ks::RefCounted* result) { cachedResult_ = result; }
     const Ks::Status& cachedCommandStatus() const { return cachedStatus_; }
     Ks::Status extractAndClearCachedCommandStatus() { return std::exchange(cachedStatus_, {}); }
-    Ks::StrongRef<Ks::RefCounted> extractAndClearCachedCommandResult() { return std::exchange(cachedResult_, {}); }
+    Ks::StrongRef<Ks::RefCounted> extractAndClearCachedCommandResult() {
+        return std::exchange(cachedResult_, {});
+    }
     void clearCachedInfo();
 
     void joinCommandGroup(CommandGroup group) { groups_.insert(group); }
@@ -94,7 +99,8 @@ protected:
     /// The command object for one run. None: nothing runs, and that is no error.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
-    /// Definitions that make their control themselves register it on the first call, and answer whether they have one.
+    /// Definitions that make their control themselves register it on the first call, and answer whether they
+    /// have one.
     virtual bool isInputControlCreated() { return false; }
     virtual InputControl* onInputControl() { return nullptr; }
 

@@ -36,7 +36,8 @@ QString asText(const Ks::IString& text) {
     return QString::fromStdWString(text);
 }
 
-/// A typed value that can't be read is put back, so that the field never shows something else than the input holds.
+/// A typed value that can't be read is put back, so that the field never shows something else than the input
+/// holds.
 void connectNumber(QLineEdit* edit, RealValueCommandInput* input) {
     QObject::connect(edit, &QLineEdit::editingFinished, edit, [edit, input] {
         double value = 0;
@@ -48,7 +49,8 @@ void connectNumber(QLineEdit* edit, RealValueCommandInput* input) {
 
 }  // namespace
 
-CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent) : QWidget(parent), command_(command) {
+CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
+    : QWidget(parent), command_(command) {
     setObjectName("commandDialog");
     auto* whole = new QVBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 0);
@@ -66,14 +68,16 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent) :
 
     const CommandUIData& looks = *command->getCmdUIData();
     const auto text = [](const Ks::IString& own, const char* otherwise) {
-        return asText(own.empty() ? Ks::StringTable::getLocalizedString("KuClient", otherwise, otherwise) : own);
+        return asText(own.empty() ? Ks::StringTable::getLocalizedString("KuClient", otherwise, otherwise)
+                                  : own);
     };
     auto* buttons = new QWidget(this);
     buttons->setObjectName("commandDialogButtons");
     auto* row = new QHBoxLayout(buttons);
     row->setContentsMargins(12, 8, 12, 12);
     row->addStretch(1);
-    auto* cancel = new QPushButton(text(looks.closeText, looks.okCancelStyle == CommandUIData::closeOnly ? "Close" : "Cancel"));
+    auto* cancel = new QPushButton(
+        text(looks.closeText, looks.okCancelStyle == CommandUIData::closeOnly ? "Close" : "Cancel"));
     cancel->setObjectName("Cancel");
     connect(cancel, &QPushButton::clicked, this, [this] {
         if (command_)
@@ -188,9 +192,10 @@ void CommandDialog::add(CommandInputBase* input, QVBoxLayout* column) {
     QWidget* const widget = field(input, update);
     if (!widget)
         return;
-    const bool labelled = !input->ui().spanNameValue && !(input->ui().presentationStyle & CommandInputUI::fullWidth) &&
-                          !dynamic_cast<BoolValueCommandInput*>(input) && !dynamic_cast<ButtonCommandInput*>(input) &&
-                          !dynamic_cast<SeparatorCommandInput*>(input);
+    const bool labelled =
+        !input->ui().spanNameValue && !(input->ui().presentationStyle & CommandInputUI::fullWidth) &&
+        !dynamic_cast<BoolValueCommandInput*>(input) && !dynamic_cast<ButtonCommandInput*>(input) &&
+        !dynamic_cast<SeparatorCommandInput*>(input);
     auto* whole = new QWidget;
     auto* row = new QHBoxLayout(whole);
     row->setContentsMargins(0, 0, 0, 0);
@@ -220,7 +225,8 @@ void CommandDialog::addGroup(CommandInputGroup* group, QVBoxLayout* column) {
     title->setText(asText(group->info()->name()));
     title->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    connect(title, &QToolButton::clicked, this, [group] { group->isGroupCollapsed(!group->isGroupCollapsed()); });
+    connect(title, &QToolButton::clicked, this,
+            [group] { group->isGroupCollapsed(!group->isGroupCollapsed()); });
     auto* inside = new QWidget(whole);
     auto* items = new QVBoxLayout(inside);
     items->setContentsMargins(0, 0, 0, 4);
@@ -230,7 +236,7 @@ void CommandDialog::addGroup(CommandInputGroup* group, QVBoxLayout* column) {
     column->addWidget(whole);
     rows_.push_back({group, whole, [group, title, inside] {
                          title->setIcon(QIcon(group->isGroupCollapsed() ? ":/veltra/styles/arrow-right.svg"
-                                                                       : ":/veltra/styles/arrow-down.svg"));
+                                                                        : ":/veltra/styles/arrow-down.svg"));
                          inside->setVisible(!group->isGroupCollapsed());
                      }});
     for (CommandInputBase* item : group->groupItems())
@@ -298,7 +304,8 @@ void CommandDialog::addTable(TableCommandInput* table, QVBoxLayout* column) {
             widget->setObjectName(asText(button->info()->key()));
             // The table's current row must survive the click.
             widget->setFocusPolicy(Qt::NoFocus);
-            connect(widget, &QToolButton::clicked, this, [button] { button->press(CommandInputEvent::toolbarOfTable); });
+            connect(widget, &QToolButton::clicked, this,
+                    [button] { button->press(CommandInputEvent::toolbarOfTable); });
             bar->addWidget(widget);
             rows_.push_back({button, widget, {}});
         }
@@ -317,7 +324,8 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         box->setEditable(true);
         for (double item : editable->initialItems()) {
             const double shown = editable->unit() ? editable->unit()->toThisUnit(item) : item;
-            box->addItem(QString::number(shown) + (editable->unit() ? ' ' + asText(editable->unit()->abbreviation()) : ""));
+            box->addItem(QString::number(shown) +
+                         (editable->unit() ? ' ' + asText(editable->unit()->abbreviation()) : ""));
         }
         connectNumber(box->lineEdit(), editable);
         connect(box, &QComboBox::activated, box, [box, editable](int index) {
@@ -407,11 +415,13 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
                 [list](int index) { list->choose(list->items()[std::size_t(index)], byUser); });
         update = [box, list] {
             const auto& items = list->items();
-            box->setCurrentIndex(int(std::find(items.begin(), items.end(), list->selectedItem()) - items.begin()));
+            box->setCurrentIndex(
+                int(std::find(items.begin(), items.end(), list->selectedItem()) - items.begin()));
         };
         widget = box;
     } else if (auto* press = dynamic_cast<ButtonCommandInput*>(base)) {
-        auto* button = new QPushButton(Icons::of(press->info()->icon()), press->ui().text.empty() ? name : asText(press->ui().text));
+        auto* button = new QPushButton(Icons::of(press->info()->icon()),
+                                       press->ui().text.empty() ? name : asText(press->ui().text));
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, button, [press] { press->press(); });
         widget = button;
@@ -476,7 +486,8 @@ private:
 
     void commandBegin(CommandEvent& event) override {
         InteractiveCommandBase* command = nullptr;
-        if (!hasDialog(event.command(), command) || !qobject_cast<QApplication*>(QCoreApplication::instance()))
+        if (!hasDialog(event.command(), command) ||
+            !qobject_cast<QApplication*>(QCoreApplication::instance()))
             return;
         command->getCmdUIData()->hasCmdDialog(true);
         command->getCmdUIData()->onShow([this](bool) { showActive(); });
@@ -524,7 +535,8 @@ private:
     QPointer<CommandDialog> dialog_;
 };
 
-const AreaContents commandDialog{"CommandDialog", [](Area*, QWidget* parent) { return CommandDialogs::get()->host(parent); }};
+const AreaContents commandDialog{"CommandDialog",
+                                 [](Area*, QWidget* parent) { return CommandDialogs::get()->host(parent); }};
 const auto* const dialogs = CommandDialogs::get();
 
 }  // namespace

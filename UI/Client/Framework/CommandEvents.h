@@ -72,7 +72,9 @@ public:
     void fireCommandManagerActivated(CommandManagerEvent& event) {
         fire(&CommandEventSite::commandManagerActivated, event);
     }
-    void fireNextCommand(CommandManagerEvent& event) { fire(&CommandEventSite::commandManagerNextCommand, event); }
+    void fireNextCommand(CommandManagerEvent& event) {
+        fire(&CommandEventSite::commandManagerNextCommand, event);
+    }
     void fireCommandCreated(CommandEvent& event) { fire(&CommandEventSite::commandCreated, event); }
     void firePreExecute(CommandEvent& event) { fire(&CommandEventSite::commandDefinitionPreExecute, event); }
     void fireNewDocumentCommandSelected(NewDocumentCommandEvent& event) {

@@ -157,8 +157,8 @@ CommandInputGroup* TabBarCommandInput::addTab(std::uint8_t id, Info* info, bool,
     return makeSubgroup(id, info, 0);
 }
 
-void TableCommandInput::addCommandInput(CommandInputBase* input, int row, int column, int rowSpan, int columnSpan,
-                                        bool) {
+void TableCommandInput::addCommandInput(CommandInputBase* input, int row, int column, int rowSpan,
+                                        int columnSpan, bool) {
     cells_.push_back({input, row, column, rowSpan, columnSpan});
     updated();
 }

@@ -35,7 +35,9 @@ public:
 class CommandInputEventSource : public Ks::EventSource<CommandInputEventSite> {
 public:
     static CommandInputEventSource* get();
-    void fireCommandInputEvent(CommandInputEvent& event) { fire(&CommandInputEventSite::onCommandInputEvent, event); }
+    void fireCommandInputEvent(CommandInputEvent& event) {
+        fire(&CommandInputEventSite::onCommandInputEvent, event);
+    }
 };
 
 /// How an input presents itself in a dialog. Fields that its kind does not know are not used.
@@ -55,8 +57,8 @@ struct CommandInputUI {
     Ks::IString widthString;
 };
 
-/// A value that the user gives a command, in its dialog or in the canvas. Owned by its set. Ids may repeat: inputs are
-/// told apart by address, or by that of their info.
+/// A value that the user gives a command, in its dialog or in the canvas. Owned by its set. Ids may repeat:
+/// inputs are told apart by address, or by that of their info.
 class CommandInputBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandInputBase", CommandInputBase)
 public:
@@ -87,7 +89,8 @@ public:
     void selectionDependant(bool) {}
     void enableTranscript(bool value) { recorded_ = value; }
     bool recorded() const { return recorded_; }
-    /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand in the way.
+    /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand
+    /// in the way.
     bool valid() const { return !visible_ || !enabled_ || onValidate(); }
 
     /// The value as text, for transcripts and scripts; and back, answering whether the text was one.
@@ -124,7 +127,9 @@ public:
     using CommandInputBase::CommandInputBase;
 
     const T& value() const { return value_; }
-    void value(const T& value, bool notify = true) { change(value, notify ? CommandInputEvent::byProgram : 0); }
+    void value(const T& value, bool notify = true) {
+        change(value, notify ? CommandInputEvent::byProgram : 0);
+    }
     void change(const T& value, int changeKind) {
         if (value == value_)
             return;
@@ -138,12 +143,12 @@ private:
     T value_{};
 };
 
-#define COMMAND_INPUT(Class, Base)                                                \
-    KS_INTERFACE("Ku::" #Class, Class, Base)                                      \
-public:                                                                           \
+#define COMMAND_INPUT(Class, Base)                                                    \
+    KS_INTERFACE("Ku::" #Class, Class, Base)                                          \
+public:                                                                               \
     Class(CommandInputSet* set, std::uint8_t id, Info* info) : Base(set, id, info) {} \
-    static Class* make(CommandInputSet* set, std::uint8_t id, Info* info) {       \
-        return new Class(set, id, info);                                          \
+    static Class* make(CommandInputSet* set, std::uint8_t id, Info* info) {           \
+        return new Class(set, id, info);                                              \
     }
 
 class StringCommandInput : public CommandInput<Ks::IString> {
@@ -182,8 +187,8 @@ class BoolValueCommandInput : public CommandInput<bool> {
 /// A number with a unit. The value is in internal units, the user sees and types the input's unit.
 class RealValueCommandInput : public CommandInput<double> {
     COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
-    static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info, const Ks::Units::Unit* unit,
-                                       bool = true, const void* = nullptr) {
+    static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
+                                       const Ks::Units::Unit* unit, bool = true, const void* = nullptr) {
         auto* input = make(set, id, info);
         input->unit_ = unit;
         return input;

@@ -24,13 +24,15 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
         else
             ok = false;
         if (!ok)
-            return Ks::StatusCode::makeError(L"\"" + words[i] + L" " + typed +
-                                             L"\" is no argument. Write: name string::value, or int::, double::");
+            return Ks::StatusCode::makeError(
+                L"\"" + words[i] + L" " + typed +
+                L"\" is no argument. Write: name string::value, or int::, double::");
     }
     return {};
 }
 
-Ks::TextCommandResult TranscriptedCommandTextCommand::execute(const Ks::TextCommandParameters& parameters) const {
+Ks::TextCommandResult TranscriptedCommandTextCommand::execute(
+    const Ks::TextCommandParameters& parameters) const {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.executeImmediately(!parameters.viaUI());
     Ks::Status status;

@@ -5,12 +5,12 @@
 
 namespace Ku {
 
-/// A text command that runs a command by its id. `/o name type::value …` fills any arguments (types string, int,
-/// double); derived classes may fill theirs from the parameters, and make the answer.
+/// A text command that runs a command by its id. `/o name type::value …` fills any arguments (types string,
+/// int, double); derived classes may fill theirs from the parameters, and make the answer.
 class TranscriptedCommandTextCommand : public Ks::TextCommand {
 public:
-    TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format, bool,
-                                   bool, Ks::IString commandId)
+    TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format,
+                                   bool, bool, Ks::IString commandId)
         : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
           commandId_(std::move(commandId)) {}
 
@@ -19,7 +19,9 @@ public:
     void postTextCommand(const Ks::IString& line) { followUp_ = line; }
 
 protected:
-    virtual Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const { return {}; }
+    virtual Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const {
+        return {};
+    }
     virtual Ks::TextCommandResult makeResult(const Ks::Status& status) const {
         return Ks::TextCommandResult(status);
     }

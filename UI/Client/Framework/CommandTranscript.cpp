@@ -40,7 +40,8 @@ protected:
         for (const auto& [name, value] : context.argumentMap()) {
             const Ks::IString text = typed(value, context.argumentAsString(name));
             if (!text.empty() && context.argumentTranscriptSupport(name))
-                line += L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " + Ks::Strings::quote(text);
+                line +=
+                    L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " + Ks::Strings::quote(text);
         }
         return true;
     }

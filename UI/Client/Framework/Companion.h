@@ -55,8 +55,8 @@ private:
     std::vector<Creator> creators_;
 };
 
-/// A definition whose control is made by its companions. They are made when somebody first asks for them, since they
-/// may register after the definition.
+/// A definition whose control is made by its companions. They are made when somebody first asks for them,
+/// since they may register after the definition.
 template <class Self>
 class CompanionedCommandDefinition : public CommandDefinition {
 public:

@@ -18,7 +18,8 @@ public:
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override {
-        return !condition_ || condition_(context ? *context : CommandContext::activeContext(CommandContext::menu));
+        return !condition_ ||
+               condition_(context ? *context : CommandContext::activeContext(CommandContext::menu));
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<FunctionCommand>(this, context, action_);

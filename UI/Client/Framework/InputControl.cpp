@@ -86,8 +86,9 @@ void MenuControl::items(const std::vector<MenuItem*>& items) {
 }
 
 MenuItem* MenuControl::getItem(const Info* info) const {
-    const auto found = std::find_if(items_.begin(), items_.end(),
-                                    [info](const MenuItem* item) { return item == info || item->source == info; });
+    const auto found = std::find_if(items_.begin(), items_.end(), [info](const MenuItem* item) {
+        return item == info || item->source == info;
+    });
     return found != items_.end() ? *found : nullptr;
 }
 

@@ -39,8 +39,8 @@ public:
     virtual void onValueChanged(CheckboxControl*) {}
 };
 
-/// What stands for a command on toolbars and in menus: its state and looks, not a widget. Toolbars show a control
-/// wherever the command is placed, and follow its changes.
+/// What stands for a command on toolbars and in menus: its state and looks, not a widget. Toolbars show a
+/// control wherever the command is placed, and follow its changes.
 class InputControl : public Ks::Object {
     KS_INTERFACE("Ku::InputControl", InputControl)
 public:
@@ -76,14 +76,16 @@ private:
     Ks::IString accessPoint_;
 };
 
-/// A button with a drop-down list of which one entry is the current one. The entries belong to the caller, which may
-/// delete them once it has given the control others.
+/// A button with a drop-down list of which one entry is the current one. The entries belong to the caller,
+/// which may delete them once it has given the control others.
 class ListControl : public InputControl {
     KS_INTERFACE("Ku::ListControl", ListControl, InputControl)
 public:
     /// The key of entries that are mere lines between others.
     static constexpr wchar_t separatorKey[] = L"eSeparator";
-    static ListControl* make(Info* info, IListControlHandler* handler) { return new ListControl(info, handler); }
+    static ListControl* make(Info* info, IListControlHandler* handler) {
+        return new ListControl(info, handler);
+    }
 
     const std::vector<Info*>& items() const { return items_; }
     void items(const std::vector<Info*>& items);
@@ -114,7 +116,8 @@ private:
 /// An entry of a menu control. Entries built with `checkable` show whether they are selected.
 class MenuItem : public Info {
 public:
-    explicit MenuItem(const Info* info, bool checkable = false) : Info(*info), source(info), checkable(checkable) {}
+    explicit MenuItem(const Info* info, bool checkable = false)
+        : Info(*info), source(info), checkable(checkable) {}
 
     const Info* source;
     bool checkable;
@@ -127,7 +130,9 @@ public:
 class MenuControl : public InputControl {
     KS_INTERFACE("Ku::MenuControl", MenuControl, InputControl)
 public:
-    static MenuControl* make(Info* info, IMenuControlHandler* handler) { return new MenuControl(info, handler); }
+    static MenuControl* make(Info* info, IMenuControlHandler* handler) {
+        return new MenuControl(info, handler);
+    }
 
     const std::vector<MenuItem*>& items() const { return items_; }
     void items(const std::vector<MenuItem*>& items);
@@ -168,7 +173,9 @@ class WidgetControl : public InputControl {
     KS_INTERFACE("Ku::WidgetControl", WidgetControl, InputControl)
 public:
     using Factory = std::function<QWidget*(QWidget* parent)>;
-    static WidgetControl* make(Info* info, Factory factory) { return new WidgetControl(info, std::move(factory)); }
+    static WidgetControl* make(Info* info, Factory factory) {
+        return new WidgetControl(info, std::move(factory));
+    }
     QWidget* makeWidget(QWidget* parent) const { return factory_(parent); }
 
 private:

@@ -8,8 +8,8 @@ namespace Ku {
 
 class GraphicsCanvas;
 
-/// The mouse over a canvas. Positions are in pixels of the canvas's screen, buttons and modifiers as Qt counts them:
-/// left 1, right 2, middle 4. A drag is told as down, drag begin, drag …, drag end, up.
+/// The mouse over a canvas. Positions are in pixels of the canvas's screen, buttons and modifiers as Qt
+/// counts them: left 1, right 2, middle 4. A drag is told as down, drag begin, drag …, drag end, up.
 class MouseEvent : public Ks::Event {
 public:
     MouseEvent(GraphicsCanvas* sender, QPoint position, QPoint logicalPosition, int button, int modifiers,
@@ -100,7 +100,8 @@ public:
 class InteractionEvent : public Ks::Event {
 public:
     enum Kind { none = 0, camera = 4 };
-    InteractionEvent(class AssetSession* session, int interaction) : session_(session), interaction_(interaction) {}
+    InteractionEvent(class AssetSession* session, int interaction)
+        : session_(session), interaction_(interaction) {}
     AssetSession* assetSession() const { return session_; }
     int interaction() const { return interaction_; }
 

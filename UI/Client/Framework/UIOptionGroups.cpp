@@ -2,10 +2,10 @@
 
 namespace Ku {
 
-#define GROUP(Group)                        \
-    Group* Group::get() {                   \
-        static auto* instance = new Group;  \
-        return instance;                    \
+#define GROUP(Group)                       \
+    Group* Group::get() {                  \
+        static auto* instance = new Group; \
+        return instance;                   \
     }
 GROUP(UIBaseOptionGroup)
 GROUP(UIBaseOptionGroupDI)

@@ -39,7 +39,8 @@ public:
     Ks::Option<Ks::IString> lastSurveyTime{"LastSurveyTime", L"", this};
     Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
-    Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault, this};
+    Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
+                                                                  this};
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", 0, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
 

@@ -48,8 +48,8 @@ Area* Area::insertChild(int position, std::unique_ptr<Area> child, bool) {
 }
 
 std::unique_ptr<Area> Area::removeChild(Area* child, bool) {
-    const auto found =
-        std::find_if(children_.begin(), children_.end(), [child](const auto& own) { return own.get() == child; });
+    const auto found = std::find_if(children_.begin(), children_.end(),
+                                    [child](const auto& own) { return own.get() == child; });
     if (found == children_.end())
         return nullptr;
     std::unique_ptr<Area> removed = std::move(*found);
@@ -99,7 +99,8 @@ void Area::setSize(QSize size) {
 }
 
 QRect Area::rect() const {
-    return widget_ ? QRect(widget_->mapTo(widget_->window(), QPoint()), widget_->size()) : QRect(QPoint(), size_);
+    return widget_ ? QRect(widget_->mapTo(widget_->window(), QPoint()), widget_->size())
+                   : QRect(QPoint(), size_);
 }
 
 QPoint Area::globalPos() const {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/UniqueString.h"
 #include "Platform/Base/Text.h"
+#include "Platform/Base/UniqueString.h"
 
 #include <QtCore/QPointer>
 #include <QtCore/QRect>
@@ -13,8 +13,8 @@
 
 namespace Ku {
 
-/// A named part of a window's layout: a panel, a toolbar, the canvases. Layouts are trees of areas; an arrangement
-/// shows one as widgets. What an area holds is told by its contents:
+/// A named part of a window's layout: a panel, a toolbar, the canvases. Layouts are trees of areas; an
+/// arrangement shows one as widgets. What an area holds is told by its contents:
 ///     "Palette"           a panel that can be docked, floated and folded, around the areas below it
 ///     "GraphicsCanvases"  the canvases, one child each
 ///     "Toolbar"           a toolbar; the parameter "Id" names it
@@ -48,7 +48,9 @@ public:
 
     bool hasParameter(const Ks::IString& name) const { return parameters_.contains(name); }
     Ks::IString parameter(const Ks::IString& name) const;
-    void setParameter(const Ks::IString& name, const Ks::IString& value, bool = true) { parameters_[name] = value; }
+    void setParameter(const Ks::IString& name, const Ks::IString& value, bool = true) {
+        parameters_[name] = value;
+    }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
     // How it is shown. Changes reach the window with `update`, at the latest when the event loop comes round.

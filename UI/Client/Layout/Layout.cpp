@@ -17,10 +17,12 @@ constexpr std::pair<const char*, Area::EPlacement> placements[] = {
 };
 
 /// Attributes with a meaning of their own; all others are parameters.
-constexpr std::string_view known[] = {"name", "contents", "placement", "visible", "collapsed", "width", "height"};
+constexpr std::string_view known[] = {"name",      "contents", "placement", "visible",
+                                      "collapsed", "width",    "height"};
 
 std::unique_ptr<Area> read(const Ks::XMLNode& node) {
-    auto area = std::make_unique<Area>(Ks::UniqueString::find(node["name"].value(), true), node["contents"].value());
+    auto area =
+        std::make_unique<Area>(Ks::UniqueString::find(node["name"].value(), true), node["contents"].value());
     for (const auto& [text, placement] : placements) {
         if (node["placement"].value() == text)
             area->placement(placement);
@@ -145,7 +147,8 @@ bool Layout::persist(const Ks::IString& path, Layout* layout) {
 Layout* Layout::makeDefault() {
     auto* layout = new Layout;
     const auto name = [](const char* text) { return Ks::UniqueString::find(text, true); };
-    Area* canvases = layout->insertChild(-1, std::make_unique<Area>(name("GraphicsCanvases"), "GraphicsCanvases"));
+    Area* canvases =
+        layout->insertChild(-1, std::make_unique<Area>(name("GraphicsCanvases"), "GraphicsCanvases"));
     canvases->insertChild(-1, std::make_unique<Area>(name("GraphicsCanvas"), "GraphicsCanvas"));
     return layout;
 }
@@ -208,7 +211,8 @@ void LayoutUtil::setAreaVisibility(Workspace* workspace, const Ks::UniqueString*
 }
 
 bool LayoutUtil::findAreas(Workspace* workspace, const Ks::UniqueString* name, std::vector<Area*>& areas) {
-    Arrangement* const arrangement = workspace ? workspace->window()->arrangementManager()->arrangement() : nullptr;
+    Arrangement* const arrangement =
+        workspace ? workspace->window()->arrangementManager()->arrangement() : nullptr;
     if (Area* area = arrangement ? arrangement->layout()->childByName(name) : nullptr)
         areas.push_back(area);
     return !areas.empty();

@@ -10,10 +10,12 @@ class Workspace;
 /// The areas of a window, as one file holds them.
 class Layout : public Area {
 public:
-    /// Null when the file can't be read; the log tells why. `filter` is the arrangement of canvases to begin with.
+    /// Null when the file can't be read; the log tells why. `filter` is the arrangement of canvases to begin
+    /// with.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
-    /// The layout that was left in a file. A damaged file, or one of another version, is put aside. Null without one.
+    /// The layout that was left in a file. A damaged file, or one of another version, is put aside. Null
+    /// without one.
     static Layout* restore(const Ks::IString& path, const Ks::IString& version);
     static bool persist(const Ks::IString& path, Layout* layout);
     /// A layout that is always there: canvases and nothing else.

@@ -70,7 +70,8 @@ GraphicsView* ActiveAssetUtilsUI::graphicsView(AssetSession* session) {
     AssetGraphicsView* const active = session ? SceneUtilities::getActiveAssetGraphicView() : nullptr;
     if (active && active->assetSession() == session)
         return active;
-    return session ? Ks::query<GraphicsView>(session->viewManager()->view(GraphicsView::interfaceId())) : nullptr;
+    return session ? Ks::query<GraphicsView>(session->viewManager()->view(GraphicsView::interfaceId()))
+                   : nullptr;
 }
 
 Ks::SelectionSet* SelectionMgr::activeSessionSelectionSet() {

@@ -33,8 +33,12 @@ const Ks::Units::Unit* findSimpleLengthUnit();
 const Ks::Units::Unit* findSimpleAngleUnit();
 /// The system that the active design is measured in, or null.
 const Ks::Units::UnitSystem* activeUnitSystem();
-inline const Ks::Units::Unit* makeLengthUnit() { return findSimpleLengthUnit(); }
-inline const Ks::Units::Unit* makeAngleUnit() { return findSimpleAngleUnit(); }
+inline const Ks::Units::Unit* makeLengthUnit() {
+    return findSimpleLengthUnit();
+}
+inline const Ks::Units::Unit* makeAngleUnit() {
+    return findSimpleAngleUnit();
+}
 }  // namespace ActiveAssetUtils
 
 namespace ActiveAssetUtilsUI {

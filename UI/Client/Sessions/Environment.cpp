@@ -6,7 +6,8 @@ namespace Ku {
 
 EnvironmentDefinition::EnvironmentDefinition(Info* info, int order) : info_(info), order_(order) {
     auto& all = EnvironmentDefinitionMgr::get()->definitions_;
-    const auto place = std::find_if(all.begin(), all.end(), [order](auto* other) { return other->order() > order; });
+    const auto place =
+        std::find_if(all.begin(), all.end(), [order](auto* other) { return other->order() > order; });
     all.insert(place, this);
 }
 

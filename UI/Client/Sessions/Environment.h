@@ -12,8 +12,8 @@ namespace Ku {
 
 class AssetSession;
 
-/// A kind of workspace in which a design can be worked on: Design, Render … Registers itself; lives as long as the
-/// module that has it.
+/// A kind of workspace in which a design can be worked on: Design, Render … Registers itself; lives as long
+/// as the module that has it.
 class EnvironmentDefinition {
 public:
     /// `order` is its place in the switcher.
@@ -90,7 +90,9 @@ class EnvironmentEventSource : public Ks::EventSource<EnvironmentEventSite> {
 public:
     static EnvironmentEventSource* get();
     void fireActivated(EnvironmentEvent& event) { fire(&EnvironmentEventSite::environmentActivated, event); }
-    void fireDeactivated(EnvironmentEvent& event) { fire(&EnvironmentEventSite::environmentDeactivated, event); }
+    void fireDeactivated(EnvironmentEvent& event) {
+        fire(&EnvironmentEventSite::environmentDeactivated, event);
+    }
 };
 
 /// A design asks to be shown in the workspace that suits it best.

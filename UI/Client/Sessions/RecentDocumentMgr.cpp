@@ -58,11 +58,12 @@ void RecentDocumentMgr::save() const {
     }
     const Ks::Status status = Ks::FileUtil::writeFile(file(), hubs.stringify(true));
     if (status.isError())
-        Ks::appLog(Ks::LogType::warning, L"The list of recent designs could not be kept: " + status.toString());
+        Ks::appLog(Ks::LogType::warning,
+                   L"The list of recent designs could not be kept: " + status.toString());
 }
 
-void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
-                            bool isCloud) {
+void RecentDocumentMgr::add(const Ks::IString& identifier, const Ks::IString& path,
+                            const Ks::IString& displayName, bool isCloud) {
     std::erase_if(documents_, [&](const RecentDocument& document) {
         return document.path_ == path || (!identifier.empty() && document.identifier == identifier);
     });

@@ -14,14 +14,15 @@ struct RecentDocument {
     bool isCloud = false;
 };
 
-/// The designs that the user worked with lately, the newest last. Each hub has a list of its own, kept beside the
-/// options.
+/// The designs that the user worked with lately, the newest last. Each hub has a list of its own, kept beside
+/// the options.
 class RecentDocumentMgr {
 public:
     static RecentDocumentMgr* get();
 
     /// A design that is listed already moves to the end.
-    void add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName, bool isCloud);
+    void add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
+             bool isCloud);
     /// The newest ones, at most so many. Valid until the list changes.
     std::vector<const RecentDocument*> recentDocuments(int count) const;
     void clearRecent();

@@ -58,8 +58,9 @@ public:
         const QStringList parts = QString::fromStdWString(text).split(':');
         const Ks::Document* const document = findDocument(parts.value(0));
         const int index = parts.value(1, "0").toInt();
-        return document && index >= 0 && index < document->assets() ? SessionMgr::assetSession(document->asset(index))
-                                                                    : nullptr;
+        return document && index >= 0 && index < document->assets()
+                   ? SessionMgr::assetSession(document->asset(index))
+                   : nullptr;
     }
 };
 

@@ -226,7 +226,8 @@ private:
         AssetSession* const session = SessionMgr::open(document);
         Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
         auto* shells = workspace ? workspace->shellManager() : nullptr;
-        if (auto* shell = Ks::query<IAssetShell>(shells ? shells->defaultAssetShellForAsset(session->asset()) : nullptr))
+        if (auto* shell = Ks::query<IAssetShell>(shells ? shells->defaultAssetShellForAsset(session->asset())
+                                                        : nullptr))
             shell->add(session);
     }
     void documentCreated(Ks::DocumentEvent& event) override { open(event.document()); }

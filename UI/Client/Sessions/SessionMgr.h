@@ -11,8 +11,8 @@ namespace Ku {
 
 class Clipboard;
 
-/// The designs open in one window, and which of them is the active one. Documents get their sessions when they are
-/// opened or created, and lose them when they are closed.
+/// The designs open in one window, and which of them is the active one. Documents get their sessions when
+/// they are opened or created, and lose them when they are closed.
 class SessionMgr {
 public:
     /// The manager of a window; -1 stands for the active window. With `create`, never null.

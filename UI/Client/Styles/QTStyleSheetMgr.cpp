@@ -13,7 +13,8 @@ QString QTStyleSheetMgr::compile(const QString& sheet, const QString& id) {
         const auto match = found.next();
         const QString value = Theme::get()->text(match.captured(1).toStdString(), match.captured(2));
         if (value.isEmpty()) {
-            Ks::appLog(Ks::LogType::warning, "Style sheet " + id.toStdString() + " asks for the unknown value " +
+            Ks::appLog(Ks::LogType::warning, "Style sheet " + id.toStdString() +
+                                                 " asks for the unknown value " +
                                                  match.captured(1).toStdString());
         }
         result += sheet.mid(done, match.capturedStart() - done) + value;

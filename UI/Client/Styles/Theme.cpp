@@ -1,7 +1,7 @@
 #include "UI/Client/Styles/Theme.h"
 
-#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
@@ -29,7 +29,8 @@ public:
         Ks::OptionEventSource::get()->subscribe(this);
     }
     void optionValueChanged(Ks::OptionEvent& event) override {
-        if (event.timing() != Ks::Event::before && Ks::BootstrapOptionGroup::get()->isThemeOption(event.option()))
+        if (event.timing() != Ks::Event::before &&
+            Ks::BootstrapOptionGroup::get()->isThemeOption(event.option()))
             changed_();
     }
 
@@ -113,16 +114,26 @@ void Theme::dress() const {
     QApplication::setFont(font);
 
     static constexpr std::pair<QPalette::ColorRole, const char*> roles[] = {
-        {QPalette::Window, "window"},          {QPalette::WindowText, "text"},
-        {QPalette::Base, "surface"},           {QPalette::AlternateBase, "window"},
-        {QPalette::Text, "text"},              {QPalette::PlaceholderText, "quiet"},
-        {QPalette::Button, "raised"},          {QPalette::ButtonText, "text"},
-        {QPalette::BrightText, "error"},       {QPalette::Highlight, "accent"},
-        {QPalette::HighlightedText, "accent-text"}, {QPalette::Link, "accent"},
-        {QPalette::LinkVisited, "accent"},     {QPalette::ToolTipBase, "raised"},
-        {QPalette::ToolTipText, "text"},       {QPalette::Light, "raised"},
-        {QPalette::Midlight, "hover"},         {QPalette::Mid, "line"},
-        {QPalette::Dark, "edge"},              {QPalette::Shadow, "shadow"},
+        {QPalette::Window, "window"},
+        {QPalette::WindowText, "text"},
+        {QPalette::Base, "surface"},
+        {QPalette::AlternateBase, "window"},
+        {QPalette::Text, "text"},
+        {QPalette::PlaceholderText, "quiet"},
+        {QPalette::Button, "raised"},
+        {QPalette::ButtonText, "text"},
+        {QPalette::BrightText, "error"},
+        {QPalette::Highlight, "accent"},
+        {QPalette::HighlightedText, "accent-text"},
+        {QPalette::Link, "accent"},
+        {QPalette::LinkVisited, "accent"},
+        {QPalette::ToolTipBase, "raised"},
+        {QPalette::ToolTipText, "text"},
+        {QPalette::Light, "raised"},
+        {QPalette::Midlight, "hover"},
+        {QPalette::Mid, "line"},
+        {QPalette::Dark, "edge"},
+        {QPalette::Shadow, "shadow"},
     };
     QPalette palette;
     for (const auto& [role, name] : roles)
@@ -131,7 +142,8 @@ void Theme::dress() const {
         palette.setColor(QPalette::Disabled, role, color("disabled"));
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
-    qApp->setStyleSheet(QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss") + content("window.qss"))));
+    qApp->setStyleSheet(
+        QTStyleSheetMgr::compile(QString::fromUtf8(content("application.qss") + content("window.qss"))));
 }
 
 }  // namespace Ku

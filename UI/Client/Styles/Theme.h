@@ -8,8 +8,8 @@
 
 namespace Ku {
 
-/// The colours and sizes of the chosen theme, by the names in `light.json` and `dark.json`: "surface", "quiet",
-/// "control-height" … Nothing else in the program names a colour or a size.
+/// The colours and sizes of the chosen theme, by the names in `light.json` and `dark.json`: "surface",
+/// "quiet", "control-height" … Nothing else in the program names a colour or a size.
 class Theme {
 public:
     static Theme* get();

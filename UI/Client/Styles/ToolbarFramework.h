@@ -16,10 +16,13 @@ namespace Utility {
 
 bool isDarkTheme();
 /// The application has one family of themes.
-inline bool isLoomisTheme() { return true; }
+inline bool isLoomisTheme() {
+    return true;
+}
 
 QColor queryColor(int component, int toolbarStyle, int tokenRole, int state, const QColor& otherwise);
-inline QColor queryComponentColor(int component, int dialogType, int tokenRole, int state, const QColor& otherwise) {
+inline QColor queryComponentColor(int component, int dialogType, int tokenRole, int state,
+                                  const QColor& otherwise) {
     return queryColor(component, dialogType, tokenRole, state, otherwise);
 }
 Ks::Color toColor(const QColor& color);

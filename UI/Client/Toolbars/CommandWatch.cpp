@@ -35,7 +35,8 @@ private:
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
-        if (event.selectionSet == SelectionMgr::activeSessionSelectionSet())  // not what the mouse passes over
+        if (event.selectionSet ==
+            SelectionMgr::activeSessionSelectionSet())  // not what the mouse passes over
             watch_->touch();
     }
     CommandWatch* watch_;

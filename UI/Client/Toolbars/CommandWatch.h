@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// Tells toolbars and menus when commands may have become applicable, or look different. However much happens at once,
-/// it tells so once, soon after.
+/// Tells toolbars and menus when commands may have become applicable, or look different. However much happens
+/// at once, it tells so once, soon after.
 class CommandWatch : public QObject {
     Q_OBJECT
 public:

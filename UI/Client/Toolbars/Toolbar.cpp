@@ -185,9 +185,10 @@ Ks::IString localized(const Ks::HString& text) {
 }
 
 void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::unique_ptr<ToolbarItem>>& items) {
-    static const std::map<Ks::HString, int> types{{"Item", ToolbarItem::button},   {"Separator", ToolbarItem::separator},
-                                                  {"Label", ToolbarItem::label},   {"Menu", ToolbarItem::menu},
-                                                  {"Group", ToolbarItem::group},   {"Stretch", ToolbarItem::stretch}};
+    static const std::map<Ks::HString, int> types{
+        {"Item", ToolbarItem::button}, {"Separator", ToolbarItem::separator},
+        {"Label", ToolbarItem::label}, {"Menu", ToolbarItem::menu},
+        {"Group", ToolbarItem::group}, {"Stretch", ToolbarItem::stretch}};
     for (const Ks::XMLNode& child : node.getChildren()) {
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());

@@ -109,8 +109,8 @@ private:
     int revision_ = 0;
 };
 
-/// All toolbars, by id. Fixed ones: "QAT" and "QATRight" beside the tabs, "NavToolbar" below the canvas, "MenuBar".
-/// Each kind of workspace has a command toolbar, named after it.
+/// All toolbars, by id. Fixed ones: "QAT" and "QATRight" beside the tabs, "NavToolbar" below the canvas,
+/// "MenuBar". Each kind of workspace has a command toolbar, named after it.
 class ToolbarManager {
 public:
     static ToolbarManager* get();
@@ -137,8 +137,10 @@ private:
 
 /// Reads toolbars from a file:
 ///     <Toolbars>
-///       <Toolbar id="QAT"><Item command="SaveCommand"/><Separator/><Menu text="File" icon="…">…</Menu></Toolbar>
-/// A toolbar that exists already gets the items in addition; of a command that a toolbar has, the first stays.
+///       <Toolbar id="QAT"><Item command="SaveCommand"/><Separator/><Menu text="File"
+///       icon="…">…</Menu></Toolbar>
+/// A toolbar that exists already gets the items in addition; of a command that a toolbar has, the first
+/// stays.
 class ToolbarPersister {
 public:
     static Ks::Status loadToolbars(const Ks::IString& path);

@@ -52,8 +52,8 @@ QWidget* makeToolbar(Area* area, QWidget* parent) {
 }
 
 const AreaContents toolbarContents{"Toolbar", makeToolbar};
-const AreaContents commandToolbarContents{"CommandToolbar",
-                                          [](Area*, QWidget* parent) { return new CommandToolbarArea(parent); }};
+const AreaContents commandToolbarContents{
+    "CommandToolbar", [](Area*, QWidget* parent) { return new CommandToolbarArea(parent); }};
 
 void want(bool value) {
     if (std::exchange(commandToolbarWanted, value) != value)

@@ -48,7 +48,8 @@ QString asText(const Ks::IString& text) {
 bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const CommandContext& context) {
     return std::any_of(items.begin(), items.end(), [&](const auto& item) {
         const CommandDefinition* command = item->definition();
-        return item->items.empty() ? command && command->isVisible(&context) : hasVisible(item->items, context);
+        return item->items.empty() ? command && command->isVisible(&context)
+                                   : hasVisible(item->items, context);
     });
 }
 
@@ -209,17 +210,20 @@ void ToolbarWidget::follow(const Entry& entry) const {
         entry.widget->setVisible(hasVisible(item.items, context));
     CommandDefinition* const command = item.definition();
     if (item.type() == ToolbarItem::button) {
-        const bool fits = !item.designSubType || !toolbar_->designSubType() || item.designSubType == toolbar_->designSubType();
+        const bool fits = !item.designSubType || !toolbar_->designSubType() ||
+                          item.designSubType == toolbar_->designSubType();
         entry.widget->setVisible(fits && command && command->isVisible(&context) && entry.control->visible());
         if (command)
-            entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() && item.enabled());
+            entry.widget->setEnabled(command->isApplicable(&context) && entry.control->enabled() &&
+                                     item.enabled());
     }
     auto* button = qobject_cast<QToolButton*>(entry.widget);
     if (!button)
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
     QString text = asText(item.text());
-    if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->selectedItem() && item.showsText())
+    if (const auto* list = dynamic_cast<ListControl*>(entry.control);
+        list && list->selectedItem() && item.showsText())
         text = asText(list->selectedItem()->name());
     button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
@@ -235,7 +239,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
                                : icon.isNull() ? Qt::ToolButtonTextOnly
                                                : Qt::ToolButtonTextBesideIcon);
     const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
-    const bool pressed = item.selected() || (entry.control && entry.control->active()) || (box && box->value());
+    const bool pressed =
+        item.selected() || (entry.control && entry.control->active()) || (box && box->value());
     button->setCheckable(pressed);
     button->setChecked(pressed);
     if (item.width() > 0)
@@ -268,7 +273,8 @@ QRect ToolbarWidget::boundsOf(const Toolbar* toolbar) {
     return {};
 }
 
-void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text, const Ks::IString& icon) {
+void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text,
+                const Ks::IString& icon) {
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
     InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
     if (!control || !definition->isVisible(&context) || !control->visible())
@@ -313,7 +319,8 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
                 menu->addSeparator();
         } else if (!item->items.empty()) {
             if (hasVisible(item->items, context))
-                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), asText(item->text())), item->items);
+                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), asText(item->text())),
+                     item->items);
         } else {
             add(menu, item->definition(), item->text(), item->icon);
         }
@@ -342,7 +349,8 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             const QString keys = QString::fromStdString(item->shortcut());
             const QString text = asText(item->name());
-            QAction* action = menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
+            QAction* action =
+                menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());
             QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });

@@ -46,7 +46,8 @@ private:
 /// Fills menus from toolbar items, and runs their commands.
 namespace Menus {
 /// Adds a command as it is now. Commands that are not visible are left out.
-void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {}, const Ks::IString& icon = {});
+void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {},
+         const Ks::IString& icon = {});
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 /// The commands that offer themselves for what is selected.
 void fillContextMenu(QMenu* menu);

@@ -41,7 +41,8 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
     if (key.empty()) {
         profile = std::make_unique<QWebEngineProfile>();
     } else {
-        const auto folder = QString::fromStdString((Ks::PathInfo::userDataDirectoryLocal() / "web" / key).string());
+        const auto folder =
+            QString::fromStdString((Ks::PathInfo::userDataDirectoryLocal() / "web" / key).string());
         profile = std::make_unique<QWebEngineProfile>(QString::fromStdString(key));
         profile->setPersistentStoragePath(folder);
         profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);

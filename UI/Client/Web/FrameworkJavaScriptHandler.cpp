@@ -41,7 +41,8 @@ FrameworkJavaScriptHandler* FrameworkJavaScriptHandler::get() {
 FrameworkJavaScriptHandler::FrameworkJavaScriptHandler() {
     addMessage("linkClicked", [](const Ks::HString& arguments, JavaScriptObject*) {
         const Ks::JSONNode parsed(arguments);
-        const auto address = parsed["url"].asIString(parsed.isString() ? parsed.asIString() : Ks::ToIString(arguments));
+        const auto address =
+            parsed["url"].asIString(parsed.isString() ? parsed.asIString() : Ks::ToIString(arguments));
         return Ks::OS::platformShellOpen(address) ? "true" : "false";
     });
 }
@@ -65,8 +66,9 @@ bool FrameworkJavaScriptHandler::isAllowed(const QUrl& url) const {
     const auto text = [](const std::filesystem::path& path) { return QString::fromStdString(path.string()); };
     if (url.isLocalFile()) {
         const QString program = QCoreApplication::applicationDirPath();
-        for (const QString& folder : {text(Ks::PathInfo::coreAddInDirectory()), program + "/../VeltraCDEHostApps",
-                                      text(Ks::PathInfo::userDataDirectory() / "Pages")}) {
+        for (const QString& folder :
+             {text(Ks::PathInfo::coreAddInDirectory()), program + "/../VeltraCDEHostApps",
+              text(Ks::PathInfo::userDataDirectory() / "Pages")}) {
             if (isBelow(url, QUrl::fromLocalFile(folder)))
                 return true;
         }

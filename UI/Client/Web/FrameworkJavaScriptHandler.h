@@ -20,8 +20,8 @@ public:
     /// False: nobody knows this message.
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* page = nullptr);
-    /// Adds a message that every page may send. The function gives the answer; it may keep a guarded pointer to the
-    /// page and send it events later.
+    /// Adds a message that every page may send. The function gives the answer; it may keep a guarded pointer
+    /// to the page and send it events later.
     using Answer = std::function<Ks::HString(const Ks::HString& arguments, JavaScriptObject* page)>;
     void addMessage(const Ks::HString& message, Answer answer) { messages_[message] = std::move(answer); }
 

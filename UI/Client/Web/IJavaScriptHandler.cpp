@@ -27,7 +27,8 @@ bool IJavaScriptHandler::dispatch(JavaScriptObject* page, const Ks::HString& mes
     const auto asked = handlers();
     for (IJavaScriptHandler* handler : asked) {
         const auto& living = handlers();
-        if (std::find(living.begin(), living.end(), handler) == living.end() || handler->identifier_ != identifier)
+        if (std::find(living.begin(), living.end(), handler) == living.end() ||
+            handler->identifier_ != identifier)
             continue;
         Ks::HString* extra = nullptr;
         if (handler->handle(message, arguments, answer, extra))

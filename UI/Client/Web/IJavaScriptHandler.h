@@ -9,8 +9,8 @@ namespace Ku {
 
 class JavaScriptObject;
 
-/// Receives what pages with one script object say. Several handlers may share an identifier: each is asked in the
-/// order in which they were made, until one takes the message.
+/// Receives what pages with one script object say. Several handlers may share an identifier: each is asked in
+/// the order in which they were made, until one takes the message.
 class IJavaScriptHandler {
 public:
     explicit IJavaScriptHandler(const Ks::UniqueString* identifier);
@@ -18,8 +18,8 @@ public:
     IJavaScriptHandler(const IJavaScriptHandler&) = delete;
     IJavaScriptHandler& operator=(const IJavaScriptHandler&) = delete;
 
-    /// `arguments` and `answer` are JSON or plain text. False: not mine. The handler and its browser may be deleted
-    /// inside the call. The last argument is passed on unused.
+    /// `arguments` and `answer` are JSON or plain text. False: not mine. The handler and its browser may be
+    /// deleted inside the call. The last argument is passed on unused.
     virtual bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                         Ks::HString*& extra) = 0;
 

@@ -6,8 +6,8 @@
 
 namespace Ku {
 
-/// What a browser tells whoever shows a page in it. An observer may unsubscribe, or delete the browser, in any of
-/// these calls.
+/// What a browser tells whoever shows a page in it. An observer may unsubscribe, or delete the browser, in
+/// any of these calls.
 class IWebBrowserObserver {
 public:
     virtual ~IWebBrowserObserver() = default;
@@ -30,8 +30,8 @@ public:
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
     /// The page went to an address that is neither a page nor a file. True: taken care of.
     virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
-    virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&, int,
-                                          const Ks::IString&) {}
+    virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&,
+                                          int, const Ks::IString&) {}
 };
 
 /// Receives the HTML of a page, with the name of its script object.

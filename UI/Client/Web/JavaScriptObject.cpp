@@ -45,8 +45,8 @@ void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HS
     send({0, QString::fromStdString(name), QString::fromStdString(payload), {}});
 }
 
-void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback,
-                                           bool) {
+void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload,
+                                           Callback callback, bool) {
     send({0, QString::fromStdWString(name), QString::fromStdWString(payload), std::move(callback)});
 }
 
@@ -65,8 +65,8 @@ void PagePort::start() {
 
 void PagePort::received(int number) {
     auto& waiting = owner_->unconfirmed_;
-    const auto found =
-        std::find_if(waiting.begin(), waiting.end(), [&](const auto& message) { return message.number == number; });
+    const auto found = std::find_if(waiting.begin(), waiting.end(),
+                                    [&](const auto& message) { return message.number == number; });
     if (found == waiting.end())
         return;
     if (found->callback)
@@ -83,8 +83,8 @@ void PagePort::call(int number, const QString& message, const QString& arguments
             Ks::HString answer;
             bool handled = false;
             try {
-                handled = IJavaScriptHandler::dispatch(port->owner_, message.toStdString(), arguments.toStdString(),
-                                                       answer);
+                handled = IJavaScriptHandler::dispatch(port->owner_, message.toStdString(),
+                                                       arguments.toStdString(), answer);
             } catch (const std::exception& error) {
                 Ks::appLog(Ks::LogType::error, "Page message " + message.toStdString() + ": " + error.what());
             }

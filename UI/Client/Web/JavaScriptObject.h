@@ -11,8 +11,8 @@
 
 namespace Ku {
 
-/// The application as a page sees it, and the way to send it something. What is sent before the page has connected,
-/// or while it loads again, waits for it. Sending works from any thread.
+/// The application as a page sees it, and the way to send it something. What is sent before the page has
+/// connected, or while it loads again, waits for it. Sending works from any thread.
 class JavaScriptObject : public QObject, public Ks::Object {
     Q_OBJECT
     KS_INTERFACE("Ku::JavaScriptObject", JavaScriptObject)
@@ -30,10 +30,11 @@ public:
     void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload, bool = false) {
         sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
     }
-    /// Asks the page. The callback comes later, on the user-interface thread, with the page's answer; never when the
-    /// page is closed before it has answered.
+    /// Asks the page. The callback comes later, on the user-interface thread, with the page's answer; never
+    /// when the page is closed before it has answered.
     using Callback = std::function<void(const Ks::IString&)>;
-    void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback, bool = false);
+    void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback,
+                             bool = false);
     /// Has the page do something that a script or a test asks for.
     void executeCommand(const Ks::IString& name, const Ks::HString& arguments) {
         sendJavascriptEvent(Ks::ToHString(name), arguments);

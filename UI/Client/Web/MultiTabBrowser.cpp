@@ -35,8 +35,8 @@ public:
     bool protocolExecuted(const Ks::IString& url, bool& result) override {
         return owner_.ask([&](auto& o) { return o.protocolExecuted(url, result); });
     }
-    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level, const Ks::IString& message,
-                                  int line, const Ks::IString& source) override {
+    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
+                                  const Ks::IString& message, int line, const Ks::IString& source) override {
         tell([&](auto& o) { o.javascriptConsoleMessage(level, message, line, source); });
     }
 
@@ -65,7 +65,8 @@ std::uint64_t MultiTabBrowser::load(const Ks::IString& url, const WebBrowserSett
     return createTab(url, settings, true);
 }
 
-std::uint64_t MultiTabBrowser::createTab(const Ks::IString& url, const WebBrowserSettings* settings, bool activate) {
+std::uint64_t MultiTabBrowser::createTab(const Ks::IString& url, const WebBrowserSettings* settings,
+                                         bool activate) {
     auto browser = std::make_unique<SingleTabBrowser>(settings, stack_);
     auto relay = std::make_unique<Relay>(*this, browser.get());
     const auto id = browser->load(url);

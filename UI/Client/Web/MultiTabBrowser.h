@@ -16,7 +16,8 @@ public:
 
     /// Opens a new tab, brings it to the front, and answers its id.
     std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) override;
-    std::uint64_t createTab(const Ks::IString& url, const WebBrowserSettings* settings, bool activate = false);
+    std::uint64_t createTab(const Ks::IString& url, const WebBrowserSettings* settings,
+                            bool activate = false);
     void activateTab(std::uint64_t id);
     void closeTab(std::uint64_t id);
     std::uint64_t currentTabId() const { return current_; }

@@ -63,19 +63,21 @@ public:
         connect(this, &QWebEnginePage::loadProgress, this,
                 [this](int percent) { tell([&](auto& observer) { observer.loading(percent); }); });
         connect(this, &QWebEnginePage::urlChanged, this, [this](const QUrl& url) {
-            tell([&](auto& observer) { observer.urlChanged(url.toString(QUrl::FullyEncoded).toStdWString()); });
+            tell([&](auto& observer) {
+                observer.urlChanged(url.toString(QUrl::FullyEncoded).toStdWString());
+            });
         });
         connect(this, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
             tell([&](auto& observer) { observer.titleChanged(title.toStdWString()); });
         });
-        connect(this, &QWebEnginePage::fullScreenRequested, this, [this](QWebEngineFullScreenRequest request) {
-            const bool on = request.toggleOn();
-            ask([&](auto& observer) { return observer.fullscreenRequested(on); }) ? request.accept()
-                                                                                  : request.reject();
-        });
-        connect(this, &QWebEnginePage::newWindowRequested, this, [this](QWebEngineNewWindowRequest& request) {
-            followLink(request.requestedUrl(), true);
-        });
+        connect(this, &QWebEnginePage::fullScreenRequested, this,
+                [this](QWebEngineFullScreenRequest request) {
+                    const bool on = request.toggleOn();
+                    ask([&](auto& observer) { return observer.fullscreenRequested(on); }) ? request.accept()
+                                                                                          : request.reject();
+                });
+        connect(this, &QWebEnginePage::newWindowRequested, this,
+                [this](QWebEngineNewWindowRequest& request) { followLink(request.requestedUrl(), true); });
     }
 
     ~Page() override { setWebChannel(nullptr); }
@@ -117,7 +119,9 @@ protected:
         static const QStringList pages{"http", "https", "file", "data", "about", "blob", "qrc"};
         if (!pages.contains(url.scheme())) {
             bool result = false;
-            if (!ask([&](auto& observer) { return observer.protocolExecuted(url.toString().toStdWString(), result); }))
+            if (!ask([&](auto& observer) {
+                    return observer.protocolExecuted(url.toString().toStdWString(), result);
+                }))
                 Ks::OS::platformShellOpen(url.toString(QUrl::FullyEncoded).toStdWString());
             return false;
         }
@@ -133,11 +137,13 @@ protected:
                                   const QString& source) override {
         if (!browser_)
             return;
-        static constexpr Ks::LogType types[] = {Ks::LogType::detail, Ks::LogType::warning, Ks::LogType::error};
+        static constexpr Ks::LogType types[] = {Ks::LogType::detail, Ks::LogType::warning,
+                                                Ks::LogType::error};
         if (int(level) >= browser_->settings_.webLogConsole)
-            Ks::appLog(types[std::clamp(int(level), 0, 2)], QStringLiteral("Page %1:%2: %3")
-                                              .arg(QUrl(source).fileName(), QString::number(line), message)
-                                              .toStdString());
+            Ks::appLog(types[std::clamp(int(level), 0, 2)],
+                       QStringLiteral("Page %1:%2: %3")
+                           .arg(QUrl(source).fileName(), QString::number(line), message)
+                           .toStdString());
         tell([&](auto& observer) {
             observer.javascriptConsoleMessage(level, message.toStdWString(), line, source.toStdWString());
         });
@@ -216,7 +222,8 @@ void SingleTabBrowser::apply(const WebBrowserSettings& settings) {
         return;
     page_->makeObject(settings.jsObjectIdentifier);
     page_->settings()->setAttribute(QWebEngineSettings::ShowScrollBars, settings.showScrollBars);
-    page_->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, settings.remoteFromLocal);
+    page_->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls,
+                                    settings.remoteFromLocal);
     page_->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, true);
     page_->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
     view_->setContextMenuPolicy(settings.contextMenu ? Qt::DefaultContextMenu : Qt::NoContextMenu);
@@ -243,7 +250,8 @@ JavaScriptObject* SingleTabBrowser::jsObject() const {
     if (!page_ || !page_->object)
         return nullptr;
     const QUrl url = page_->requestedUrl();
-    return url.isEmpty() || FrameworkJavaScriptHandler::get()->isAllowed(url) ? page_->object.data() : nullptr;
+    return url.isEmpty() || FrameworkJavaScriptHandler::get()->isAllowed(url) ? page_->object.data()
+                                                                              : nullptr;
 }
 
 }  // namespace Ku

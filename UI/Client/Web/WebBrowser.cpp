@@ -91,10 +91,11 @@ void WebBrowser::toHtml(IWebBrowserDataCollector* collector) {
     if (!view || !collector)
         return;
     const auto* identifier = currentTab()->settings_.jsObjectIdentifier;
-    view->page()->toHtml([collector, key = identifier ? identifier->name() : Ks::HString()](const QString& html) {
-        if (!html.isEmpty())
-            collector->onGetHtmlContent(key, html.toStdWString());
-    });
+    view->page()->toHtml(
+        [collector, key = identifier ? identifier->name() : Ks::HString()](const QString& html) {
+            if (!html.isEmpty())
+                collector->onGetHtmlContent(key, html.toStdWString());
+        });
 }
 
 void WebBrowser::showDebugWindow() {
@@ -158,7 +159,8 @@ bool WebBrowser::ask(const std::function<bool(IWebBrowserObserver&)>& question) 
         const auto& living = browsers();
         if (std::find(living.begin(), living.end(), this) == living.end())
             return true;
-        if (std::find(observers_.begin(), observers_.end(), observer) != observers_.end() && question(*observer))
+        if (std::find(observers_.begin(), observers_.end(), observer) != observers_.end() &&
+            question(*observer))
             return true;
     }
     return false;

@@ -13,7 +13,8 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// Web pages in a widget, one at a time or in tabs. May be deleted at any moment, also inside an observer's call.
+/// Web pages in a widget, one at a time or in tabs. May be deleted at any moment, also inside an observer's
+/// call.
 class WebBrowser {
 public:
     WebBrowser() = default;

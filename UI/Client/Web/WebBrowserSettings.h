@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// How a browser shows its pages. The identifier is that of the handlers which receive the pages' messages; without
-/// one, pages get no script object.
+/// How a browser shows its pages. The identifier is that of the handlers which receive the pages' messages;
+/// without one, pages get no script object.
 class WebBrowserSettings {
 public:
     explicit WebBrowserSettings(const Ks::UniqueString* jsObjectIdentifier = nullptr)

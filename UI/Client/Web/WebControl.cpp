@@ -22,7 +22,9 @@ bool lives(const WebControlFactory* factory) {
 }  // namespace
 
 WebControl::WebControl(WebControlFactory* factory, const WebBrowserSettings* settings, QWidget* parent)
-    : factory_(factory), settings_(settings ? *settings : WebBrowserSettings()), widget_(new QWidget(parent)) {
+    : factory_(factory),
+      settings_(settings ? *settings : WebBrowserSettings()),
+      widget_(new QWidget(parent)) {
     auto* column = new QVBoxLayout(widget_);
     column->setContentsMargins(0, 0, 0, 0);
 }
@@ -119,8 +121,9 @@ const std::vector<WebControlFactory*>& WebControlFactory::all() {
 }
 
 WebControlFactory* WebControlFactory::forArea(Area* area, const Ks::UniqueString* name) {
-    const auto found = std::find_if(factories().begin(), factories().end(),
-                                    [&](const auto* factory) { return factory->canCreateWebControl(area, name); });
+    const auto found = std::find_if(factories().begin(), factories().end(), [&](const auto* factory) {
+        return factory->canCreateWebControl(area, name);
+    });
     return found != factories().end() ? *found : nullptr;
 }
 
@@ -128,7 +131,8 @@ namespace {
 
 const AreaContents webContents{"Web", [](Area* area, QWidget* parent) -> QWidget* {
                                    auto* factory = WebControlFactory::forArea(area, area->name());
-                                   WebControl* control = factory ? factory->createWebControl(area, parent) : nullptr;
+                                   WebControl* control =
+                                       factory ? factory->createWebControl(area, parent) : nullptr;
                                    if (!control)
                                        return nullptr;
                                    control->arrangementArea(area);

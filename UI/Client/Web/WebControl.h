@@ -49,8 +49,8 @@ private:
     Area* area_ = nullptr;
 };
 
-/// Makes the web controls for some of the layout's areas. A layout asks all factories, and asks again for its empty
-/// areas when the event source below says so.
+/// Makes the web controls for some of the layout's areas. A layout asks all factories, and asks again for its
+/// empty areas when the event source below says so.
 class WebControlFactory {
 public:
     WebControlFactory();

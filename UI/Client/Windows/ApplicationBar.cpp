@@ -46,14 +46,16 @@ void TabStrip::refresh(int index) {
 QSize TabStrip::tabSizeHint(int index) const {
     const Tab& tab = tabs[std::size_t(index)];
     const int icon = tab.icon ? 24 : 0;
-    const int text = tabText(index).isEmpty() ? 0 : std::min(180, fontMetrics().horizontalAdvance(tabText(index))) + 8;
+    const int text =
+        tabText(index).isEmpty() ? 0 : std::min(180, fontMetrics().horizontalAdvance(tabText(index))) + 8;
     const int persons = int(std::min<std::size_t>(3, tab.persons.size())) * 18;
     return {12 + icon + text + persons + (tab.closable ? 28 : 8), 36};
 }
 
 QRect TabStrip::closeRect(int index) const {
     const QRect tab = tabRect(index);
-    return tabs[std::size_t(index)].closable ? QRect(tab.right() - 27, tab.center().y() - 9, 20, 20) : QRect();
+    return tabs[std::size_t(index)].closable ? QRect(tab.right() - 27, tab.center().y() - 9, 20, 20)
+                                             : QRect();
 }
 
 void TabStrip::paintEvent(QPaintEvent*) {
@@ -70,7 +72,8 @@ void TabStrip::paintEvent(QPaintEvent*) {
             painter.setClipRect(rect);
             painter.fillPath(shape, theme.color(selected ? "surface" : "hover"));
             if (selected)
-                painter.fillRect(QRectF(rect.left() + 8, rect.bottom() - 1, rect.width() - 16, 2), theme.color("accent"));
+                painter.fillRect(QRectF(rect.left() + 8, rect.bottom() - 1, rect.width() - 16, 2),
+                                 theme.color("accent"));
         } else if (i + 1 < count() && i + 1 != current && i + 1 != hovered_) {
             painter.fillRect(QRect(rect.right(), rect.top() + 12, 1, 14), theme.color("line"));
         }
@@ -85,7 +88,8 @@ void TabStrip::paintEvent(QPaintEvent*) {
             painter.drawImage(QRect(right, rect.center().y() - 7, 16, 16), tab.persons[p]);
         }
         painter.setPen(theme.color(selected ? "text" : "quiet"));
-        painter.drawText(QRect(x, rect.top() + 2, right - x, rect.height() - 2), Qt::AlignVCenter | Qt::AlignLeft,
+        painter.drawText(QRect(x, rect.top() + 2, right - x, rect.height() - 2),
+                         Qt::AlignVCenter | Qt::AlignLeft,
                          fontMetrics().elidedText(tabText(i), Qt::ElideMiddle, right - x));
         if (tab.closable) {
             const QRect close = closeRect(i);
@@ -152,7 +156,8 @@ void TabStrip::keyPressEvent(QKeyEvent* event) {
         Q_EMIT tabChosen(index);
     else if (event->key() == Qt::Key_Space || event->key() == Qt::Key_Return)
         Q_EMIT tabChosen(currentIndex());
-    else if (event->key() == Qt::Key_Delete && currentIndex() >= 0 && tabs[std::size_t(currentIndex())].closable)
+    else if (event->key() == Qt::Key_Delete && currentIndex() >= 0 &&
+             tabs[std::size_t(currentIndex())].closable)
         Q_EMIT closeAsked(currentIndex());
     else
         event->ignore();
@@ -175,7 +180,8 @@ ApplicationBarWidget::ApplicationBarWidget(QWidget* parent) : QWidget(parent), s
     row->setSpacing(4);
     row->addWidget(new ToolbarWidget(ToolbarManager::get()->add("QAT"), ToolbarWidget::smallIcons, this));
     row->addWidget(strip, 1, Qt::AlignBottom);
-    row->addWidget(new ToolbarWidget(ToolbarManager::get()->add("QATRight"), ToolbarWidget::smallIcons, this));
+    row->addWidget(
+        new ToolbarWidget(ToolbarManager::get()->add("QATRight"), ToolbarWidget::smallIcons, this));
 }
 
 int ApplicationBar::TabEventHandlerBase::workspaceWndIndex() const {
@@ -207,15 +213,16 @@ ApplicationBar::ApplicationBar(QWidget* parent)
 
 ApplicationBar::~ApplicationBar() = default;
 
-int ApplicationBar::addTab(Ks::ImageSetResource* icon, const Ks::IString& text, const TabEventHandlerBase* handler,
-                           bool closable) {
+int ApplicationBar::addTab(Ks::ImageSetResource* icon, const Ks::IString& text,
+                           const TabEventHandlerBase* handler, bool closable) {
     if (const int existing = indexOf(handler); existing >= 0) {
         tabText(existing, text);
         return existing;
     }
     TabStrip* const strip = widget_->strip;
     // Qt asks for the size of the new tab at once.
-    strip->tabs.push_back({std::shared_ptr<TabEventHandlerBase>(handler->clone()), icon, closable, false, {}});
+    strip->tabs.push_back(
+        {std::shared_ptr<TabEventHandlerBase>(handler->clone()), icon, closable, false, {}});
     return strip->addTab(QString::fromStdWString(text));
 }
 

@@ -47,7 +47,8 @@ public:
     ~ApplicationBar();
 
     /// Answers the tab's index: that of an equal tab, if there is one.
-    int addTab(Ks::ImageSetResource* icon, const Ks::IString& text, const TabEventHandlerBase* handler, bool closable);
+    int addTab(Ks::ImageSetResource* icon, const Ks::IString& text, const TabEventHandlerBase* handler,
+               bool closable);
     void removeTab(int index);
     /// The number of tabs with designs, or with `all` of all tabs.
     int count(bool all = false) const;
@@ -106,7 +107,9 @@ class DocumentTabEventSource : public Ks::EventSource<DocumentTabEventSite> {
 public:
     static DocumentTabEventSource* get();
     void fireTabPreActivate(DocumentTabEvent& event) { fire(&DocumentTabEventSite::tabPreActivate, event); }
-    void fireTabCloseRequested(DocumentTabEvent& event) { fire(&DocumentTabEventSite::tabCloseRequested, event); }
+    void fireTabCloseRequested(DocumentTabEvent& event) {
+        fire(&DocumentTabEventSite::tabCloseRequested, event);
+    }
 };
 
 }  // namespace Ku

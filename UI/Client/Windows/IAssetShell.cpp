@@ -7,7 +7,8 @@
 namespace Ku {
 
 bool IAssetShell::has(const AssetSession* session) const {
-    return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& own) { return own.get() == session; });
+    return std::any_of(sessions_.begin(), sessions_.end(),
+                       [&](const auto& own) { return own.get() == session; });
 }
 
 bool IAssetShell::hasAssetSession(const Ks::Document* document) const {
@@ -58,7 +59,8 @@ void IAssetShell::updateTab(const Ks::Document* document) {
         return;
     auto* window = dynamic_cast<const Shell*>(this)->workspaceWindow();
     auto* open = const_cast<Ks::Document*>(document);
-    const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(docTabEventHandler(open, window->index()));
+    const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(
+        docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
     tabs->tabDirty(tab, document->isDirty());
     if (tab == tabs->currentIndex())
@@ -93,7 +95,8 @@ private:
                 if (auto* designs = Ks::query<IAssetShell>(shell))
                     designs->updateTab(document);
             }
-            const AssetSession* const shown = SessionMgr::get(workspace->window()->index(), true)->activeAssetSession();
+            const AssetSession* const shown =
+                SessionMgr::get(workspace->window()->index(), true)->activeAssetSession();
             if (shown && shown->asset()->document() == document)
                 showTitle(workspace.get(), document);
         }

@@ -10,7 +10,8 @@ class NWReqInfo;
 
 namespace Ku {
 
-/// What a shell that shows designs offers: the designs of its window, one of them current, and a tab for each.
+/// What a shell that shows designs offers: the designs of its window, one of them current, and a tab for
+/// each.
 class IAssetShell : public Ks::Object {
     KS_INTERFACE("Ku::IAssetShell", IAssetShell)
 public:

@@ -14,8 +14,8 @@ class KeyEvent;
 class ShellMgr;
 class Workspace;
 
-/// One way in which a window is used: designs, pages, or neither. The shell of a window that is active shows its
-/// arrangement of areas.
+/// One way in which a window is used: designs, pages, or neither. The shell of a window that is active shows
+/// its arrangement of areas.
 class Shell : public Ks::Object {
     KS_INTERFACE("Ku::Shell", Shell)
 public:
@@ -35,7 +35,8 @@ public:
     virtual bool isVoltariShell() const { return false; }
     /// The layout that the shell has at first.
     virtual const Ks::Resource* defaultLayout() const = 0;
-    /// The layout for its arrangement: the default one, unless the user left another. Never null; the caller owns it.
+    /// The layout for its arrangement: the default one, unless the user left another. Never null; the caller
+    /// owns it.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}
     virtual void onPreActivate(Shell* previous) {}

@@ -24,13 +24,15 @@ std::vector<Shell*> ShellMgr::shells() const {
 }
 
 Shell* ShellMgr::add(Shell* shell) {
-    if (shell && std::none_of(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; }))
+    if (shell &&
+        std::none_of(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; }))
         shells_.emplace_back(shell);
     return shell;
 }
 
 Shell* ShellMgr::remove(Shell* shell) {
-    const auto found = std::find_if(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; });
+    const auto found =
+        std::find_if(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; });
     if (found == shells_.end())
         return shell;
     if (shell == active_)

@@ -17,7 +17,8 @@ CommandDefinition* Shortcuts::commandFor(const Ks::HString& keys) {
     const QKeySequence wanted(QString::fromStdString(keys));
     for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
         const Ks::HString& own = definition->info()->shortcut();
-        if (!own.empty() && QKeySequence(QString::fromStdString(own)) == wanted && definition->isAvailable(context))
+        if (!own.empty() && QKeySequence(QString::fromStdString(own)) == wanted &&
+            definition->isAvailable(context))
             return definition;
     }
     return nullptr;
@@ -27,7 +28,8 @@ void Shortcuts::follow() {
     std::set<Ks::HString> wanted;
     for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
         if (const Ks::HString& own = definition->info()->shortcut(); !own.empty())
-            wanted.insert(QKeySequence(QString::fromStdString(own)).toString(QKeySequence::PortableText).toStdString());
+            wanted.insert(
+                QKeySequence(QString::fromStdString(own)).toString(QKeySequence::PortableText).toStdString());
     }
     std::erase_if(keys_, [&](const auto& entry) {
         if (wanted.contains(entry.first))

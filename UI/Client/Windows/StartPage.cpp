@@ -49,7 +49,8 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
 
 void StartPage::follow() {
     for (const Beginning& beginning : beginnings_)
-        beginning.button->setVisible(CommandDefinitionMgr::get()->findCommandDefinitionById(beginning.commandId));
+        beginning.button->setVisible(
+            CommandDefinitionMgr::get()->findCommandDefinitionById(beginning.commandId));
 }
 
 }  // namespace Ku

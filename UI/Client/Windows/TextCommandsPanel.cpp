@@ -10,7 +10,8 @@ namespace Ku {
 
 namespace {
 
-/// Runs text commands by hand: a line to type, with the earlier ones on the arrow keys, and what came out of it.
+/// Runs text commands by hand: a line to type, with the earlier ones on the arrow keys, and what came out of
+/// it.
 class TextCommandsPanel : public QWidget {
 public:
     explicit TextCommandsPanel(QWidget* parent)
@@ -59,7 +60,8 @@ private:
     int shown_ = 0;
 };
 
-const AreaContents textCommands{"TextCommands", [](Area*, QWidget* parent) { return new TextCommandsPanel(parent); }};
+const AreaContents textCommands{"TextCommands",
+                                [](Area*, QWidget* parent) { return new TextCommandsPanel(parent); }};
 
 }  // namespace
 }  // namespace Ku

@@ -51,7 +51,10 @@ private:
 }  // namespace
 
 QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
-    : owner_(owner), pages_(new QStackedWidget(this)), wallpaper_(new QWidget(this)), doing_(new QLabel(wallpaper_)) {
+    : owner_(owner),
+      pages_(new QStackedWidget(this)),
+      wallpaper_(new QWidget(this)),
+      doing_(new QLabel(wallpaper_)) {
     setObjectName("mainWindow");
     setMinimumSize(720, 480);
     auto* centre = new QWidget(this);
@@ -71,12 +74,14 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
     name->setObjectName("wallpaperName");
     doing_->setProperty("look", "caption");
     middle->addStretch(2);
-    for (QWidget* line : {static_cast<QWidget*>(mark), static_cast<QWidget*>(name), static_cast<QWidget*>(doing_)})
+    for (QWidget* line :
+         {static_cast<QWidget*>(mark), static_cast<QWidget*>(name), static_cast<QWidget*>(doing_)})
         middle->addWidget(line, 0, Qt::AlignHCenter);
     middle->addStretch(3);
     pages_->addWidget(wallpaper_);
 
-    // Pages are drawn by the graphics interface. A window that learns this only later is taken down and made anew.
+    // Pages are drawn by the graphics interface. A window that learns this only later is taken down and made
+    // anew.
     (new QQuickWidget(this))->hide();
     new Shortcuts(this);
     restorePlace();
@@ -120,7 +125,8 @@ void QTMainWindow::restorePlace() {
 
 void QTMainWindow::rememberPlace() const {
     if (owner_->index() == 0)
-        UIInternalOptionGroup::get()->option<Ks::HString>("WindowPlace", {})(saveGeometry().toBase64().toStdString());
+        UIInternalOptionGroup::get()->option<Ks::HString>("WindowPlace",
+                                                          {})(saveGeometry().toBase64().toStdString());
 }
 
 void QTMainWindow::moveEvent(QMoveEvent* event) {
@@ -146,7 +152,8 @@ void QTMainWindow::changeEvent(QEvent* event) {
 
 void QTMainWindow::closeEvent(QCloseEvent* event) {
     rememberPlace();
-    CommandDefinition* const exit = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
+    CommandDefinition* const exit =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand");
     if (!exit || owner_->index() != 0 || Ks::Application::get()->isExiting())
         return QMainWindow::closeEvent(event);
     // The exit command asks about unsaved work, and ends the program itself.
@@ -200,7 +207,8 @@ WorkspaceWindow* WorkspaceWindow::activeWorkspaceWindow() {
         if (window->index() == SessionMgr::activeSessionMgrIndex())
             return window;
     }
-    if (windows().empty() && qobject_cast<QApplication*>(QCoreApplication::instance()) && !QCoreApplication::closingDown())
+    if (windows().empty() && qobject_cast<QApplication*>(QCoreApplication::instance()) &&
+        !QCoreApplication::closingDown())
         early() = std::make_unique<WorkspaceWindow>(0);
     return windows().empty() ? nullptr : windows().front();
 }

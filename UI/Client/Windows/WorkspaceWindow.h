@@ -11,8 +11,8 @@ class GraphicsCanvas;
 class QTMainWindow;
 class Workspace;
 
-/// The application's window: its frame and title, the bar with tabs and quick-access toolbars, and below them the
-/// arrangement of the active shell.
+/// The application's window: its frame and title, the bar with tabs and quick-access toolbars, and below them
+/// the arrangement of the active shell.
 class WorkspaceWindow {
 public:
     explicit WorkspaceWindow(int index = 0);

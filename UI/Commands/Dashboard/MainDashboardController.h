@@ -7,7 +7,9 @@
 namespace Ku::Commands {
 
 /// The data panel beside a design: the projects of the hub, their folders and files.
-class MainDashboardController : public CDEWebController, public WebControlFactory, public Ks::DocumentEventSite {
+class MainDashboardController : public CDEWebController,
+                                public WebControlFactory,
+                                public Ks::DocumentEventSite {
 public:
     static MainDashboardController* get();
 

@@ -6,9 +6,9 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Shells/DeferredSessionReleaseTask.h"
 #include "UI/Commands/Shells/DocumentTabEventHandler.h"
+#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Utility/SharedWorkflows.h"
 
 namespace Ku::Commands {
@@ -114,7 +114,7 @@ void AssetShell::onPreActivate(Shell* previous) {
 
 void AssetShell::onPostActivate() {
     StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
-                      L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
+                L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
     sessions->preActivate();

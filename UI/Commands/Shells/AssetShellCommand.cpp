@@ -26,7 +26,8 @@ public:
 protected:
     class AssetShellCmd : public Command {
     public:
-        AssetShellCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+        AssetShellCmd(CommandDefinition* definition, const CommandContext& context)
+            : Command(definition, context) {
             repeatable(false);
         }
 
@@ -38,7 +39,8 @@ protected:
     };
 
     bool onIsApplicable(const CommandContext* context) const override {
-        Workspace* const workspace = context ? WorkspaceMgr::get()->workspace(context->assetSession()) : nullptr;
+        Workspace* const workspace =
+            context ? WorkspaceMgr::get()->workspace(context->assetSession()) : nullptr;
         const AssetShell* const shell = workspace ? findAssetShell(workspace->shellManager()) : nullptr;
         return shell && !shell->assetSessions().empty();
     }

@@ -29,7 +29,8 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
         return false;
     const Ks::HString layout = Ks::FileUtil::readTextFile(defaultLayout).value_or("");
     const auto* toolbar = Ks::FeaturePacks::FeaturePack::findFeature(toolbarFeature);
-    const bool reset = toolbar && toolbar->isEnabled() && !layout.empty() && layout.find(toolbarFeature) == Ks::HString::npos;
+    const bool reset = toolbar && toolbar->isEnabled() && !layout.empty() &&
+                       layout.find(toolbarFeature) == Ks::HString::npos;
     Ks::JSONNode changed("{}");
     for (const auto& feature : pack->features()) {
         if (feature->isEnabled() == feature->defaultState())
@@ -51,8 +52,9 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
 }
 
 int canvases(std::wstring_view id) {
-    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},   {L"2V", 2},  {L"1H2V", 3},
-                                                         {L"1V2H", 3}, {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
+    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},
+                                                         {L"2V", 2},   {L"1H2V", 3}, {L"1V2H", 3},
+                                                         {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
     const auto found = counts.find(id);
     return found != counts.end() ? found->second : 0;
 }
@@ -92,7 +94,8 @@ bool AssetShell::ownsLayoutFile() const {
 
 void AssetShell::splitCanvases(const Ks::IString& id) {
     Layout* const layout = arrangement() ? arrangement()->layout() : nullptr;
-    Area* const area = layout ? layout->childByName(Ks::UniqueString::find("GraphicsCanvases", true)) : nullptr;
+    Area* const area =
+        layout ? layout->childByName(Ks::UniqueString::find("GraphicsCanvases", true)) : nullptr;
     if (!area)
         return;
     setCanvasCount(area, canvases(id));

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Lets go of a closed design when nothing else is to do: calls that still work with it may be running. The exit
-/// runs these tasks itself.
+/// Lets go of a closed design when nothing else is to do: calls that still work with it may be running. The
+/// exit runs these tasks itself.
 class DeferredSessionReleaseTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DeferredSessionReleaseTask", DeferredSessionReleaseTask, Ks::Task)
 public:

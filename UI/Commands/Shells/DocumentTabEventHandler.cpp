@@ -105,7 +105,8 @@ void DocumentTabEventHandler::onToolTipRequested(const QRect& tab, bool show) {
         return ToolTip::get()->hide();
     if (isOpen(identifier_, document_.get())) {
         const QPoint end = tab.topLeft() + QPoint(tab.width(), tab.height());
-        ToolTip::get()->show(documentToolTip(), {{tab.x(), tab.y()}, {end.x(), end.y()}}, {{ToolTip::delay, 500}});
+        ToolTip::get()->show(documentToolTip(), {{tab.x(), tab.y()}, {end.x(), end.y()}},
+                             {{ToolTip::delay, 500}});
     }
 }
 
@@ -122,10 +123,14 @@ Ks::IString DocumentTabEventHandler::versionTime() const {
     if (Ks::Utility::openAtTimeEnabled())
         time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
     auto* const browser = Ks::CloudBrowser::Browser::_get();
-    const auto file =
-        time.empty() && browser ? browser->getCachedFileById(Ks::ToHString(document_->lineageUrl())) : nullptr;
+    const auto file = time.empty() && browser
+                          ? browser->getCachedFileById(Ks::ToHString(document_->lineageUrl()))
+                          : nullptr;
     if (const auto version = file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
-        time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC().toString(Qt::ISODate).toStdString();
+        time = QDateTime::fromMSecsSinceEpoch(version->creationTime())
+                   .toUTC()
+                   .toString(Qt::ISODate)
+                   .toStdString();
     return Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(time));
 }
 
@@ -137,7 +142,8 @@ Ks::IString DocumentTabEventHandler::documentToolTip() const {
                             IAssetShell::documentToolTipText(document_.get(), documentIsReadOnly()));
     if (const Ks::IString project = Ks::ToIString(getDocumentInfo()); !project.empty())
         text += line("DocumentProjectLabel", "\nProject: %1%", project);
-    if (const Ks::IString time = Ks::Utility::isVersionRebrandingEnabled() ? versionTime() : Ks::IString(); !time.empty())
+    if (const Ks::IString time = Ks::Utility::isVersionRebrandingEnabled() ? versionTime() : Ks::IString();
+        !time.empty())
         text += L"\n" + time;
     const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
     if (!recovery.empty()) {

@@ -12,7 +12,9 @@ public:
     DocumentTabEventHandler(Ks::Document* document, int workspaceWndIndex);
 
     bool isEqual(const TabEventHandlerBase* other) const override;
-    TabEventHandlerBase* clone() const override { return new DocumentTabEventHandler(document_.get(), window_); }
+    TabEventHandlerBase* clone() const override {
+        return new DocumentTabEventHandler(document_.get(), window_);
+    }
     void isParametricSubType(bool value) override { isParametricSubType_ = value; }
     bool isParametricSubType() const override { return isParametricSubType_; }
     void supportsMultiWindow(bool value) override { supportsMultiWindow_ = value; }

@@ -5,8 +5,8 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/CloudSessionManager.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/StepLog.h"
 
 namespace Ku::Commands {
 

@@ -4,8 +4,6 @@
 
 #include <boost/format.hpp>
 
-#include <boost/format.hpp>
-
 namespace Ku::Commands {
 
 /// The string table of this module.
@@ -20,18 +18,10 @@ inline Ks::IString localizedString(const Ks::HString& key, const Ks::HString& en
 
 /// The same with %1%, %2% … replaced by the arguments.
 template <class... Arguments>
-    requires(sizeof...(Arguments) > 0)
-Ks::IString localizedString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
+requires(sizeof...(Arguments) > 0) Ks::IString
+    localizedString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
     boost::wformat format(localizedString(key, english));
     // A translation may leave something out.
-    format.exceptions(boost::io::no_error_bits);
-    return (format % ... % arguments).str();
-}
-
-/// The same with the arguments in place of %1%, %2% … A translation may leave some out.
-template <class... Arguments>
-Ks::IString localizedFormat(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
-    boost::wformat format(localizedString(key, english));
     format.exceptions(boost::io::no_error_bits);
     return (format % ... % arguments).str();
 }

@@ -11,7 +11,8 @@ public:
     using KuCommandsTextCommand::KuCommandsTextCommand;
 
 protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
         const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
         Ks::Object* const session =
             sessions && parameters.parameters() == 1 ? sessions->deserialize(parameters[0]) : nullptr;

@@ -26,7 +26,8 @@ Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     }
     Ks::Document* document = Ks::DocumentMgr::get()->bestDocument(parameters[1]);
     if (!document)
-        document = Ks::DocumentMgr::get()->documentBySessionWideId(std::uint32_t(parameters.parameterAsInt(1)));
+        document =
+            Ks::DocumentMgr::get()->documentBySessionWideId(std::uint32_t(parameters.parameterAsInt(1)));
     if (!document)
         error = L"No document matches the specified path or session index";
     else if (!SessionMgr::documentSession(document))
@@ -36,16 +37,20 @@ Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
 
 Result activate(const Parameters& parameters) {
     if (parameters.parameters() == 0)
-        return {1, L"No parameters specifed; you need to specify the asset name and optionally a path or filename (if "
-                   L"you don't use another asset in the current document)"};
+        return {1,
+                L"No parameters specifed; you need to specify the asset name and optionally a path or "
+                L"filename (if "
+                L"you don't use another asset in the current document)"};
     Ks::IString error;
     Ks::Document* const document = documentOf(parameters, error);
     if (!document)
         return {1, error};
     Ks::Asset* const asset = document->bestAsset(parameters[0]);
     if (!asset)
-        return {1, L"No asset inside the document matches the specified asset name; use DocumentMgt.List /Assets for "
-                   L"more info"};
+        return {1,
+                L"No asset inside the document matches the specified asset name; use DocumentMgt.List "
+                L"/Assets for "
+                L"more info"};
     if (AssetSession* const session = SessionMgr::assetSession(asset))
         SharedWorkflows::setCurrentAssetSessionForWorkspace(session, true, true);
     else
@@ -55,8 +60,8 @@ Result activate(const Parameters& parameters) {
 
 Ks::IString describe(const Ks::Asset& asset) {
     const auto* const subType = asset.assetSubType();
-    Ks::IString line = L"\r\nAsset name: " + asset.name() + L", Type: " + asset.assetTypeName() + L", Sub-type: " +
-                       (subType ? subType->name_ : Ks::IString()) + L", Document name: " +
+    Ks::IString line = L"\r\nAsset name: " + asset.name() + L", Type: " + asset.assetTypeName() +
+                       L", Sub-type: " + (subType ? subType->name_ : Ks::IString()) + L", Document name: " +
                        asset.document()->displayName();
     if (asset.document()->activeAsset() == &asset)
         line += L" [Active]";
@@ -70,7 +75,8 @@ Ks::IString describe(const Ks::Asset& asset) {
     for (int i = 0; i < asset.refdAssets(); ++i) {
         const Ks::Asset* const other = asset.refdAsset(i);
         line += L" [Asset: " +
-                (other ? other->name() + L", Document: " + other->document()->displayName() : L"Not loaded") + L"] ";
+                (other ? other->name() + L", Document: " + other->document()->displayName() : L"Not loaded") +
+                L"] ";
     }
     return line;
 }
@@ -89,7 +95,10 @@ Result listDirty(const Parameters&) {
     const Ks::Asset* const asset = activeAsset();
     if (!asset)
         return {1, L"There is no active asset to use"};
-    return {0, asset->name() + L" is " + (asset->isDirty() ? L"dirty" : asset->isSmudge() ? L"smudged" : L"clean")};
+    return {0, asset->name() + L" is " +
+                   (asset->isDirty()    ? L"dirty"
+                    : asset->isSmudge() ? L"smudged"
+                                        : L"clean")};
 }
 
 Result path(const Parameters&) {
@@ -97,8 +106,8 @@ Result path(const Parameters&) {
     if (!asset)
         return {};
     const Ks::Document* const document = asset->document();
-    return {0, (document->path().empty() ? document->bestPath() : Ks::Strings::quote(document->bestPath())) + L" " +
-                   asset->name()};
+    return {0, (document->path().empty() ? document->bestPath() : Ks::Strings::quote(document->bestPath())) +
+                   L" " + asset->name()};
 }
 
 Result mark(bool dirty) {
@@ -125,7 +134,8 @@ Result removeReference(const Parameters& parameters) {
 
 const Text texts[] = {
     {"Asset", "Activate",
-     "<asset name> [<document path>] Activates the passed asset in the passed or current document", "", activate},
+     "<asset name> [<document path>] Activates the passed asset in the passed or current document", "",
+     activate},
     {"Asset", "List", "List all names of asset in program", "", list},
     {"Asset", "ListDirty", "Lists the dirty/smudge flags on the current asset", "", listDirty},
     {"Asset", "Path", "Gets a path (<document path> <asset name>) for the active asset", "", path},

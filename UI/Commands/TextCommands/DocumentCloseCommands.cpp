@@ -82,7 +82,8 @@ Result rename(const Parameters& parameters) {
     return {};
 }
 
-const Text close{"Document", "Close", "[sessionWideId] Closes the document with sessionWideId or the active one", "",
+const Text close{"Document", "Close",
+                 "[sessionWideId] Closes the document with sessionWideId or the active one", "",
                  closeDocument};
 const Ks::PythonTextCommandInfo closeCall{close,
                                           {.arguments = "|i",

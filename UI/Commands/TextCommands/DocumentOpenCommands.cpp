@@ -42,7 +42,8 @@ Result openFromProject(const Ks::HString& urn) {
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(Ks::UniqueString::find("fileUri", true), Ks::ToIString(urn));
     context.executeImmediately(true);
-    return CommandRun(L"CyclonOpenAttachmentCommand", context).documentResult(L"Failed in opening the document.");
+    return CommandRun(L"CyclonOpenAttachmentCommand", context)
+        .documentResult(L"Failed in opening the document.");
 }
 
 /// For scripts that only read: the design isn't drawn, and without a user interface it gets no tab either.
@@ -53,7 +54,9 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     if (document && noUI)
         document->activeAsset()->fullyInitializeIfNeeded(status);
     if (status.isError() || !document)
-        return Result(status.isError() ? status : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
+        return Result(status.isError()
+                          ? status
+                          : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
     if (!noUI && !SessionMgr::documentSession(document)) {
         document->isNoUI(false);
         Ks::DocumentEvent event(document, Ks::Event::after);
@@ -85,7 +88,8 @@ Result openDocument(const Parameters& parameters) {
         return openQuietly(file, noUI, noGraphics);
     if (!CommandMgr::get()->idle())
         return {1, L"Not safe to open document by typed command while UI command is in progress."};
-    return CommandRun(L"OpenDocumentCommand", withPath(file)).documentResult(L"Failed in opening the document.");
+    return CommandRun(L"OpenDocumentCommand", withPath(file))
+        .documentResult(L"Failed in opening the document.");
 }
 
 CommandContext withAssetType(const Ks::AssetType* type) {
@@ -99,7 +103,9 @@ Result createDocument(const Parameters& parameters) {
         return {1, L"No asset type specified as parameter"};
     const Ks::AssetType* type = Ks::AssetSDK::bestAssetType(parameters[0]);
     if (!type)
-        return {1, L"Invalid asset type identifier specified as parameter; see AssetMgt.AssetTypes for more info"};
+        return {
+            1,
+            L"Invalid asset type identifier specified as parameter; see AssetMgt.AssetTypes for more info"};
     CommandContext context = withAssetType(type);
     context.executeImmediately(!parameters.viaUI());
     return CommandRun(L"NewDocumentCommand", context).documentResult(L"Failed in open the document.");
@@ -152,9 +158,11 @@ Result associateWithKey(const Parameters& parameters) {
     if (!document)
         return {1, L"Error, No active document found"};
     const bool isNew = documentKeys().insert_or_assign(parameters[0], document->sessionWideID()).second;
-    return {0, isNew ? L"Success, current active document associated with provided key"
-                     : L"Success, provided key exists and the associated document is replaced with current active "
-                       L"document"};
+    return {0,
+            isNew
+                ? L"Success, current active document associated with provided key"
+                : L"Success, provided key exists and the associated document is replaced with current active "
+                  L"document"};
 }
 
 Result activateByKey(const Parameters& parameters) {
@@ -165,7 +173,9 @@ Result activateByKey(const Parameters& parameters) {
         return {1, L"Error, no document matches provided key"};
     Ks::Document* const document = Ks::DocumentMgr::get()->documentBySessionWideId(key->second);
     if (!document)
-        return {1, L"Error, no document matches that sessionWideId associated with provided key. It may be closed."};
+        return {
+            1,
+            L"Error, no document matches that sessionWideId associated with provided key. It may be closed."};
     if (!Utils::DocumentUtils::activateDocument(document))
         return {1, L"Error, failed to actiavte document associated with provided key"};
     return {0, L"Success, document associated with provided key activated"};
@@ -192,9 +202,10 @@ Result exampleDocument(const Parameters&) {
     return {};
 }
 
-const Text open{"Document", "Open",
-                "<filename> [/NoUI /NoGraphics /NoChangeMRU] Opens a document and activates a view on its active asset",
-                "", openDocument};
+const Text open{
+    "Document", "Open",
+    "<filename> [/NoUI /NoGraphics /NoChangeMRU] Opens a document and activates a view on its active asset",
+    "", openDocument};
 const Ks::PythonTextCommandInfo openCall{open,
                                          {.arguments = "s|O",
                                           .keywords = {"path", "flags"},
@@ -203,27 +214,29 @@ const Ks::PythonTextCommandInfo openCall{open,
                                           .module = "kvn_server",
                                           .function = "open_document"}};
 const Text atLeast{"Document", "AtLeastOne", "Ensure at least one document.", "", atLeastOne};
-const Text create{"Document", "Create",
-                  "<AssetTypeId> Creates a document with an active asset of the passed type and activates a view on "
-                  "that asset",
-                  "", createDocument};
+const Text create{
+    "Document", "Create",
+    "<AssetTypeId> Creates a document with an active asset of the passed type and activates a view on "
+    "that asset",
+    "", createDocument};
 const Ks::PythonTextCommandInfo createCall{create,
                                            {.arguments = "s",
                                             .keywords = {"type"},
                                             .result = 'd',
                                             .module = "kvn_server",
                                             .function = "new_document"}};
-const Text activate{"Document", "Activate", "<path> Activates the document with the passed path or filename", "",
-                    activateDocument};
-const Text example{"Document", "ExampleDoc",
-                   "<AssetTypeId> Creates a example document to initialize graphics global environment before running "
-                   "unit test, \tand then make sure each unit test has steady object counts before and after each "
-                   "regression test",
-                   "", exampleDocument};
+const Text activate{"Document", "Activate", "<path> Activates the document with the passed path or filename",
+                    "", activateDocument};
+const Text example{
+    "Document", "ExampleDoc",
+    "<AssetTypeId> Creates a example document to initialize graphics global environment before running "
+    "unit test, \tand then make sure each unit test has steady object counts before and after each "
+    "regression test",
+    "", exampleDocument};
 const Text associate{"Document", "AssociateCurDocWithKey",
                      "Associate current document's session wide id with provided key", "", associateWithKey};
-const Text activateKey{"Document", "ActivateDocByKey", "Activate the document associated with provided key", "",
-                       activateByKey};
+const Text activateKey{"Document", "ActivateDocByKey", "Activate the document associated with provided key",
+                       "", activateByKey};
 const Text fromLocal{"Document", "newDesignFromLocal", "<filepath> Create a new design from a local file", "",
                      newDesignFromLocal};
 

@@ -31,7 +31,8 @@ Ks::IString assetsInfo(const Ks::Document& document, bool withSegments, bool wit
             for (int r = 0; r < asset->refdAssets(); ++r) {
                 const Ks::Asset* other = asset->refdAsset(r);
                 text += L" [Asset: " +
-                        (other ? other->name() + L", Document: " + other->document()->displayName() : L"Not loaded") +
+                        (other ? other->name() + L", Document: " + other->document()->displayName()
+                               : L"Not loaded") +
                         L"] ";
             }
         }
@@ -61,7 +62,8 @@ Result dumpData(const Parameters& parameters) {
         return {1, subject.refusal};
     const Ks::Document& document = *subject.document;
     const bool withSegments = parameters.hasFlag("v"), withReferences = parameters.hasFlag("r");
-    Ks::IString text = document.toString() + endLine + assetsInfo(document, withSegments, withReferences) + endLine;
+    Ks::IString text =
+        document.toString() + endLine + assetsInfo(document, withSegments, withReferences) + endLine;
     if (!withReferences)
         return {0, text};
     const auto children = Ks::Utility::getTopologicallySortedChildren(subject.document);
@@ -123,7 +125,8 @@ Result dumpSavable(const Parameters&) {
         text += L"Doc displayName: " + one->displayName() + endLine;
     text += Ks::IString(L" **** Unsavable Documents ****") + endLine;
     for (const auto& [one, reason] : unsavable) {
-        text += L"Doc displayName: " + one->displayName() + L", Reason: " + Ks::Utility::toStringUnsavableReason(reason);
+        text += L"Doc displayName: " + one->displayName() + L", Reason: " +
+                Ks::Utility::toStringUnsavableReason(reason);
         const std::pair<const wchar_t*, bool> facts[] = {{L"isReadOnly", one->isReadOnlyOnDisk()},
                                                          {L"isReadOnlyCloudFile", one->isReadOnlyCloudFile()},
                                                          {L"openedForEdit", one->openedForEdit()},
@@ -150,7 +153,8 @@ Result softwareVersion(const Parameters&) {
     const auto running = Ks::SoftwareVersion::versionInfo();
     const std::uint64_t saved = document->lastSavedSoftwareVersion();
     const std::uint64_t number = saved ? saved : running.number();
-    const Ks::HString text = saved ? std::to_string(number >> 48) + "." + std::to_string(number >> 32 & 0xFFFF) + "." +
+    const Ks::HString text = saved ? std::to_string(number >> 48) + "." +
+                                         std::to_string(number >> 32 & 0xFFFF) + "." +
                                          std::to_string(std::uint32_t(number))
                                    : Ks::SoftwareVersion::currentSoftwareVersion();
     return {0, Ks::ToIString(text + ", version number: " + std::to_string(number))};
@@ -167,8 +171,10 @@ Result designIntent(const Parameters&) {
     Ks::IString text = L"WIP:\nOnline/Wip Data not created yet";
     if (cached) {
         text.clear();
-        if (const auto file = cached->id.empty() ? nullptr : Ks::CloudBrowser::Browser::get()->getFileById(cached->id))
-            text = L"WIP:\n" + (file->subType().empty() ? L"No Data on WIP." : Ks::ToIString(file->subType()));
+        if (const auto file =
+                cached->id.empty() ? nullptr : Ks::CloudBrowser::Browser::get()->getFileById(cached->id))
+            text =
+                L"WIP:\n" + (file->subType().empty() ? L"No Data on WIP." : Ks::ToIString(file->subType()));
         else if (!cached->id.empty())
             text = L"No WIP File";
     }
@@ -189,7 +195,8 @@ Result validateMaterials(const Parameters&) {
             const auto* body = Ks::query<Ks::Geometry::Body>(entry.second.get());
             const auto color = body ? body->color() : std::vector<double>();
             return (color.empty() || color.size() == 3) &&
-                   std::all_of(color.begin(), color.end(), [](double part) { return part >= 0 && part <= 1; });
+                   std::all_of(color.begin(), color.end(),
+                               [](double part) { return part >= 0 && part <= 1; });
         });
         if (!isSound)
             invalid += L"Amino Material: " + asset->toString() + endLine;
@@ -202,24 +209,27 @@ Result validateReferences(const Parameters& parameters) {
     if (!on && !parameters.hasFlag("off"))
         return {1, L"Invalid parameter specified"};
     Ks::GeneralOptionGroup::get()->setRefValidationOn(on);
-    return {0, Ks::IString(L"Validation for bad strongrefs & passiverefs is turned ") + (on ? L"on" : L"off")};
+    return {0,
+            Ks::IString(L"Validation for bad strongrefs & passiverefs is turned ") + (on ? L"on" : L"off")};
 }
 
 const Text texts[] = {
     {"Document", "Path", "Gets the document path for the active document", "", path},
     {"Document", "SoftwareVersion", "Get the last saved software version.", "", softwareVersion},
     {"Document", "DumpData",
-     "[/v /r] Dump active Document/Asset information out, especially when program gets crashed and dump those data to "
+     "[/v /r] Dump active Document/Asset information out, especially when program gets crashed and dump "
+     "those data to "
      "log file",
      "", dumpData},
     {"Document", "DumpOODReferences", "Dump all the out-of-date references from the active document", "",
      dumpOutOfDateReferences},
     {"Document", "DesignIntentType", "Displays the Design Intent of Design Docs", "", designIntent},
-    {"Document", "ValidateMaterialsData", "Validates amino materials data in all opened documents in program", "",
-     validateMaterials},
+    {"Document", "ValidateMaterialsData", "Validates amino materials data in all opened documents in program",
+     "", validateMaterials},
     {"Document", "dumpSavableInfo", "Dump list of docs to be saved and unsavable", "", dumpSavable},
     {"Document", "RefsValidation",
-     "Text command to turn [/on] [/off] validation for bad strongrefs & passiverefs in a corrupted design for workflows",
+     "Text command to turn [/on] [/off] validation for bad strongrefs & passiverefs in a corrupted design "
+     "for workflows",
      "", validateReferences},
 };
 

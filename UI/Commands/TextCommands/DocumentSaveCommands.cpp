@@ -78,7 +78,8 @@ Result save(const Parameters& parameters, bool saveAs) {
         return {1, target.error};
     DocumentSession* const session = SessionMgr::documentSession(document);
     if (!session)
-        return {1, saveAs ? L"There is no active document to save" : L"No document session associated with the document"};
+        return {1, saveAs ? L"There is no active document to save"
+                          : L"No document session associated with the document"};
 
     // A design that has its file stays there; Save As asks where when nothing is said.
     const bool takesPath = saveAs || (!document->isCloud() && !document->isOnDisk());
@@ -88,7 +89,8 @@ Result save(const Parameters& parameters, bool saveAs) {
         if (!document->isCloud())
             completeFolder(path);
     }
-    if (!document->isCloud() && (isOtherOpenDocument(path, document) || isOtherOpenDocument(target.path, document)))
+    if (!document->isCloud() &&
+        (isOtherOpenDocument(path, document) || isOtherOpenDocument(target.path, document)))
         return {1, L"A document has the same path, you need to modify the path."};
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
@@ -130,8 +132,8 @@ Result copyToDesktop(const Parameters& parameters) {
 
 /// The picture that was saved with the design, else a new one.
 bool saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
-    const Ks::HString saved = asset->document()->isDirty() ? Ks::HString()
-                                                           : Ks::DesignFile::readPreview(asset->document()->path());
+    const Ks::HString saved =
+        asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());
     return saved.empty() ? asset->adapter()->saveThumbnail(picture, false)
                          : Ks::FileUtil::writeFile(picture, saved).isOk();
 }
@@ -184,8 +186,9 @@ Result uploadThumbnail(const Parameters& parameters) {
     return {};
 }
 
-const Text saveText{"Document", "Save", "[path] [sessionWideId] Saves a document matching sessionWideId or the latest one",
-                    "", [](const Parameters& parameters) { return save(parameters, false); }};
+const Text saveText{"Document", "Save",
+                    "[path] [sessionWideId] Saves a document matching sessionWideId or the latest one", "",
+                    [](const Parameters& parameters) { return save(parameters, false); }};
 const Ks::PythonTextCommandInfo saveCall{saveText,
                                          {.arguments = "|si",
                                           .keywords = {"path", "sessionWideId"},
@@ -194,11 +197,13 @@ const Ks::PythonTextCommandInfo saveCall{saveText,
                                           .function = "save_document"}};
 const Text saveAsText{"Document", "SaveAs", "[<filename>] Saves the active document as a new document", "",
                       [](const Parameters& parameters) { return save(parameters, true); }};
-const Text copyText{"Document", "CopyToDesktop", "[<filename>] Copy the active document to desktop", "", copyToDesktop};
-const Text thumbnailText{"Document", "SaveThumbnail",
-                         "<saveFilePath> [<docFilePath>] Save active document's thumbnail to a specific path or open a "
-                         "specific document and save its thumbnail to a specific path.",
-                         "", saveThumbnail};
+const Text copyText{"Document", "CopyToDesktop", "[<filename>] Copy the active document to desktop", "",
+                    copyToDesktop};
+const Text thumbnailText{
+    "Document", "SaveThumbnail",
+    "<saveFilePath> [<docFilePath>] Save active document's thumbnail to a specific path or open a "
+    "specific document and save its thumbnail to a specific path.",
+    "", saveThumbnail};
 const Text uploadText{"Document", "upLoadThumbnailToCloud", "<filePath> Upload thumbnail of input file.", "",
                       uploadThumbnail};
 

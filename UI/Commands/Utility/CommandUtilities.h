@@ -13,7 +13,8 @@ public:
 /// Whether the exit may ask how satisfied the user is. At most once a run, and once a year.
 bool shouldShowNPSSurveyOnExit();
 
-/// The local time as strftime writes it. Ticks are 100 nanoseconds since 1970; milliseconds follow after a hyphen.
+/// The local time as strftime writes it. Ticks are 100 nanoseconds since 1970; milliseconds follow after a
+/// hyphen.
 Ks::HString formatTimePoint(std::int64_t ticks, const Ks::HString& format, bool withMilliseconds);
 Ks::HString formatCurrentTime(const Ks::HString& format, bool withMilliseconds);
 

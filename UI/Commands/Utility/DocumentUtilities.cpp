@@ -21,7 +21,8 @@ Ks::Document* takeNext(std::set<Ks::Document*>& documents) {
 
 }  // namespace
 
-Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Document* document, bool useGlobalManager) {
+Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Document* document,
+                                                                     bool useGlobalManager) {
     if (!Ks::DocumentMgr::get()->isValid(document))
         return Ks::IDocMgmtHandler::done;
     AssetSession* const session = SessionMgr::assetSession(document->activeAsset());
@@ -44,7 +45,8 @@ bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::
         if (closeDocument(takeNext(open), useGlobalManager) != Ks::IDocMgmtHandler::keepOpen)
             continue;
         if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
-            Ks::OperationContext::endOperation(Ks::OperationContext::eApplicationExit, L"Cancel Application Exit");
+            Ks::OperationContext::endOperation(Ks::OperationContext::eApplicationExit,
+                                               L"Cancel Application Exit");
         return false;
     }
     return true;

@@ -9,8 +9,10 @@ class DocumentUtilities {
 public:
     /// `keepOpen` when the user wants to go on with the document, else `done`.
     static Ks::IDocMgmtHandler::EDocMgmtOpCode closeDocument(Ks::Document* document, bool useGlobalManager);
-    /// The one in front of the user first. False as soon as one stays open; the others are then not asked about.
-    static bool closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents, bool useGlobalManager);
+    /// The one in front of the user first. False as soon as one stays open; the others are then not asked
+    /// about.
+    static bool closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents,
+                                                     bool useGlobalManager);
 };
 
 }  // namespace Ku::Commands

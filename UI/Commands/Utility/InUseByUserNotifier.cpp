@@ -27,21 +27,24 @@ private:
         const Ks::Document* const document = session ? session->document() : nullptr;
         const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
         // Only the one who makes it shared is news.
-        if (change != event.changes.end() && change->second.now.size() >= 2 && change->second.before.size() == 1)
+        if (change != event.changes.end() && change->second.now.size() >= 2 &&
+            change->second.before.size() == 1)
             notify();
     }
 
     static void notify() {
         const Ks::IString message =
             Ks::Utility::isImplicitReservationEnabled()
-                ? localizedString("DesignAlreadyInUseByIR",
-                                  "Multiple project members have this design open. The first project member to edit "
-                                  "the design will reserve it to prevent design conflicts.")
-                : localizedString("DesignAlreadyInUseBy", "This design is open by more than one team member. Continuing "
-                                                          "may result in a design conflict.");
-        Ks::OldNotificationCenter::get()->sendNotification(localizedString("DesignCollaboration", "Design Collaboration"), {},
-                                                           message, {}, L"InUseByUserNotifier",
-                                                           Ks::OldNotificationType::makeByType(4), true);
+                ? localizedString(
+                      "DesignAlreadyInUseByIR",
+                      "Multiple project members have this design open. The first project member to edit "
+                      "the design will reserve it to prevent design conflicts.")
+                : localizedString("DesignAlreadyInUseBy",
+                                  "This design is open by more than one team member. Continuing "
+                                  "may result in a design conflict.");
+        Ks::OldNotificationCenter::get()->sendNotification(
+            localizedString("DesignCollaboration", "Design Collaboration"), {}, message, {},
+            L"InUseByUserNotifier", Ks::OldNotificationType::makeByType(4), true);
     }
 };
 

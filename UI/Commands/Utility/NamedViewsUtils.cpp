@@ -12,7 +12,8 @@ namespace {
 template <class T>
 T* onlySelection() {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    return selection && selection->size() == 1 ? Ks::query<T>(selection->selections().front().get()) : nullptr;
+    return selection && selection->size() == 1 ? Ks::query<T>(selection->selections().front().get())
+                                               : nullptr;
 }
 
 }  // namespace

@@ -11,7 +11,8 @@ namespace Ku::Commands {
 
 IAssetShell* SharedWorkflows::activeAssetShell(Ks::Asset* asset, int workspaceIndex) {
     Workspace* const workspace = WorkspaceMgr::get()->findByIndex(workspaceIndex);
-    return workspace ? Ks::query<IAssetShell>(workspace->shellManager()->defaultAssetShellForAsset(asset)) : nullptr;
+    return workspace ? Ks::query<IAssetShell>(workspace->shellManager()->defaultAssetShellForAsset(asset))
+                     : nullptr;
 }
 
 IAssetShell* SharedWorkflows::activeAssetShell(const EnvironmentState* state) {
@@ -19,8 +20,8 @@ IAssetShell* SharedWorkflows::activeAssetShell(const EnvironmentState* state) {
     return session ? activeAssetShell(session->asset(), session->workspaceIndex()) : nullptr;
 }
 
-Ks::Document* SharedWorkflows::createNewDocument(Ks::Status& status, std::string_view assetType, std::string_view subType,
-                                                 Ks::IString name) {
+Ks::Document* SharedWorkflows::createNewDocument(Ks::Status& status, std::string_view assetType,
+                                                 std::string_view subType, Ks::IString name) {
     Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(assetType);
     const Ks::AssetSubType* const finer = Ks::AssetSubTypeMgr::get()->assetSubType(subType);
     return type ? Ks::DocumentMgr::get()->create(type, finer, status, name) : nullptr;

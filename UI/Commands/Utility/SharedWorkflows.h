@@ -23,9 +23,10 @@ public:
     static IAssetShell* activeAssetShell(Ks::Asset* asset, int workspaceIndex);
     static IAssetShell* activeAssetShell(const EnvironmentState* state);
 
-    /// Null on failure, with the reason in the status. An unknown type is no error: there is no such design to make.
-    static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType, std::string_view subType,
-                                           Ks::IString name);
+    /// Null on failure, with the reason in the status. An unknown type is no error: there is no such design
+    /// to make.
+    static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType,
+                                           std::string_view subType, Ks::IString name);
     static Ks::Document* createNewDocument(Ks::Status& status, std::string_view assetType, Ks::IString name) {
         return createNewDocument(status, assetType, {}, std::move(name));
     }

@@ -49,7 +49,9 @@ TEST(OtherProgram, DISABLED_Uploads) {
     Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; }, 60000);
     const auto* service = Ks::LocalService::get();
     for (const auto& item : service->items(folder))
-        report(item.id, Ks::FileUtil::readTextFile(service->content(service->versions(item.id).at(0).id)).value_or(""));
+        report(
+            item.id,
+            Ks::FileUtil::readTextFile(service->content(service->versions(item.id).at(0).id)).value_or(""));
     std::cout << "@end" << std::endl;
 }
 

@@ -21,7 +21,8 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     Document* document = changedDesign(file);
     ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
     EXPECT_FALSE(document->needsAutoSave());
-    EXPECT_TRUE(controller->getAllRecoverFiles().empty()) << "the copy of an open design is nothing to recover";
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty())
+        << "the copy of an open design is nothing to recover";
     controller->remoteTermination(true);
     document->close();
     controller->remoteTermination(false);

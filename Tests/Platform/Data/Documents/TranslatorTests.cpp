@@ -33,7 +33,8 @@ TEST_P(Translators, WriteWhatTheyReadBack) {
 
     const auto file = Tests::newFolder() / (std::string("Größe") + GetParam());
     const Translator* translator = TranslatorFileRecognizer().translator(file.wstring());
-    ASSERT_TRUE(translator->save(design->activeAsset(), file.wstring(), status)) << ToHString(status.toString());
+    ASSERT_TRUE(translator->save(design->activeAsset(), file.wstring(), status))
+        << ToHString(status.toString());
     const Document* again = import(file, status);
     ASSERT_TRUE(again) << ToHString(status.toString());
     EXPECT_EQ(again->displayName(), L"Größe");
@@ -64,7 +65,8 @@ INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::Values(".stl", ".obj", "
                          [](const auto& info) { return std::string(info.param + 1); });
 
 TEST(Translators, ReadExactSolids) {
-    const char* const wedge = R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
+    const char* const wedge =
+        R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
 FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));ENDSEC;DATA;#1=APPLICATION_CONTEXT('mechanical design');
 #2=PRODUCT_CONTEXT('',#1,'mechanical');#3=PRODUCT('Wedge','Wedge','',(#2));
 #4=PRODUCT_DEFINITION_FORMATION('','',#3);#5=PRODUCT_DEFINITION_CONTEXT('part definition',#1,'design');
@@ -115,9 +117,9 @@ TEST(Translators, ReadTextFilesOfOtherPrograms) {
   endloop
  endfacet
 endsolid)";
-    const char* const obj = "v 0 0 0\r\nv 10 0 0\r\nv 10 10 0\r\nv 0 10 0\r\no Plate\r\nf -4/1 -3/1/1 -2//1 -1\r\n";
-    for (const auto& [name, content, size] :
-         {std::tuple("a.stl", stl, 1u), std::tuple("a.OBJ", obj, 2u)}) {
+    const char* const obj =
+        "v 0 0 0\r\nv 10 0 0\r\nv 10 10 0\r\nv 0 10 0\r\no Plate\r\nf -4/1 -3/1/1 -2//1 -1\r\n";
+    for (const auto& [name, content, size] : {std::tuple("a.stl", stl, 1u), std::tuple("a.OBJ", obj, 2u)}) {
         FileUtil::writeFile(folder / name, content);
         Status status;
         const Document* document = import(folder / name, status);

@@ -26,8 +26,8 @@ protected:
     QString text(const QModelIndex& index) const { return index.data().toString(); }
 
     Ks::Status status;
-    Ks::Document* const document =
-        Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status, L"Machine");
+    Ks::Document* const document = Ks::DocumentMgr::get()->create(
+        Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status, L"Machine");
     const ComponentAssetAdapter* const design =
         Ks::query<ComponentAssetAdapter>(document->activeAsset()->adapter());
     ComponentInstance* second = nullptr;

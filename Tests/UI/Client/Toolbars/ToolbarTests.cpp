@@ -15,8 +15,9 @@ namespace {
 struct Tool {
     explicit Tool(const wchar_t* id, const char* keys = "")
         : info(id, Ks::IString(L"Name of ") + id, keys),
-          command(&info, [this](const Ku::CommandContext&) { return usable; },
-                  [this](const Ku::CommandContext&, Ks::Status&) { ++runs; }) {}
+          command(
+              &info, [this](const Ku::CommandContext&) { return usable; },
+              [this](const Ku::CommandContext&, Ks::Status&) { ++runs; }) {}
     Ku::Info info;
     bool usable = true;
     int runs = 0;
@@ -27,19 +28,23 @@ class Toolbars : public testing::Test {
 protected:
     static Ku::Toolbar* load(const char* id, const std::string& items) {
         const auto file = Tests::newFolder() / "toolbars.xml";
-        Ks::FileUtil::writeFile(file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
+        Ks::FileUtil::writeFile(
+            file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
         const Ks::Status status = Ku::ToolbarPersister::loadToolbars(file.wstring());
         EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
         return Ku::ToolbarManager::get()->toolbarById(std::string_view(id));
     }
-    static QToolButton* button(const QWidget& toolbar, const char* id) { return toolbar.findChild<QToolButton*>(id); }
+    static QToolButton* button(const QWidget& toolbar, const char* id) {
+        return toolbar.findChild<QToolButton*>(id);
+    }
 };
 
 }  // namespace
 
 TEST_F(Toolbars, show_what_can_be_used_and_run_it) {
     Tool cut(L"TestCut"), paste(L"TestPaste");
-    Ku::Toolbar* const toolbar = load("Test1", "<Item command='TestCut'/><Item command='TestPaste'/><Item command='Gone'/>");
+    Ku::Toolbar* const toolbar =
+        load("Test1", "<Item command='TestCut'/><Item command='TestPaste'/><Item command='Gone'/>");
     const Ku::ToolbarWidget widget(toolbar, Ku::ToolbarWidget::smallIcons, nullptr);
     EXPECT_TRUE(button(widget, "Gone")->isHidden());
     button(widget, "TestCut")->click();

@@ -28,7 +28,9 @@ public:
             action(message);
         return true;
     }
-    bool heard(const std::string& line) const { return std::find(said.begin(), said.end(), line) != said.end(); }
+    bool heard(const std::string& line) const {
+        return std::find(said.begin(), said.end(), line) != said.end();
+    }
     std::vector<std::string> said;
     std::function<void(const std::string&)> action;
 };
@@ -37,10 +39,11 @@ public:
 Ks::IString page(const std::string& script) {
     const auto folder = Tests::newFolder();
     std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
-    EXPECT_TRUE(Ks::FileUtil::writeFile(folder / "page.html",
-                                        "<!doctype html><title>Page</title><a id=link href='https://example.com/a'>x</a>"
-                                        "<script type=module>import {call, on} from './common/bridge.js';" +
-                                            script + "</script>")
+    EXPECT_TRUE(Ks::FileUtil::writeFile(
+                    folder / "page.html",
+                    "<!doctype html><title>Page</title><a id=link href='https://example.com/a'>x</a>"
+                    "<script type=module>import {call, on} from './common/bridge.js';" +
+                        script + "</script>")
                     .isOk());
     const auto url = QUrl::fromLocalFile(QString::fromStdString((folder / "page.html").string()));
     return url.toString().toStdWString();
@@ -71,8 +74,8 @@ TEST(WebBrowser, MessagesAndEventsFindTheirWay) {
     // Before the page has loaded, and from a worker thread.
     browser->sendJavascriptEvent("AGG_RESPONSE", R"({"data":[1]})");
     std::thread([&] {
-        browser->sendJavascriptEvent("AGG_EVENT",
-                                     Ks::CloudBrowser::AggregatorEventPackage("news", "plain text").serialize());
+        browser->sendJavascriptEvent(
+            "AGG_EVENT", Ks::CloudBrowser::AggregatorEventPackage("news", "plain text").serialize());
     }).join();
 
     Tests::waitUntil([&] { return listener.said.size() >= 4; });
@@ -81,7 +84,8 @@ TEST(WebBrowser, MessagesAndEventsFindTheirWay) {
     EXPECT_TRUE(listener.heard(R"(back {"text":"é\"'</script>"})"));
 
     Ks::IString answer;
-    browser->sendJavascriptQuery(L"question", LR"({"a":41})", [&](const Ks::IString& text) { answer = text; });
+    browser->sendJavascriptQuery(L"question", LR"({"a":41})",
+                                 [&](const Ks::IString& text) { answer = text; });
     Tests::waitUntil([&] { return !answer.empty(); });
     EXPECT_EQ(answer, L"42");
 }
@@ -117,8 +121,9 @@ TEST(WebBrowser, APageMayCloseItselfAndHearsNothingAfterwards) {
 
 TEST(WebBrowser, OnlyListedPagesGetTheScriptObject) {
     Listener listener;
-    Browser stranger(page(R"(document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"; call("hello");)"),
-                     false);
+    Browser stranger(
+        page(R"(document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"; call("hello");)"),
+        false);
     Tests::waitUntil([&] { return stranger.browser->loaded(); });
     struct Collector : Ku::IWebBrowserDataCollector {
         void onGetHtmlContent(const Ks::HString& key, const Ks::IString& text) override {
@@ -136,9 +141,10 @@ TEST(WebBrowser, OnlyListedPagesGetTheScriptObject) {
     auto* list = Ku::FrameworkJavaScriptHandler::get();
     list->addAllowListedPageUrl(L"http://127.0.0.1:8080/pages/home/index.html?x=1");
     EXPECT_TRUE(list->isAllowed(QUrl("http://127.0.0.1:8080/pages/home/other.html")));
-    for (const char* url : {"http://127.0.0.1:8081/pages/home/index.html", "https://127.0.0.1:8080/pages/home/",
-                            "http://127.0.0.1:8080/pages/homes/index.html", "http://127.0.0.1:8080/pages/home/../x/",
-                            "http://127.0.0.1.example.com:8080/pages/home/", "data:text/html,x", "about:blank"})
+    for (const char* url :
+         {"http://127.0.0.1:8081/pages/home/index.html", "https://127.0.0.1:8080/pages/home/",
+          "http://127.0.0.1:8080/pages/homes/index.html", "http://127.0.0.1:8080/pages/home/../x/",
+          "http://127.0.0.1.example.com:8080/pages/home/", "data:text/html,x", "about:blank"})
         EXPECT_FALSE(list->isAllowed(QUrl(url))) << url;
 }
 

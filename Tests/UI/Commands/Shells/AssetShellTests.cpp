@@ -14,12 +14,13 @@ protected:
     Ku::Area* area(const char* name) const {
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
     }
-    const std::filesystem::path lastLayout = Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+    const std::filesystem::path lastLayout =
+        Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
 };
 
 TEST_F(AssetShells, divide_the_window_into_canvases) {
     newDesign(L"Part");
-    const std::pair<const wchar_t*, std::size_t> arrangements[] = {{L"2x2", 4}, {L"1H2V", 3}, {L"2V", 2},
+    const std::pair<const wchar_t*, std::size_t> arrangements[] = {{L"2x2", 4},  {L"1H2V", 3},    {L"2V", 2},
                                                                    {L"1V3H", 4}, {L"strange", 4}, {L"", 1}};
     for (const auto& [id, count] : arrangements) {
         Ku::SplitViewMgr::get()->updateArrangement(id);
@@ -43,7 +44,8 @@ TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     workspace = Ku::WorkspaceMgr::get()->create();
     newDesign(L"Other");
     EXPECT_TRUE(area("BrowserPalette")->collapsed());
-    EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u) << "how a design was divided is no matter of the window";
+    EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
+        << "how a design was divided is no matter of the window";
 }
 
 TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
@@ -62,10 +64,12 @@ TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
 TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
     EXPECT_FALSE(isOffered(L"HideBrowserCommand")) << "there is no design to browse";
     newDesign(L"Part");
-    const std::pair<const wchar_t*, const char*> panels[] = {
-        {L"Browser", "BrowserWindow"}, {L"NavigationToolbar", "NavToolbar"}, {L"TextCommands", "TextCommands"}};
+    const std::pair<const wchar_t*, const char*> panels[] = {{L"Browser", "BrowserWindow"},
+                                                             {L"NavigationToolbar", "NavToolbar"},
+                                                             {L"TextCommands", "TextCommands"}};
     for (const auto& [name, areaName] : panels) {
-        const Ks::IString show = L"Show" + Ks::IString(name) + L"Command", hide = L"Hide" + Ks::IString(name) + L"Command";
+        const Ks::IString show = L"Show" + Ks::IString(name) + L"Command",
+                          hide = L"Hide" + Ks::IString(name) + L"Command";
         const bool wasShown = isOffered(hide.c_str());
         for (const bool shown : {!wasShown, wasShown}) {
             Tests::run(L"Commands.Start " + (shown ? show : hide));

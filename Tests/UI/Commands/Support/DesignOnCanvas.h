@@ -46,7 +46,9 @@ protected:
         mouse(Ku::MouseScript::up, to, button, modifiers);
     }
     static Ku::CommandBase* running() { return Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand(); }
-    static Ks::IString runningId() { return running() ? running()->commandDefinition()->id() : Ks::IString(); }
+    static Ks::IString runningId() {
+        return running() ? running()->commandDefinition()->id() : Ks::IString();
+    }
     static std::vector<Ks::Entity*> selected() {
         std::vector<Ks::Entity*> objects;
         for (const auto& path : Ku::SelectionMgr::activeSessionSelectionSet()->paths())

@@ -41,7 +41,8 @@ protected:
         return document;
     }
     static void change(Ks::Document* document) {
-        const auto* const design = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+        const auto* const design =
+            Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
         design->insert(design->newComponent(L"Bolt"), design->rootComponent(), {});
     }
     static Ku::CommandDefinition* command(const wchar_t* id) {

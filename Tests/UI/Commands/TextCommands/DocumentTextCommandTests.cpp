@@ -77,7 +77,8 @@ TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1) << "nothing is open";
     run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("files.xml"));
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0) << "what was opened for it is closed again";
-    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("none.xml") + L" /vcam");
+    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("none.xml") +
+        L" /vcam");
 
     const auto text = *Ks::FileUtil::readTextFile(folder / "active.xml");
     EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("<ID_Component Name=\"Component\""),
@@ -108,12 +109,17 @@ TEST_F(DocumentScripts, BringBackWhatACrashHasLeft) {
 
 TEST_F(DocumentScripts, AreCalledFromPython) {
     const auto script = folder / "script.py";
-    Ks::FileUtil::writeFile(script, "import kvn_server\n"
-                                    "number = kvn_server.new_document('VeltraAssetType')\n"
-                                    "kvn_server.save_document(r'" + (folder / "python.v3d").string() + "')\n"
-                                    "kvn_server.close_document(int(number))\n"
-                                    "kvn_server.open_document(r'" + (folder / "python.v3d").string() + "')\n"
-                                    "kvn_server.close_all_documents()\n");
+    Ks::FileUtil::writeFile(script,
+                            "import kvn_server\n"
+                            "number = kvn_server.new_document('VeltraAssetType')\n"
+                            "kvn_server.save_document(r'" +
+                                (folder / "python.v3d").string() +
+                                "')\n"
+                                "kvn_server.close_document(int(number))\n"
+                                "kvn_server.open_document(r'" +
+                                (folder / "python.v3d").string() +
+                                "')\n"
+                                "kvn_server.close_all_documents()\n");
     Ks::Status status;
     Ks::PythonManager::get()->runScriptFile(script, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());

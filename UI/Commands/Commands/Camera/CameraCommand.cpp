@@ -118,7 +118,8 @@ void CameraCmd::terminateCommand() {
 }
 
 Ks::IString CameraCmd::getMouseModeStr() {
-    static constexpr const wchar_t* names[] = {L"Veltra", L"Contoura", L"Artifex", L"SolidWorks", L"Buildlet", L"Grindel"};
+    static constexpr const wchar_t* names[] = {L"Veltra",     L"Contoura", L"Artifex",
+                                               L"SolidWorks", L"Buildlet", L"Grindel"};
     const int mode = UIBaseOptionGroup::get()->mouseNavigationMode();
     return names[mode >= 0 && mode < int(std::size(names)) ? mode : 0];
 }
@@ -177,8 +178,8 @@ void CameraCmd::endInteraction() {
     InteractionEventSource::get()->fireEndInteraction(event);
 }
 
-void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera, double factor,
-                 const DrGeVector3d& offset) {
+void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera,
+                 double factor, const DrGeVector3d& offset) {
     if (type != CameraCmdEvent::Orbit)
         SplitViewUtil::get()->performWindowSync(
             type == CameraCmdEvent::Pan ? SplitViewUtil::pan : SplitViewUtil::zoom, view, factor, offset);

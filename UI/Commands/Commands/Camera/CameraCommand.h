@@ -31,8 +31,8 @@ public:
 
 namespace Commands {
 
-/// Base of the commands that look around. The mouse may start them without the user choosing one: they are then
-/// passive, and end with the button.
+/// Base of the commands that look around. The mouse may start them without the user choosing one: they are
+/// then passive, and end with the button.
 class CameraCmdDef : public CommandDefinition, public InteractionEventSite {
     KS_INTERFACE("Ku::Commands::CameraCmdDef", CameraCmdDef)
 public:

@@ -32,7 +32,8 @@ Result snapshot(const Parameters& parameters) {
     const double scale = Ks::Types::StringToDouble(parameters[3]);
     const int width = Ks::Types::StringToInt(parameters[4]), height = Ks::Types::StringToInt(parameters[5]);
     if (!(scale > 0) || width < 1 || height < 1 || std::max(width, height) > largestSide)
-        return {1, L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
+        return {1,
+                L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
 
     const auto fragment = Ks::Scene::ViewFragment::make();
     adapter->show(fragment.get());
@@ -46,7 +47,8 @@ Result snapshot(const Parameters& parameters) {
     camera.zoom(scale);
 
     Ks::Scene::Renderer::Picture options;
-    options.antiAliasing = !parameters.hasFlag("DisableAntiAliasing") && std::max(width, height) <= largestSmoothSide;
+    options.antiAliasing =
+        !parameters.hasFlag("DisableAntiAliasing") && std::max(width, height) <= largestSmoothSide;
     options.transparentBackground = parameters.hasFlag("TransparentBackground");
     if (options.transparentBackground) {
         fragment->renderParams()->groundPlaneEnabled(false);
@@ -71,7 +73,8 @@ Result snapshot(const Parameters& parameters) {
 /// Tells a function of a script about each change of a camera.
 class CameraWatch : public Ks::Scene::CameraEventSite {
 public:
-    CameraWatch(Camera* camera, Ks::PythonCallback callback) : camera_(camera), callback_(std::move(callback)) {
+    CameraWatch(Camera* camera, Ks::PythonCallback callback)
+        : camera_(camera), callback_(std::move(callback)) {
         Ks::Scene::CameraEventSource::get()->subscribe(this);
     }
     bool watches(const Camera* camera, const Ks::PythonCallback& callback) const {
@@ -145,36 +148,41 @@ Result removeCameraPostChange(const Parameters& parameters) {
     return {0, std::to_wstring(count)};
 }
 
-const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane graphics functionality", false);
+const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane graphics functionality",
+                                   false);
 
 const TextCommandFunction snapshotText{
     "Camera", "Snapshot",
-    "[/TransparentBackground][/DisableAntiAliasing][/EncodedString]Set the camera properties and image size", "",
-    snapshot};
+    "[/TransparentBackground][/DisableAntiAliasing][/EncodedString]Set the camera properties and image size",
+    "", snapshot};
 const PythonTextCommandInfo snapshotCall(
     snapshotText, {.arguments = "OOOdiiss|iO",
                    .keywords = {"camera_position", "camera_target", "camera_upvector", "scale", "image_width",
                                 "image_height", "image_name", "save_location", "asset_id", "flags"},
                    .flags = {"TransparentBackground", "DisableAntiAliasing", "EncodedString"},
-                   .result = 's', .module = "kvn_ui", .function = "snapshot"});
+                   .result = 's',
+                   .module = "kvn_ui",
+                   .function = "snapshot"});
 
-const TextCommandFunction addText{
-    "Graphics", "AddCameraPostChange",
-    "<entityRef> <pythonFunction> calls the python function just after the camera is changed. The python function takes "
-    "a dictionary argument that describes the change.",
-    "", addCameraPostChange};
+const TextCommandFunction addText{"Graphics", "AddCameraPostChange",
+                                  "<entityRef> <pythonFunction> calls the python function just after the "
+                                  "camera is changed. The python function takes "
+                                  "a dictionary argument that describes the change.",
+                                  "", addCameraPostChange};
 const PythonTextCommandInfo addCall(addText, {.arguments = "OO",
                                               .keywords = {"entityRef", "pythonCallbackFunction"},
-                                              .module = "kvn_grx", .function = "subscribe_to_camera_post_change"});
+                                              .module = "kvn_grx",
+                                              .function = "subscribe_to_camera_post_change"});
 
 const TextCommandFunction removeText{
     "Graphics", "RemoveCameraPostChange",
     "<entityRef> <pythonFunction> stops calling the python function just before the entity is changed.", "",
     removeCameraPostChange};
-const PythonTextCommandInfo removeCall(removeText,
-                                       {.arguments = "OO", .keywords = {"entityRef", "pythonCallbackFunction"},
-                                        .result = 'd', .module = "kvn_grx",
-                                        .function = "unsubscribe_to_camera_post_change"});
+const PythonTextCommandInfo removeCall(removeText, {.arguments = "OO",
+                                                    .keywords = {"entityRef", "pythonCallbackFunction"},
+                                                    .result = 'd',
+                                                    .module = "kvn_grx",
+                                                    .function = "unsubscribe_to_camera_post_change"});
 
 }  // namespace
 }  // namespace Ku::Commands

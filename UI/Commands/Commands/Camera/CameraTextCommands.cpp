@@ -75,9 +75,10 @@ Result dump(const Parameters&) {
     const auto& now = camera->parameters();
     std::wostringstream text;
     text.imbue(std::locale::classic());
-    text << L"Camera: E" << Ks::Types::Point3dToString(now.position) << L" P" << Ks::Types::Point3dToString(now.target)
-         << L" U" << Ks::Types::Vector3dToString(now.up) << L" Near" << now.clipNear << L" Far" << now.clipFar
-         << L" Width" << now.extentsWidth << L" Height" << now.extentsHeight << L' ' << int(now.projection);
+    text << L"Camera: E" << Ks::Types::Point3dToString(now.position) << L" P"
+         << Ks::Types::Point3dToString(now.target) << L" U" << Ks::Types::Vector3dToString(now.up) << L" Near"
+         << now.clipNear << L" Far" << now.clipFar << L" Width" << now.extentsWidth << L" Height"
+         << now.extentsHeight << L' ' << int(now.projection);
     return {0, text.str()};
 }
 
@@ -138,7 +139,8 @@ Result graphicsCamera(const Parameters& parameters) {
 
 const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera", true};
 const TextCommandFunction setText{"Camera", "Set", "Set various properties for the current camera", "", set};
-const TextCommandFunction dumpText{"Camera", "Dump", "Dump various properties for the current camera", "", dump};
+const TextCommandFunction dumpText{"Camera", "Dump", "Dump various properties for the current camera", "",
+                                   dump};
 const TextCommandFunction zoomInText{
     "Camera", "ZoomIn", "Zoom in camera with a <factor> or default factor like one mouse wheel event", "",
     [](const Parameters& parameters) { return zoom(parameters, 0.9, L"Zoom in."); }};
@@ -146,20 +148,25 @@ const TextCommandFunction zoomOutText{
     "Camera", "ZoomOut", "Zoom Out camera with a <factor> or default factor like one mouse wheel event", "",
     [](const Parameters& parameters) { return zoom(parameters, 1.1, L"Zoom Out."); }};
 const TextCommandFunction angleText{"Camera", "PerspectiveAngle",
-                                    "[/DollyZoom] Modify the <perspective angle> of the camera", "", perspectiveAngle};
+                                    "[/DollyZoom] Modify the <perspective angle> of the camera", "",
+                                    perspectiveAngle};
 const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bounds", "", sceneBounds};
 const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "", graphicsCamera};
 
 // How Python calls them.
-const Ks::PythonTextCommandInfo setCall(
-    setText, {.arguments = "OOOddddi",
-              .keywords = {"position", "target", "upvector", "near", "far", "width", "height", "projection"}});
+const Ks::PythonTextCommandInfo setCall(setText, {.arguments = "OOOddddi",
+                                                  .keywords = {"position", "target", "upvector", "near",
+                                                               "far", "width", "height", "projection"}});
 const Ks::PythonTextCommandInfo dumpCall(dumpText, {.result = 's'});
 const Ks::PythonTextCommandInfo zoomInCall(zoomInText, {.arguments = "d", .keywords = {"factor"}});
 const Ks::PythonTextCommandInfo zoomOutCall(zoomOutText, {.arguments = "d", .keywords = {"factor"}});
-const Ks::PythonTextCommandInfo boundsCall(boundsText, {.arguments = "|i", .keywords = {"asset_id"}, .result = 'j'});
-const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i", .keywords = {"assetid"}, .result = 'j',
-                                                        .module = "kvn_grx", .function = "get_camera"});
+const Ks::PythonTextCommandInfo boundsCall(boundsText,
+                                           {.arguments = "|i", .keywords = {"asset_id"}, .result = 'j'});
+const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i",
+                                                        .keywords = {"assetid"},
+                                                        .result = 'j',
+                                                        .module = "kvn_grx",
+                                                        .function = "get_camera"});
 
 }  // namespace
 

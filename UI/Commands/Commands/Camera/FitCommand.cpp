@@ -31,7 +31,8 @@ protected:
         if (!view)
             return;
         int period = 0;
-        commandContext().argument(Ks::UniqueString::find("TransitionPeriod", false), CommandContext::intType, period);
+        commandContext().argument(Ks::UniqueString::find("TransitionPeriod", false), CommandContext::intType,
+                                  period);
         const QSize size = view->size();
         changeCamera(
             *view,

@@ -13,7 +13,9 @@ class SetOrbitCenterCmd : public CameraCmd {
 public:
     using CameraCmd::CameraCmd;
 
-    void mouseMove(MouseEvent& event) override { CameraPivotPreviewUtilities::showCameraPivot(pointUnder(event)); }
+    void mouseMove(MouseEvent& event) override {
+        CameraPivotPreviewUtilities::showCameraPivot(pointUnder(event));
+    }
     void mouseUp(MouseEvent& event) override {
         CameraPivotPreviewUtilities::hideCamarePivot();
         OrbitUtil::setCameraPivot(assetSession(), true, pointUnder(event));
@@ -39,8 +41,8 @@ class SetOrbitCenterCmdDef : public CameraCmdDef {
 public:
     SetOrbitCenterCmdDef() : CameraCmdDef(info()) {}
     static Info* info() {
-        static Info info{L"SetOrbitCenterCommand", localizedString("SetOrbitCenterCommand", "Set Orbit Center"),
-                         Resources::PivotSet()};
+        static Info info{L"SetOrbitCenterCommand",
+                         localizedString("SetOrbitCenterCommand", "Set Orbit Center"), Resources::PivotSet()};
         return &info;
     }
 
@@ -55,7 +57,8 @@ class ResetOrbitCenterCmdDef : public CameraCmdDef {
 public:
     ResetOrbitCenterCmdDef() : CameraCmdDef(info()) {}
     static Info* info() {
-        static Info info{L"ResetOrbitCenterCommand", localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
+        static Info info{L"ResetOrbitCenterCommand",
+                         localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
                          Resources::PivotReset()};
         return &info;
     }

@@ -14,7 +14,8 @@ KU_ADDIN_MEMBER(FreeOrbitCmdDef);
 KU_ADDIN_MEMBER(ConstrainedOrbitCmdDef);
 
 Info* FreeOrbitCmdDef::info() {
-    static Info info{L"FreeOrbitCommand", localizedString("FreeOrbitCommand", "Free Orbit"), Resources::FreeOrbit()};
+    static Info info{L"FreeOrbitCommand", localizedString("FreeOrbitCommand", "Free Orbit"),
+                     Resources::FreeOrbit()};
     return &info;
 }
 
@@ -28,15 +29,16 @@ std::unique_ptr<CommandBase> FreeOrbitCmdDef::onCreateCommand(const CommandConte
 }
 
 Info* ConstrainedOrbitCmdDef::info() {
-    static Info info{L"ConstrainedOrbitCommand", localizedString("ConstrainedOrbitCommand", "Constrained Orbit"),
+    static Info info{L"ConstrainedOrbitCommand",
+                     localizedString("ConstrainedOrbitCommand", "Constrained Orbit"),
                      Resources::ConstrainedOrbit()};
     return &info;
 }
 
 Info* OrbitCmdDef::info() {
-    static Info info{
-        L"OrbitCommand", localizedString("OrbitCommand", "Orbit"),
-        UIBaseOptionGroup::get()->useContrainedOrbit() ? Resources::ConstrainedOrbit() : Resources::FreeOrbit()};
+    static Info info{L"OrbitCommand", localizedString("OrbitCommand", "Orbit"),
+                     UIBaseOptionGroup::get()->useContrainedOrbit() ? Resources::ConstrainedOrbit()
+                                                                    : Resources::FreeOrbit()};
     return &info;
 }
 
@@ -51,8 +53,8 @@ const Ks::UniqueString* OrbitCmdDef::orbitType() {
 }
 
 CommandDefinition* OrbitCmdDef::usedOrbitCommandDefinition() {
-    const Info* used =
-        UIBaseOptionGroup::get()->useContrainedOrbit() ? ConstrainedOrbitCmdDef::info() : FreeOrbitCmdDef::info();
+    const Info* used = UIBaseOptionGroup::get()->useContrainedOrbit() ? ConstrainedOrbitCmdDef::info()
+                                                                      : FreeOrbitCmdDef::info();
     return CommandDefinitionMgr::get()->findCommandDefinitionById(used->key());
 }
 
@@ -100,11 +102,16 @@ OrbitCmd::OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, b
 void OrbitCmd::mode(OrbitMode mode) {
     mode_ = mode;
     switch (mode) {
-        case OrbitMode::free: return cursor(Resources::FreeOrbitCursor());
-        case OrbitMode::axisX: return cursor(Resources::OrbitXCursor());
-        case OrbitMode::axisY: return cursor(Resources::OrbitYCursor());
-        case OrbitMode::axisZ: return cursor(Resources::OrbitZCursor());
-        case OrbitMode::none: return cursor(Resources::OrbitExitCursor());
+        case OrbitMode::free:
+            return cursor(Resources::FreeOrbitCursor());
+        case OrbitMode::axisX:
+            return cursor(Resources::OrbitXCursor());
+        case OrbitMode::axisY:
+            return cursor(Resources::OrbitYCursor());
+        case OrbitMode::axisZ:
+            return cursor(Resources::OrbitZCursor());
+        case OrbitMode::none:
+            return cursor(Resources::OrbitExitCursor());
     }
 }
 
@@ -226,8 +233,9 @@ void OrbitCmd::click(const MouseEvent& event) {
     const auto point = hit.localToWorldTransform * hit.localHitPoint;
     if (setsPivot)
         return OrbitUtil::setCameraPivot(assetSession(), true, point);
-    changeCamera(*scene->view(),
-                 [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { camera.dolly(point - camera.target()); });
+    changeCamera(*scene->view(), [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
+        camera.dolly(point - camera.target());
+    });
 }
 
 void OrbitCmd::messageBoxShown(MessageBoxEvent& event) {

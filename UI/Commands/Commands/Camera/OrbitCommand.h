@@ -52,8 +52,8 @@ private:
     ListControl* list_ = nullptr;
 };
 
-/// Turns the view. A chosen orbit shows a reticle, and the place where a drag begins there says what it turns; one that
-/// the mouse has started turns freely.
+/// Turns the view. A chosen orbit shows a reticle, and the place where a drag begins there says what it
+/// turns; one that the mouse has started turns freely.
 class OrbitCmd : public CameraCmd {
 public:
     OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);

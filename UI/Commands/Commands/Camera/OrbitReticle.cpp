@@ -23,8 +23,9 @@ void OrbitReticle::show() {
     DrGeCircArc3d ring;
     ring.radius = inner;
     scene->addChild(ShapeNode::arc(ring, style).get());
-    const double lines[][4] = {{0, outer, 0, inner},   {0, -outer, 0, -inner},           {-outer, 0, -inner, 0},
-                               {outer, 0, inner, 0},   {inner / 10, 0, -inner / 10, 0},  {0, inner / 10, 0, -inner / 10}};
+    const double lines[][4] = {
+        {0, outer, 0, inner}, {0, -outer, 0, -inner},          {-outer, 0, -inner, 0},
+        {outer, 0, inner, 0}, {inner / 10, 0, -inner / 10, 0}, {0, inner / 10, 0, -inner / 10}};
     for (const auto& [x0, y0, x1, y1] : lines)
         scene->addChild(ShapeNode::polyline({{x0, y0, 0}, {x1, y1, 0}}, style).get());
 
@@ -58,7 +59,8 @@ OrbitMode OrbitReticle::hitTest(QPoint screen) const {
 
 OrbitMode OrbitReticle::hitTest(double dx, double dy, double extent) {
     dx = std::abs(dx), dy = std::abs(dy);
-    const double inner = circle * extent, outer = tickEnd * extent, band = inner / 20, width = tickWidth * extent;
+    const double inner = circle * extent, outer = tickEnd * extent, band = inner / 20,
+                 width = tickWidth * extent;
     if (dx < width && dy > inner - band && dy < outer)
         return OrbitMode::axisX;
     if (dy < width && dx > inner - band && dx < outer)
@@ -66,7 +68,7 @@ OrbitMode OrbitReticle::hitTest(double dx, double dy, double extent) {
     const double distance = std::hypot(dx, dy);
     if (distance > inner - band && distance < inner + band)
         return OrbitMode::axisZ;
-    const bool inside = distance < inner - band, around = distance > inner + band && distance < 1.5 * outer;
+    const bool inside = distance<inner - band, around = distance> inner + band && distance < 1.5 * outer;
     return inside || around ? OrbitMode::free : OrbitMode::none;
 }
 

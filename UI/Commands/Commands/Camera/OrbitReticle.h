@@ -7,7 +7,8 @@ namespace Ku::Commands {
 /// What a drag turns, by the place on the reticle where it begins.
 enum class OrbitMode { none = -1, free = 0, axisX = 1, axisY = 2, axisZ = 3 };
 
-/// A circle with four ticks over the canvas. It stays in the middle and keeps its size, whatever the camera does.
+/// A circle with four ticks over the canvas. It stays in the middle and keeps its size, whatever the camera
+/// does.
 class OrbitReticle {
 public:
     ~OrbitReticle() { hide(); }

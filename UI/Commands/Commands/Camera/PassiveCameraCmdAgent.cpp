@@ -15,7 +15,8 @@ namespace {
 
 enum class Move { nothing, pan, zoom, orbit, trackball, axisOrbit, zoomWindow };
 
-constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton, any = left | middle | right;
+constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton,
+              any = left | middle | right;
 constexpr int shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
 /// The mouse does `move` when one of the buttons goes down with all keys of `with` and none of `without`.
@@ -61,14 +62,16 @@ Move moveFor(int mode, int button, int modifiers, int key) {
     const bool own = mode == UIBaseOptionGroup::solid || mode == UIBaseOptionGroup::grindel;
     for (const Rule& rule : rules) {
         const bool known = rule.mode == mode || (rule.mode == habits && !own);
-        if (known && (rule.buttons & button) && (modifiers & rule.with) == rule.with && !(modifiers & rule.without) &&
-            (rule.key == 0 || rule.key == key))
+        if (known && (rule.buttons & button) && (modifiers & rule.with) == rule.with &&
+            !(modifiers & rule.without) && (rule.key == 0 || rule.key == key))
             return rule.move;
     }
     return Move::nothing;
 }
 
-bool canLookAround() { return ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession()); }
+bool canLookAround() {
+    return ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+}
 
 CommandContext passiveContext(AssetSession* session) {
     CommandContext context = CameraCmdDef::passiveContext();
@@ -93,15 +96,24 @@ CommandDefinition* PassiveCameraCmdAgent::definitionForMouseDown(const MouseEven
     auto& mode = UIBaseOptionGroup::get()->mouseNavigationMode;
     if (mode() > UIBaseOptionGroup::grindel || mode() < UIBaseOptionGroup::veltra)
         mode(UIBaseOptionGroup::veltra);
-    const auto find = [](const wchar_t* id) { return CommandDefinitionMgr::get()->findCommandDefinitionById(id); };
+    const auto find = [](const wchar_t* id) {
+        return CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+    };
     switch (moveFor(mode(), event.button(), event.modifierMask(), lastKey_)) {
-        case Move::nothing: return nullptr;
-        case Move::pan: return find(L"PanCommand");
-        case Move::zoom: return find(L"ZoomCommand");
-        case Move::orbit: return OrbitCmdDef::usedOrbitCommandDefinition();
-        case Move::trackball: return find(L"TrackballOrbitCommand");
-        case Move::axisOrbit: return find(L"PowerAxisOrbitCommand");
-        case Move::zoomWindow: return find(L"ZoomWindowViewCommand");
+        case Move::nothing:
+            return nullptr;
+        case Move::pan:
+            return find(L"PanCommand");
+        case Move::zoom:
+            return find(L"ZoomCommand");
+        case Move::orbit:
+            return OrbitCmdDef::usedOrbitCommandDefinition();
+        case Move::trackball:
+            return find(L"TrackballOrbitCommand");
+        case Move::axisOrbit:
+            return find(L"PowerAxisOrbitCommand");
+        case Move::zoomWindow:
+            return find(L"ZoomWindowViewCommand");
     }
     return nullptr;
 }
@@ -146,7 +158,8 @@ void PassiveCameraCmdAgent::mouseScroll(MouseEvent& event) {
         return;
     const int mode = UIBaseOptionGroup::get()->mouseNavigationMode(), modifiers = event.modifierMask();
     const bool busy = (mode == UIBaseOptionGroup::veltra && modifiers == shift) ||
-                      (mode == UIBaseOptionGroup::contoura && (startButton_ & (left | middle)) && modifiers == (shift | alt)) ||
+                      (mode == UIBaseOptionGroup::contoura && (startButton_ & (left | middle)) &&
+                       modifiers == (shift | alt)) ||
                       (mode == UIBaseOptionGroup::artifex && startButton_ == left &&
                        (lastKey_ == Qt::Key_F3 || lastKey_ == Qt::Key_F4)) ||
                       (mode == UIBaseOptionGroup::solid && startButton_ == middle);

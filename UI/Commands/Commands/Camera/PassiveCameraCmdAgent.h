@@ -5,7 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Lets the mouse look around while no camera command was chosen, after the conventions that the user prefers.
+/// Lets the mouse look around while no camera command was chosen, after the conventions that the user
+/// prefers.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
     /// Made on the first call, and there from then on.

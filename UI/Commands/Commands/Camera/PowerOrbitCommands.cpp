@@ -113,8 +113,9 @@ private:
     /// A sphere, with a sheet around it that is never left.
     DrGeVector3d onBall(QPoint at) const {
         const double x = at.x() - middle_.x(), y = middle_.y() - at.y(), away = std::hypot(x, y);
-        const double height = away < radius_ / std::numbers::sqrt2 ? std::sqrt(radius_ * radius_ - away * away)
-                                                                   : radius_ * radius_ / (2 * away);
+        const double height = away < radius_ / std::numbers::sqrt2
+                                  ? std::sqrt(radius_ * radius_ - away * away)
+                                  : radius_ * radius_ / (2 * away);
         return DrGeVector3d{x, y, height}.normal();
     }
     QPointF middle_;
@@ -147,8 +148,8 @@ class PowerTrackballOrbitCmdDef : public PowerOrbitCmdDef<PowerTrackballOrbitCmd
 public:
     PowerTrackballOrbitCmdDef() : PowerOrbitCmdDef(info()) {}
     static Info* info() {
-        static Info info{L"TrackballOrbitCommand", localizedString("TrackballOrbitCommand", "Trackball Orbit"),
-                         Resources::FreeOrbit()};
+        static Info info{L"TrackballOrbitCommand",
+                         localizedString("TrackballOrbitCommand", "Trackball Orbit"), Resources::FreeOrbit()};
         return &info;
     }
 };

@@ -16,7 +16,8 @@ using Ks::Scene::ViewFragment;
 
 class StandardViewCmd : public Command {
 public:
-    StandardViewCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    StandardViewCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         isReportV2(true);
         domainIntent(L"Platform");
     }
@@ -48,9 +49,10 @@ protected:
     void onExecute(Ks::Status&) override {
         // The numbers that devices send for the views.
         static constexpr std::pair<int, SpaceMouseView::VIEWTYPE> views[] = {
-            {2, SpaceMouseView::home},  {3, SpaceMouseView::top},    {4, SpaceMouseView::left},
-            {5, SpaceMouseView::right}, {6, SpaceMouseView::front},  {7, SpaceMouseView::bottom},
-            {8, SpaceMouseView::back},  {11, SpaceMouseView::isometricFront},
+            {2, SpaceMouseView::home},           {3, SpaceMouseView::top},
+            {4, SpaceMouseView::left},           {5, SpaceMouseView::right},
+            {6, SpaceMouseView::front},          {7, SpaceMouseView::bottom},
+            {8, SpaceMouseView::back},           {11, SpaceMouseView::isometricFront},
             {12, SpaceMouseView::isometricBack},
         };
         int number = 6;

@@ -49,7 +49,9 @@ void ZoomWindowViewCmd::mouseDragBegin(MouseEvent& event) {
         begin(event);
 }
 
-void ZoomWindowViewCmd::mouseDrag(MouseEvent& event) { update(event); }
+void ZoomWindowViewCmd::mouseDrag(MouseEvent& event) {
+    update(event);
+}
 
 void ZoomWindowViewCmd::mouseMove(MouseEvent& event) {
     CameraCmd::mouseMove(event);

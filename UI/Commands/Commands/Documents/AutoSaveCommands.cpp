@@ -13,8 +13,8 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/QTFileRecovery.h"
+#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -30,7 +30,8 @@ namespace {
 /// Copies that a crash has left, of designs that are not open.
 std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     auto files = Ks::AutoSaveController::get()->getAllRecoverFiles();
-    std::erase_if(files, [](const auto& file) { return Ks::DocumentMgr::get()->document(file.oriSourceFile); });
+    std::erase_if(files,
+                  [](const auto& file) { return Ks::DocumentMgr::get()->document(file.oriSourceFile); });
     return files;
 }
 
@@ -73,7 +74,9 @@ public:
     }
 
 protected:
-    bool onIsApplicable(const CommandContext* context) const override { return context && context->assetSession(); }
+    bool onIsApplicable(const CommandContext* context) const override {
+        return context && context->assetSession();
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<AutoSaveCmd>(this, context);
     }
@@ -100,8 +103,8 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         static bool active = false;
-        const bool unwanted = Ks::Test::TestMgr::testing() &&
-                              !Ks::AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
+        const bool unwanted =
+            Ks::Test::TestMgr::testing() && !Ks::AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
         if (active || unwanted || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
             return;
         const QScopedValueRollback<bool> guard(active, true);
@@ -145,7 +148,8 @@ public:
             Ks::OldNotificationCenter::get()->sendNotification(
                 localizedString("FileRecovery", "File Recovery"), names,
                 localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
-                notificationClientID(), Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), false);
+                notificationClientID(),
+                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), false);
         return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
     }
 
@@ -204,7 +208,8 @@ const Ks::TextCommandFunction showText{
         if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
             Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
             return {0, localizedString("NoFileToRecover", "No files to recover.")};
-        CommandMgr::get()->executeCommand(NotifyAutoSaveFilesCmdDef::info()->key(), CommandContext::emptyContext());
+        CommandMgr::get()->executeCommand(NotifyAutoSaveFilesCmdDef::info()->key(),
+                                          CommandContext::emptyContext());
         return {0, localizedString("FileRecovSuccessNotified2", "Dialog Shown.")};
     }};
 

@@ -16,8 +16,8 @@ namespace Ku {
 class AssetSession;
 class CommandContext;
 
-/// One kind of design that New can make, such as a part or an assembly. Modules hand theirs to NewDocumentHandler,
-/// which owns them.
+/// One kind of design that New can make, such as a part or an assembly. Modules hand theirs to
+/// NewDocumentHandler, which owns them.
 class BaseDocumentCreationInfo {
 public:
     enum class BaseDocumentType : std::uint8_t { part, assembly, drawing, other };

@@ -46,7 +46,8 @@ bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {
     if (Handler::notifyPreClosingDocuments(documents) == Handler::keepOpen)
         return false;
     // Whoever was asked first may have closed some.
-    std::erase_if(documents, [](const Ks::Document* document) { return !Ks::DocumentMgr::get()->isValid(document); });
+    std::erase_if(documents,
+                  [](const Ks::Document* document) { return !Ks::DocumentMgr::get()->isValid(document); });
     const auto answer = Handler::notifyClosingDirtyDocuments(documents);
     return answer != Handler::keepOpen && answer != Handler::saveFailed;
 }
@@ -107,7 +108,7 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLoc
 }
 
 KU_ADDIN_MEMBER(CloseAllDocumentsCmdDef);
-static const KuCommandsTextCommand closeAllDocuments{"CloseAllDocumentsCmd", "Close all the active documents.",
-                                                     CloseAllDocumentsCmdDef::info()};
+static const KuCommandsTextCommand closeAllDocuments{
+    "CloseAllDocumentsCmd", "Close all the active documents.", CloseAllDocumentsCmdDef::info()};
 
 }  // namespace Ku::Commands

@@ -5,7 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The document that a command works on: that of the session among its arguments, else the one it runs in. May be null.
+/// The document that a command works on: that of the session among its arguments, else the one it runs in.
+/// May be null.
 Ks::Document* commandDocument(const CommandContext* context);
 
 /// `[session] path`, for commands that write a design.
@@ -14,7 +15,8 @@ public:
     using KuCommandsTextCommand::KuCommandsTextCommand;
 
 protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override;
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override;
 };
 
 }  // namespace Ku::Commands

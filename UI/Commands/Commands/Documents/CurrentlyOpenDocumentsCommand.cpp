@@ -25,7 +25,8 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         const CommandContext& context = commandContext();
-        auto* const session = Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
+        auto* const session =
+            Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
         if (session) {
             SharedWorkflows::setCurrentAssetSessionForWorkspace(session, false, true);
             definition_->cacheCommandResult(session);
@@ -44,7 +45,8 @@ private:
         const auto* const name = Ks::UniqueString::find("DeriveStatus", true);
         if (!session || !commandContext().hasArgument(name))
             return;
-        const std::unique_ptr<Ks::Status> status(static_cast<Ks::Status*>(commandContext().voidPointerArgument(name)));
+        const std::unique_ptr<Ks::Status> status(
+            static_cast<Ks::Status*>(commandContext().voidPointerArgument(name)));
         commandContext().removeArgument(name);
         AlertMessage::enabled(session, true);
         AlertMessage::clearAllAlerts(session);
@@ -66,8 +68,8 @@ CurrentlyOpenDocumentsCmdDef::CurrentlyOpenDocumentsCmdDef() : CompanionedComman
 }
 
 Info* CurrentlyOpenDocumentsCmdDef::info() {
-    static Info info{L"CurrentlyOpenDocumentsCommand", localizedString("CurrentlyOpenDocumentsCommand", "My Active Docs"),
-                     Resources::Open()};
+    static Info info{L"CurrentlyOpenDocumentsCommand",
+                     localizedString("CurrentlyOpenDocumentsCommand", "My Active Docs"), Resources::Open()};
     return &info;
 }
 

@@ -10,12 +10,15 @@ namespace Ku::Commands {
 class CurrentlyOpenDocumentsCmdDef : public CompanionedCommandDefinition<CurrentlyOpenDocumentsCmdDef>,
                                      private SessionEventSite,
                                      private Ks::DocumentEventSite {
-    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDef", CurrentlyOpenDocumentsCmdDef, CommandDefinition)
+    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDef", CurrentlyOpenDocumentsCmdDef,
+                 CommandDefinition)
 public:
     CurrentlyOpenDocumentsCmdDef();
     static Info* info();
 
-    void updateListControl(const CommandContext& context) { tell(&CommandDefinitionUI::onUpdateSelectedControl, context); }
+    void updateListControl(const CommandContext& context) {
+        tell(&CommandDefinitionUI::onUpdateSelectedControl, context);
+    }
     /// The list is built anew when it is shown next.
     void clearListControl() { tell(&CommandDefinitionUI::onClearListControl, true); }
 

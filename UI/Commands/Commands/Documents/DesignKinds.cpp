@@ -39,10 +39,11 @@ struct Kind {
 };
 
 const Kind kinds[] = {
-    {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign", "Part",
-     "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign},
-    {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly, "AssemblyDesign",
-     "Assembly", "Several components that belong together. They may come from other designs.", false,
+    {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign",
+     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign},
+    {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly,
+     "AssemblyDesign", "Assembly",
+     "Several components that belong together. They may come from other designs.", false,
      &Resources::AssemblyDesign},
     {3, BaseDocumentCreationInfo::BaseDocumentType::other, Ks::EDocumentStructureType::hybrid, "HybridDesign",
      "Part and Assembly", "Components that are made here, beside others that come from other designs.", false,

@@ -21,7 +21,8 @@ protected:
             if (!open->isValid(document) || document->openedForReference())
                 continue;
             const bool isUnsaved = document->isDirty(false) || Utility::hasDirtyXRefs(document);
-            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)
+            if (isUnsaved &&
+                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)
                 return keepOpen;
         }
         return done;

@@ -12,7 +12,8 @@ static const Ks::Initializer documentIcons([] {
         {"VeltraDrawingTemplateDocType", Resources::RelatedDrawingFile()},
     };
     for (const auto& [type, icon] : icons) {
-        if (const Ks::DocumentType* const known = Ks::DocumentMgr::get()->documentType(std::string_view(type)))
+        if (const Ks::DocumentType* const known =
+                Ks::DocumentMgr::get()->documentType(std::string_view(type)))
             known->icon(icon);
     }
 });

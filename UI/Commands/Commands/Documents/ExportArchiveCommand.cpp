@@ -24,9 +24,9 @@ protected:
             return;
         const auto* const type = document->documentType();
         Ks::IString path;
-        if (!FileDialog::getTranscriptableFilenameForSaveAs(type->name() + L" (*" + type->extension() + L")",
-                                                            localizedString("CopyToDesktopCmdCaption", "Export Archive"),
-                                                            path, commandContext()))
+        if (!FileDialog::getTranscriptableFilenameForSaveAs(
+                type->name() + L" (*" + type->extension() + L")",
+                localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext()))
             return;
         // Whoever gets the file sees what it is.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
@@ -67,6 +67,7 @@ KU_ADDIN_MEMBER(CopyToDesktopCmdDef);
 
 static const SaveText saveCopyText{"SaveDocumentCopyAsCmd", "Save the active document copy as",
                                    CopyToDesktopCmdDef::info()};
-static const Ks::PythonTextCommandInfo saveCopyCall(saveCopyText, {.arguments = "|ss", .keywords = {"name", "path"}});
+static const Ks::PythonTextCommandInfo saveCopyCall(saveCopyText,
+                                                    {.arguments = "|ss", .keywords = {"name", "path"}});
 
 }  // namespace Ku::Commands

@@ -23,14 +23,16 @@ bool isOtherVersion(const Ks::CloudService::CloudFileStore& store, const std::fi
 }
 
 bool userWants(const Ks::UploadQueuedFileInfo& queued) {
-    const auto text = Ks::Utility::isVersionRebrandingEnabled()
-                          ? localizedString("OpenLocalFileIfQueuedMsg_ccy",
-                                            "Previously saved change of the file exists and is being uploaded. Do you "
-                                            "want to open that file instead?\n\nPreviously saved file info: %1%")
-                          : localizedString("OpenLocalFileIfQueuedMsg",
-                                            "A previously saved version of the file exists and is being uploaded. Do "
-                                            "you want to open that file instead?\n\nPreviously saved file info: %1%");
-    const auto file = Ks::Strings::sanitizeName(queued.fileName) + L": saved at " + formatSavedTime(queued.queuedTime);
+    const auto text =
+        Ks::Utility::isVersionRebrandingEnabled()
+            ? localizedString("OpenLocalFileIfQueuedMsg_ccy",
+                              "Previously saved change of the file exists and is being uploaded. Do you "
+                              "want to open that file instead?\n\nPreviously saved file info: %1%")
+            : localizedString("OpenLocalFileIfQueuedMsg",
+                              "A previously saved version of the file exists and is being uploaded. Do "
+                              "you want to open that file instead?\n\nPreviously saved file info: %1%");
+    const auto file =
+        Ks::Strings::sanitizeName(queued.fileName) + L": saved at " + formatSavedTime(queued.queuedTime);
     Ku::MessageBox box;
     box.title(localizedString("OpenLocalFileIfQueued", "Open locally saved file instead?"));
     box.text((boost::wformat(text) % file).str());
@@ -78,7 +80,9 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
 
 Ks::IString formatSavedTime(const Ks::IString& stamp) {
     const QString seconds = QString::fromStdWString(stamp).section('.', 0, 0);
-    return QDateTime::fromString(seconds, "yyyyMMddThhmmss").toString("hh:mm AP, MMMM d, yyyy").toStdWString();
+    return QDateTime::fromString(seconds, "yyyyMMddThhmmss")
+        .toString("hh:mm AP, MMMM d, yyyy")
+        .toStdWString();
 }
 
 }  // namespace OpenDocumentUtil

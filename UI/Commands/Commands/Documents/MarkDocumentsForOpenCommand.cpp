@@ -39,7 +39,8 @@ public:
     }
     static Info* info() {
         static Info info{L"MarkDocumentsForOpenCommand",
-                         localizedString("MarkDocumentsForOpenCommand", "Mark documents for open"), Resources::Save()};
+                         localizedString("MarkDocumentsForOpenCommand", "Mark documents for open"),
+                         Resources::Save()};
         return &info;
     }
 

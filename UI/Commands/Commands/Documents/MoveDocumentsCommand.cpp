@@ -10,7 +10,8 @@ namespace {
 
 class MoveDocumentsCmd : public Command {
 public:
-    MoveDocumentsCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    MoveDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -25,7 +26,8 @@ protected:
 
 }  // namespace
 
-/// Moves items of a project to a place that the user chooses. Pages name the items; menus don't show the command.
+/// Moves items of a project to a place that the user chooses. Pages name the items; menus don't show the
+/// command.
 class MoveDocumentsCmdDef : public CommandDefinition {
 public:
     MoveDocumentsCmdDef() : CommandDefinition(info(), true) {

@@ -13,8 +13,8 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Client/Windows/ApplicationBar.h"
-#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Adaptations/QT/Dialogs/DocumentTypeReplay.h"
+#include "UI/Commands/AddIn/AddInMember.h"
 #include "UI/Commands/Commands/Documents/WelcomeTutorials.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
@@ -52,7 +52,10 @@ NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* NewDocumentCmdDef::info() {
-    static Info info{L"NewDocumentCommand", localizedString("NewDocumentCommand", "New Design"), Resources::New(), {},
+    static Info info{L"NewDocumentCommand",
+                     localizedString("NewDocumentCommand", "New Design"),
+                     Resources::New(),
+                     {},
                      "Ctrl+N"};
     return &info;
 }
@@ -104,7 +107,8 @@ NewDocumentCmd::NewDocumentCmd(CommandDefinition* definition, const CommandConte
 
 bool NewDocumentCmd::isSet(const char* argument) const {
     int value = 0;
-    return commandContext().argument(Ks::UniqueString::find(argument), CommandContext::intType, value) && value != 0;
+    return commandContext().argument(Ks::UniqueString::find(argument), CommandContext::intType, value) &&
+           value != 0;
 }
 
 void NewDocumentCmd::onExecute(Ks::Status& status) {
@@ -115,7 +119,8 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         return;
     }
     // A key means what the menu's entry means: the user chooses the kind.
-    if (context.commandAccessPoint() == CommandContext::shortcut && Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
+    if (context.commandAccessPoint() == CommandContext::shortcut &&
+        Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
         for (const char* argument : {"delayExecution", "fromFileMenu_Hotkey"})
             context.addArgument(Ks::UniqueString::find(argument), 1);
     }
@@ -124,7 +129,8 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         return makeLater();
     // What a script doesn't say about the kind isn't taken from the user's habits.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
-    if (byScript && Ks::AssemblyUtility::assemblyExperienceModeEnabled() && !isSet("designExperienceDocumentType"))
+    if (byScript && Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
+        !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());
 
     Ks::Document* const document = create(status);
@@ -151,7 +157,8 @@ void NewDocumentCmd::makeLater() {
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
     }
     const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
-    executeCreateNewDocumentTask(false, commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
+    executeCreateNewDocumentTask(false,
+                                 commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
                                  byHand, false, false);
 }
 
@@ -292,7 +299,8 @@ public:
                                 NewDocumentCmdDef::info()) {}
 
 protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
         if (parameters.hasFlag("o"))
             return {};
         if (parameters.parameters() > 0)
@@ -306,7 +314,8 @@ protected:
 };
 
 const NewDocumentText newDocumentText;
-const Ks::PythonTextCommandInfo newDocumentCall(newDocumentText, {.arguments = "|ss", .keywords = {"assettype", "id"}});
+const Ks::PythonTextCommandInfo newDocumentCall(newDocumentText,
+                                                {.arguments = "|ss", .keywords = {"assettype", "id"}});
 
 }  // namespace
 }  // namespace Ku::Commands

@@ -38,8 +38,8 @@ public:
 
     /// Has a design made as soon as the program is ready for it, unless that is planned already.
     /// `secondaryList` chooses the queue; without `defaultWithoutPrompt` the user chooses the kind.
-    static void executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType, bool secondaryList,
-                                             bool defaultWithoutPrompt, bool showHomeTab);
+    static void executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
+                                             bool secondaryList, bool defaultWithoutPrompt, bool showHomeTab);
     static bool isCreateNewDocTaskInQueue();
 
 protected:

@@ -38,7 +38,8 @@ std::vector<BaseDocumentCreationInfo*> NewDocumentHandler::infos() const {
 }
 
 BaseDocumentCreationInfo* NewDocumentHandler::info(int id) const {
-    const auto found = std::find_if(infos_.begin(), infos_.end(), [id](const auto& i) { return i->getId() == id; });
+    const auto found =
+        std::find_if(infos_.begin(), infos_.end(), [id](const auto& i) { return i->getId() == id; });
     return found != infos_.end() ? found->get() : nullptr;
 }
 
@@ -47,11 +48,13 @@ void NewDocumentHandler::setDefaultDocumentCreationArguments(CommandContext& con
     const auto kinds = infos();
     if (kinds.empty()) {
         KS_BUG("Nobody has said which kinds of design can be made");
-        context.addArgument(CommandContext::assetTypeArgumentName(),
-                            Ks::ToIString(Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name()));
+        context.addArgument(
+            CommandContext::assetTypeArgumentName(),
+            Ks::ToIString(Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name()));
         return;
     }
-    const auto preselected = std::find_if(kinds.begin(), kinds.end(), [](auto* kind) { return kind->preselected(); });
+    const auto preselected =
+        std::find_if(kinds.begin(), kinds.end(), [](auto* kind) { return kind->preselected(); });
     BaseDocumentCreationInfo* const kind = preselected != kinds.end() ? *preselected : kinds.front();
     kind->setCommandArguments(context);
     commandId = kind->getCommandId();
@@ -72,7 +75,8 @@ bool NewDocumentHandler::setDocumentCreationArguments(CommandContext& context, K
 
 void NewDocumentHandler::showNonModalPromptIfNeeded() {
     const auto* tests = Ks::Test::TestMgr::get();
-    if (!shouldShowNonModalPrompt_ || Ks::Utility::isBuildMachine() || tests->testing() || tests->inAutoLogin())
+    if (!shouldShowNonModalPrompt_ || Ks::Utility::isBuildMachine() || tests->testing() ||
+        tests->inAutoLogin())
         return;
     shouldShowNonModalPrompt_ = false;
     const AssetSession* const session = SessionMgr::get()->currentAssetSession();

@@ -37,7 +37,8 @@ bool isZeroDocState() {
 class CreateNewDocTask : public Ks::Task {
     KS_INTERFACE("CreateNewDocTask", CreateNewDocTask, Ks::Task)
 public:
-    CreateNewDocTask(bool skipIfNotZeroDoc, Ks::IString assetType, bool defaultWithoutPrompt, bool showHomeTab)
+    CreateNewDocTask(bool skipIfNotZeroDoc, Ks::IString assetType, bool defaultWithoutPrompt,
+                     bool showHomeTab)
         : skipIfNotZeroDoc_(skipIfNotZeroDoc),
           assetType_(std::move(assetType)),
           defaultWithoutPrompt_(defaultWithoutPrompt),
@@ -93,9 +94,12 @@ bool CreateNewDocTask::onExecute() {
     if (running)
         return true;
     switch (readiness()) {
-        case Readiness::never: return true;
-        case Readiness::later: return false;
-        case Readiness::ready: break;
+        case Readiness::never:
+            return true;
+        case Readiness::later:
+            return false;
+        case Readiness::ready:
+            break;
     }
     const QScopedValueRollback<bool> guard(running, true);
     const Ks::ClockPerfLog clock("CreateNewDocTask");
@@ -130,8 +134,9 @@ public:
             OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
             OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             return;
-        const bool mayBeWithout = Ks::GeneralOptionGroup::isZeroDocSupported() &&
-                                  (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
+        const bool mayBeWithout =
+            Ks::GeneralOptionGroup::isZeroDocSupported() &&
+            (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
         if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
             NewDocumentCmd::executeCreateNewDocumentTask(true, {}, true, false, false);
     }
@@ -142,8 +147,10 @@ const CreateNewDocumentTaskHelper helper;
 }  // namespace
 
 void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
-                                                  bool secondaryList, bool defaultWithoutPrompt, bool showHomeTab) {
-    if (!Ks::Services::ApplicationEditionService::get()->defaultDocument() || (skipIfNotZeroDoc && !isZeroDocState()))
+                                                  bool secondaryList, bool defaultWithoutPrompt,
+                                                  bool showHomeTab) {
+    if (!Ks::Services::ApplicationEditionService::get()->defaultDocument() ||
+        (skipIfNotZeroDoc && !isZeroDocState()))
         return;
     auto* const application = Ks::Application::get();
     Ks::Tasks* const tasks = secondaryList ? application->tasks() : application->tasks(0);
@@ -151,7 +158,8 @@ void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const K
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;
     }
-    tasks->add(std::make_unique<CreateNewDocTask>(skipIfNotZeroDoc, assetType, defaultWithoutPrompt, showHomeTab));
+    tasks->add(
+        std::make_unique<CreateNewDocTask>(skipIfNotZeroDoc, assetType, defaultWithoutPrompt, showHomeTab));
 }
 
 bool NewDocumentCmd::isCreateNewDocTaskInQueue() {
@@ -164,10 +172,11 @@ namespace {
 Ks::IString diagnostics() {
     const auto yes = [](bool value) { return value ? L"YES" : L"NO"; };
     Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
-    const wchar_t* const operation =
-        OperationContext::isOperationActive(OperationContext::eApplicationExit)  ? L"eApplicationExit"
-        : OperationContext::isOperationActive(OperationContext::eUserLoggingOut) ? L"eUserLoggingOut"
-                                                                                 : L"...something else (not important)...";
+    const wchar_t* const operation = OperationContext::isOperationActive(OperationContext::eApplicationExit)
+                                         ? L"eApplicationExit"
+                                     : OperationContext::isOperationActive(OperationContext::eUserLoggingOut)
+                                         ? L"eUserLoggingOut"
+                                         : L"...something else (not important)...";
     Ks::IString text = L"CreateNewDocTask diagnostics:\n" + Ks::IString(29, L'=') + L"\n*** Tasks:\n";
     text += Ks::ToIString(tasks->toString());
     text += Ks::IString(L"\n*** Exist CreateNewDocTask?: ") + yes(isWaiting(tasks));

@@ -20,7 +20,8 @@ namespace {
 /// Makes a new design of a file: one of our own, or one that a translator can read.
 class NewFromLocalCmd : public Command {
 public:
-    NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -39,8 +40,9 @@ private:
 };
 
 /// Files that hold a design, or geometry for one.
-const std::set<Ks::HString> translators{"IGESTranslator", "SATTranslator", "STEPTranslator",   "OBJTranslator",
-                                        "STLTranslator",  "3MFTranslator", "OsprelTranslator", "KicadTranslator"};
+const std::set<Ks::HString> translators{"IGESTranslator",   "SATTranslator",  "STEPTranslator",
+                                        "OBJTranslator",    "STLTranslator",  "3MFTranslator",
+                                        "OsprelTranslator", "KicadTranslator"};
 
 Ks::IString formatted(const char* key, const char* english, const Ks::IString& path) {
     return (boost::wformat(localizedString(key, english)) % path).str();
@@ -55,7 +57,10 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
         status.addError(formatted("NewFromLocal-FileNotFound", "Could not find the file %1%", path));
         return;
     }
-    fileType_ = QString::fromStdWString(std::filesystem::path(path).extension().wstring()).mid(1).toUpper().toStdWString();
+    fileType_ = QString::fromStdWString(std::filesystem::path(path).extension().wstring())
+                    .mid(1)
+                    .toUpper()
+                    .toStdWString();
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);
@@ -81,14 +86,16 @@ void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ET
 Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& status) {
     if (Ks::DocumentMgr::get()->document(path)) {
         status.addError(formatted("FileAlreadyOpenFromSameLocation",
-                                  "New design cannot be created from %1% as that file already open in memory", path));
+                                  "New design cannot be created from %1% as that file already open in memory",
+                                  path));
         return nullptr;
     }
     CommandContext context(CommandContext::programCode);
     context.runAPIMode(commandContext().runAPIMode());
     context.addArgument(CommandContext::pathArgumentName(), path);
     context.addArgument(Ks::UniqueString::find("NewFromLocal"), 1);
-    OpenDocumentUtil::OpenDocumentParams params(path, localizedString("lclzDefaultDocumentName", "Untitled"), false);
+    OpenDocumentUtil::OpenDocumentParams params(path, localizedString("lclzDefaultDocumentName", "Untitled"),
+                                                false);
     params.skipRecoveryCheck = true;
     params.commandContext = &context;
     params.commandDefinition = commandDefinition();
@@ -105,11 +112,12 @@ Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& sta
     return document;
 }
 
-Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status) {
+Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IString& path,
+                                      Ks::Status& status) {
     CommandContext context(CommandContext::programCode);
     context.runAPIMode(commandContext().runAPIMode());
-    Ks::Document* const document =
-        OpenDocumentUtil::translatorOpen(translator, path, status, false, &context, commandDefinition(), true);
+    Ks::Document* const document = OpenDocumentUtil::translatorOpen(translator, path, status, false, &context,
+                                                                    commandDefinition(), true);
     if (document && !displayName().empty())
         document->documentName(displayName());
     return document;
@@ -125,8 +133,8 @@ public:
         readonly(false);
     }
     static Info* info() {
-        static Info info{L"NewFromLocalCommand", localizedString("NewFromLocalCommand", "New Design From File"),
-                         Resources::New()};
+        static Info info{L"NewFromLocalCommand",
+                         localizedString("NewFromLocalCommand", "New Design From File"), Resources::New()};
         return &info;
     }
 

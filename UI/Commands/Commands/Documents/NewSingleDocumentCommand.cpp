@@ -17,7 +17,8 @@ namespace {
 
 class NewSingleDocumentCmd : public Command {
 public:
-    NewSingleDocumentCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    NewSingleDocumentCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -31,7 +32,8 @@ protected:
             return;
         NewDocumentCommandEvent event(commandContext());
         CommandEventSource::get()->fireNewDocumentCommandPreCreate(event);
-        const Ks::Document* const document = SharedWorkflows::createNewDocument(status, type->identifier(), {});
+        const Ks::Document* const document =
+            SharedWorkflows::createNewDocument(status, type->identifier(), {});
         CommandEventSource::get()->fireNewDocumentCommandPostCreate(event);
         if (DocumentSession* const session = SessionMgr::documentSession(document))
             session->activateDocument(false, true);
@@ -57,12 +59,15 @@ protected:
     bool onIsApplicable(const CommandContext*) const override {
         const bool allowed = Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() ||
                              UIBaseOptionGroupDI::get()->displayDebugEnvironment();
-        return allowed && (Ks::AssetTypeMgr::get()->assetTypes() == 1 || Ks::TranscriptMgr::get()->replaying());
+        return allowed &&
+               (Ks::AssetTypeMgr::get()->assetTypes() == 1 || Ks::TranscriptMgr::get()->replaying());
     }
     bool onIsVisible(const CommandContext* context) const override { return onIsApplicable(context); }
     void onUpdateInputControl(const CommandContext& context) override {
-        const Ks::AssetType* const type = isApplicable(&context) ? Ks::AssetTypeMgr::get()->assetType(0) : nullptr;
-        const auto* const document = type ? Ks::DocumentMgr::get()->documentType(type->defaultDocType()) : nullptr;
+        const Ks::AssetType* const type =
+            isApplicable(&context) ? Ks::AssetTypeMgr::get()->assetType(0) : nullptr;
+        const auto* const document =
+            type ? Ks::DocumentMgr::get()->documentType(type->defaultDocType()) : nullptr;
         if (!document)
             return changeAppearance(name());
         Ks::IString label = localizedString("NewDocumentFormat", "New %s");
@@ -85,11 +90,13 @@ namespace {
 class NewSingleDocumentText : public KuCommandsTextCommand {
 public:
     NewSingleDocumentText()
-        : KuCommandsTextCommand("NewSingleDocumentCmd", "<asset_type> Create a document with specified asset type.",
+        : KuCommandsTextCommand("NewSingleDocumentCmd",
+                                "<asset_type> Create a document with specified asset type.",
                                 NewSingleDocumentCmdDef::info(), "%s%s") {}
 
 protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
         if (parameters.parameters() > 0 && !parameters.hasFlag("o"))
             context.addArgument(CommandContext::assetTypeArgumentName(), parameters[0]);
         return {};

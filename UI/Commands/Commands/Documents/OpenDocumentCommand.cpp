@@ -36,8 +36,8 @@ OpenDocumentCmdDef::OpenDocumentCmdDef() : CommandDefinition(info(), true) {
 }
 
 Info* OpenDocumentCmdDef::info() {
-    static Info info{L"OpenDocumentCommand", localizedString("OpenDocumentCommand", "Open from My Computer..."),
-                     Resources::Open()};
+    static Info info{L"OpenDocumentCommand",
+                     localizedString("OpenDocumentCommand", "Open from My Computer..."), Resources::Open()};
     return &info;
 }
 
@@ -99,7 +99,8 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     if (!localFilesAllowed()) {
         const auto text = localizedString("LocalFileOpenNotSupported",
                                           "Opening of local files is not supported! File path: %1%");
-        status.addError((boost::wformat(text) % context.argumentAsString(CommandContext::pathArgumentName())).str());
+        status.addError(
+            (boost::wformat(text) % context.argumentAsString(CommandContext::pathArgumentName())).str());
         return;
     }
     auto* const window = WorkspaceWindow::activeWorkspaceWindow();
@@ -118,7 +119,8 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
-        OpenDocumentUtil::translatorOpen(translator, path, status, false, &context, commandDefinition(), false);
+        OpenDocumentUtil::translatorOpen(translator, path, status, false, &context, commandDefinition(),
+                                         false);
         return;
     }
     OpenDocumentUtil::OpenDocumentParams params(
@@ -142,7 +144,8 @@ public:
     void fileOpen(Ks::AddInFileEvent& event) override {
         for (const Ks::HString& file : event.fileNames())
             // The dialog of the choice is still open.
-            Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); }, "Open a chosen file");
+            Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); },
+                                                 "Open a chosen file");
     }
 
 private:
@@ -168,8 +171,8 @@ Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
         CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context));
 }
 
-const Ks::TextCommandFunction openText{"KuCommands", "OpenDocCmd", "<filePath> Open the specified document.", "",
-                                       openByText};
+const Ks::TextCommandFunction openText{"KuCommands", "OpenDocCmd", "<filePath> Open the specified document.",
+                                       "", openByText};
 const Ks::PythonTextCommandInfo openCall(openText, {.arguments = "s", .keywords = {"file"}});
 
 }  // namespace

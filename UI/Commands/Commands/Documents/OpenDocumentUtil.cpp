@@ -32,7 +32,8 @@ namespace {
 
 bool isSet(const CommandContext* context, const char* argument) {
     int value = 0;
-    return context && context->argument(Ks::UniqueString::find(argument), CommandContext::intType, value) && value == 1;
+    return context && context->argument(Ks::UniqueString::find(argument), CommandContext::intType, value) &&
+           value == 1;
 }
 
 bool has(const CommandContext* context, const char* argument) {
@@ -60,11 +61,13 @@ std::vector<std::shared_ptr<Ks::LinkInfo>> missingLinks(Ks::Document* document) 
 }
 
 void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& status) {
-    const auto text = localizedString("ErrorLoadingLinkInfo",
-                                      "A required linked document was not found. Source document: %1%, Linked "
-                                      "document: %2%");
+    const auto text =
+        localizedString("ErrorLoadingLinkInfo",
+                        "A required linked document was not found. Source document: %1%, Linked "
+                        "document: %2%");
     const auto target = Ks::Strings::sanitizeName(std::filesystem::path(link.toPath()).filename().wstring());
-    status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) % target).str());
+    status.addError(
+        (boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) % target).str());
 }
 
 /// Lets the user say where the missing designs of a local file are. False when a required one can't be had.
@@ -90,7 +93,8 @@ bool replaceMissing(Ks::Document* document, Ks::Status& status) {
 bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const Ks::LinkInfos links = document->linkMgr()->allLinkInfos();
     const bool needed = std::any_of(links.begin(), links.end(), [](const auto& entry) {
-        return entry.second->linkType() == Ks::LinkInfo::reference || entry.second->linkType() == Ks::LinkInfo::optional;
+        return entry.second->linkType() == Ks::LinkInfo::reference ||
+               entry.second->linkType() == Ks::LinkInfo::optional;
     });
     if (needed && !isSet(context, "ForceRemoveExternalLink")) {
         status.addError(localizedString("AssemblyLoadingNotSupported",
@@ -112,7 +116,8 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
         return params.isCloud || replaceMissing(document, status);
     // Drawings are nothing without their designs; others are shown with gaps.
     const auto missing = missingLinks(document);
-    if (file->assetType != Ks::drawingAssetType || missing.empty() || !Ks::OfflineFileCache::get()->isOnline())
+    if (file->assetType != Ks::drawingAssetType || missing.empty() ||
+        !Ks::OfflineFileCache::get()->isOnline())
         return true;
     refuse(*document, *missing.front(), status);
     return false;
@@ -196,11 +201,13 @@ void warnOfGaps(Ks::Document* document) {
     const std::size_t missing = missingLinks(document).size();
     if (missing == 0)
         return;
-    const auto text = localizedString("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    const auto text =
+        localizedString("MissingReferences", "%1% of the designs that %2% shows could not be found.");
     Ks::NotificationInfo notice;
     notice.type = Ks::NotificationInfo::warning;
     notice.id = L"missingReferences" + document->lineageId();
-    notice.message = (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
+    notice.message =
+        (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
     Ks::NotificationStore::get()->createNotification(notice);
 }
 
@@ -216,7 +223,8 @@ void announce(const OpenDocumentParams& params) {
 Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandContext)
         params.commandContext->addArgument(Ks::UniqueString::find("isDocumentEmpty"), 1);
-    const bool quiet = Ks::Test::TestMgr::testing() || (params.commandContext && params.commandContext->runAPIMode());
+    const bool quiet =
+        Ks::Test::TestMgr::testing() || (params.commandContext && params.commandContext->runAPIMode());
     if (quiet) {
         if (params.commandDefinition)
             params.commandDefinition->cacheCommandStatus(status);
@@ -233,7 +241,8 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
 
 }  // namespace
 
-/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each other's work.
+/// The open design of a file, also when the user comes to it by a link: two of them would overwrite each
+/// other's work.
 static Ks::Document* findOpen(const Ks::IString& path) {
     namespace fs = std::filesystem;
     auto* const documents = Ks::DocumentMgr::get();
@@ -254,8 +263,8 @@ bool isNewFromLocal(const CommandContext* context) {
     return isSet(context, "NewFromLocal");
 }
 
-Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status, bool isCloud,
-                           CommandContext* context, Ku::CommandDefinition* definition) {
+Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
+                           bool isCloud, CommandContext* context, Ku::CommandDefinition* definition) {
     OpenDocumentParams params(path, displayName, isCloud);
     params.commandContext = context;
     params.commandDefinition = definition;
@@ -283,9 +292,10 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
         if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
             params.document = openLocalVersionIfQueued(params, status);
         if (!params.document)
-            params.document = params.asTemplate ? documents->create(params.filePath, status)
-                                                : documents->open(params.filePath, !params.activate, !params.activate,
-                                                                  status, params.relationshipGraph);
+            params.document = params.asTemplate
+                                  ? documents->create(params.filePath, status)
+                                  : documents->open(params.filePath, !params.activate, !params.activate,
+                                                    status, params.relationshipGraph);
     }
     return completeOpen(params, status);
 }

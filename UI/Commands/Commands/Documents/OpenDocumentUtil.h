@@ -6,7 +6,7 @@
 namespace Ks {
 struct AutoSavedFileInfo;
 class Translator;
-}
+}  // namespace Ks
 
 namespace Ku {
 class CommandContext;
@@ -47,17 +47,19 @@ struct OpenDocumentParams {
 
 /// Opens a design, or shows it when it is open already. Null when nothing was opened; the status says why.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
-Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status, bool isCloud,
-                           Ku::CommandContext* context = nullptr, Ku::CommandDefinition* definition = nullptr);
+Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
+                           bool isCloud, Ku::CommandContext* context = nullptr,
+                           Ku::CommandDefinition* definition = nullptr);
 /// Checks, names, shows and announces the document in `params`; for those that have opened it themselves.
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 
 /// Has a translator make a new design of a file. Null when that failed.
-Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status, bool isCloud,
-                             Ku::CommandContext* context, Ku::CommandDefinition* definition, bool markDirty);
+Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
+                             bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
+                             bool markDirty);
 
-/// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without one, or
-/// when the user wants the file itself.
+/// Offers the recovery copy that a crash has left of the file, and opens it in the file's place. Null without
+/// one, or when the user wants the file itself.
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
 /// Opens a recovery copy that the user has chosen. It takes the place of its file, as long as that exists.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);

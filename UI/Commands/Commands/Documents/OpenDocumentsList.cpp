@@ -10,9 +10,11 @@ namespace Ku::Commands {
 
 /// The list of open designs, the newest first. Choosing one shows it.
 class CurrentlyOpenDocumentsCmdDefUI : public CommandDefinitionUI, public IListControlHandler {
-    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDefUI", CurrentlyOpenDocumentsCmdDefUI, CommandDefinitionUI)
+    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDefUI", CurrentlyOpenDocumentsCmdDefUI,
+                 CommandDefinitionUI)
 public:
-    explicit CurrentlyOpenDocumentsCmdDefUI(CurrentlyOpenDocumentsCmdDef* definition) : definition_(definition) {}
+    explicit CurrentlyOpenDocumentsCmdDefUI(CurrentlyOpenDocumentsCmdDef* definition)
+        : definition_(definition) {}
 
     InputControl* onInputControl() override {
         if (!control_)
@@ -66,7 +68,8 @@ void CurrentlyOpenDocumentsCmdDefUI::updateListControl() {
     const DocumentSession* const current = SessionMgr::get()->currentDocumentSession();
     const auto* const documents = Ks::DocumentMgr::get();
     if (documents->documents() == 0)
-        items.push_back(std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
+        items.push_back(
+            std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
     for (int i = documents->documents() - 1; i >= 0; --i) {
         const Ks::Document* const document = documents->document(i);
         if (document->openedForReference() || document->isNoUI() || !SessionMgr::documentSession(document))

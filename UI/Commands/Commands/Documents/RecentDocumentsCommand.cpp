@@ -36,7 +36,8 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
 /// The list of recent designs is what the command shows; running it does nothing.
 class RecentDocumentsCmd : public Command {
 public:
-    RecentDocumentsCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    RecentDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 };
@@ -58,7 +59,8 @@ public:
     }
 
     static Info* info() {
-        static Info info{L"RecentDocumentsCommand", localizedString("RecentDocumentsCommand", "Recent Documents"),
+        static Info info{L"RecentDocumentsCommand",
+                         localizedString("RecentDocumentsCommand", "Recent Documents"),
                          Resources::RecentFile()};
         return &info;
     }
@@ -105,14 +107,16 @@ void RecentDocumentsCmdDef::refresh() {
         const std::filesystem::path path = document->path();
         const auto* const type = Ks::DocumentMgr::get()->documentType(path.extension().wstring());
         items.push_back(std::make_unique<Info>(
-            document->path(), document->displayName().empty() ? path.filename().wstring() : document->displayName(),
+            document->path(),
+            document->displayName().empty() ? path.filename().wstring() : document->displayName(),
             type ? type->icon() : nullptr));
     }
     if (items.empty()) {
         items.push_back(std::make_unique<Info>(emptyKey, localizedString("emptyRecentItems", "Empty")));
     } else {
         items.push_back(std::make_unique<Info>(ListControl::separatorKey, ListControl::separatorKey));
-        items.push_back(std::make_unique<Info>(clearKey, localizedString("clearRecentItems", "Clear Recent")));
+        items.push_back(
+            std::make_unique<Info>(clearKey, localizedString("clearRecentItems", "Clear Recent")));
     }
     std::vector<Info*> shown;
     for (const auto& item : items)
@@ -137,7 +141,8 @@ void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
     open(Info(*item));
 }
 
-void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& file, CommandContext& context) {
+void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& file,
+                                            CommandContext& context) {
     if (file.isReady()) {
         const auto* const address = CyclonOpenAttachmentCmdDef::fileUri();
         // What was made here was never opened from its project, and has only the arguments that made it.
@@ -153,7 +158,8 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
     Ks::Status status;
     std::error_code ignored;
     if (std::filesystem::exists(file.localPath, ignored)) {
-        OpenDocumentUtil::openDocument(file.localPath.wstring(), file.displayName(), status, true, &context, this);
+        OpenDocumentUtil::openDocument(file.localPath.wstring(), file.displayName(), status, true, &context,
+                                       this);
         return;
     }
     MessageBox box;

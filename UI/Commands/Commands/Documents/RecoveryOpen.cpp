@@ -47,7 +47,8 @@ public:
             Ks::Status status;
             Ks::Document* const document = Ks::DocumentMgr::get()->open(file, true, true, status);
             if (!document) {
-                Ks::appLog(Ks::LogType::error, L"The changes of " + copy.fileName + L" are lost: " + status.toString());
+                Ks::appLog(Ks::LogType::error,
+                           L"The changes of " + copy.fileName + L" are lost: " + status.toString());
                 return false;
             }
             document->openedForReference(true);
@@ -81,13 +82,15 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
 /// The position of "no" and a closed box are different things: only the first gives the copy up.
 enum class Answer { open, decline, later };
 Answer ask(const Ks::AutoSavedFileInfo& copy) {
-    const auto text = localizedString(
-        "OpenFileFromCrashRecoveryMsg",
-        "A recovery document exists for %1%, because Veltra closed unexpectedly the last time it was open.\n%2%\nIf you "
-        "do not open the recovery document, it will be deleted.\nDo you want to open the recovery file instead?");
+    const auto text = localizedString("OpenFileFromCrashRecoveryMsg",
+                                      "A recovery document exists for %1%, because Veltra closed "
+                                      "unexpectedly the last time it was open.\n%2%\nIf you "
+                                      "do not open the recovery document, it will be deleted.\nDo you want "
+                                      "to open the recovery file instead?");
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileNameWithExt);
-    const Ks::IString saved = inScript() ? L"/<Dummy auto-save timestamp/>"
-                                         : name + L": Auto-saved at " + formatSavedTime(copy.fileSavedTime) + L".";
+    const Ks::IString saved = inScript()
+                                  ? L"/<Dummy auto-save timestamp/>"
+                                  : name + L": Auto-saved at " + formatSavedTime(copy.fileSavedTime) + L".";
     Ku::MessageBox box;
     box.title(localizedString("OpenFileFromCrashRecovery", "Open recovery document instead?"));
     box.text((boost::wformat(text) % name % saved).str());
@@ -122,9 +125,10 @@ Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentPara
 bool makeWay(Ks::Document* open) {
     Ku::MessageBox box;
     box.title(localizedString("RecoveryConflictTitle", "Recovery conflicts with open document"));
-    box.text(localizedString("RecoveryConflict",
-                             "This recovered save conflicts with an open document. Do you wish to close the open "
-                             "document to continue recovery?"));
+    box.text(
+        localizedString("RecoveryConflict",
+                        "This recovered save conflicts with an open document. Do you wish to close the open "
+                        "document to continue recovery?"));
     box.icon(Ku::MessageBox::warningIcon);
     box.addButton(Ku::MessageBox::cancel, true);
     const int recover = box.addButton(localizedString("Recover", "Recover"));
@@ -135,7 +139,8 @@ bool makeWay(Ks::Document* open) {
 }  // namespace
 
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status) {
-    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(copy.oriSourceFile); open && !makeWay(open))
+    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(copy.oriSourceFile);
+        open && !makeWay(open))
         return nullptr;
     std::error_code ignored;
     const bool hasFile = std::filesystem::exists(copy.oriSourceFile, ignored);
@@ -155,9 +160,13 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     if (!copy)
         return nullptr;
     switch (ask(*copy)) {
-        case Answer::open: break;
-        case Answer::decline: params.declinedRecoveryFile = copy->autoSavedFile; [[fallthrough]];
-        case Answer::later: return nullptr;
+        case Answer::open:
+            break;
+        case Answer::decline:
+            params.declinedRecoveryFile = copy->autoSavedFile;
+            [[fallthrough]];
+        case Answer::later:
+            return nullptr;
     }
     params.document = openCopy(*copy, params);
     if (!params.document)

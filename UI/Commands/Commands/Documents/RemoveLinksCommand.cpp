@@ -13,7 +13,8 @@ namespace {
 
 class RemoveLinksRequest : public Ks::Request {
 public:
-    explicit RemoveLinksRequest(Ks::Asset* asset) : Request(asset, localizedString("RemoveLinks", "Remove Links")) {}
+    explicit RemoveLinksRequest(Ks::Asset* asset)
+        : Request(asset, localizedString("RemoveLinks", "Remove Links")) {}
 
 protected:
     void onExecute(Ks::Status&) override {
@@ -29,8 +30,8 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override {
-        const auto* const session =
-            Ks::query<DocumentSession>(commandContext().argument(CommandContext::documentSessionArgumentName()));
+        const auto* const session = Ks::query<DocumentSession>(
+            commandContext().argument(CommandContext::documentSessionArgumentName()));
         if (session && session->document())
             RemoveLinksRequest(session->document()->activeAsset()).execute(status, commandDefinition()->id());
     }

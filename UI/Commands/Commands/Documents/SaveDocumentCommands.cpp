@@ -32,7 +32,8 @@ namespace Ku::Commands {
 Ks::Document* commandDocument(const CommandContext* context) {
     if (!context)
         return nullptr;
-    auto* session = Ks::query<DocumentSession>(context->argument(CommandContext::documentSessionArgumentName()));
+    auto* session =
+        Ks::query<DocumentSession>(context->argument(CommandContext::documentSessionArgumentName()));
     if (!session && context->assetSession())
         session = context->assetSession()->documentSession();
     return session ? session->document() : nullptr;
@@ -46,7 +47,8 @@ bool inDebugEnvironment() {
 
 class SaveDocumentCmd : public Command {
 public:
-    SaveDocumentCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    SaveDocumentCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -54,14 +56,16 @@ protected:
     void onExecute(Ks::Status& status) override;
 
 private:
-    void report(const Ks::Document& document, bool saved, const Ks::Status& outcome, Ks::Status& status) const;
+    void report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
+                Ks::Status& status) const;
     static void saveThumbnail(const Ks::IString& path);
     static void waitForUpload(const Ks::IString& path, Ks::Status& status);
 };
 
 class SaveDocumentAsCmd : public Command {
 public:
-    SaveDocumentAsCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    SaveDocumentAsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -178,11 +182,13 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
         return (boost::wformat(localizedString(key, english)) % name).str();
     };
     if (!saved || outcome.isError())
-        status.addError(commandContext().runAPIMode()
-                            ? localizedString("SaveDocumentCmd_ErrorSaveCanceled", "Save operation was canceled.")
-                            : text("SaveDocumentCmd_ErrorSaving", "Save of document %1% failed"));
+        status.addError(
+            commandContext().runAPIMode()
+                ? localizedString("SaveDocumentCmd_ErrorSaveCanceled", "Save operation was canceled.")
+                : text("SaveDocumentCmd_ErrorSaving", "Save of document %1% failed"));
     else if (outcome.isWarning())
-        status.addWarning(text("SaveDocumentCmd_WarningSaving", "Save of document %1% completed with warnings"));
+        status.addWarning(
+            text("SaveDocumentCmd_WarningSaving", "Save of document %1% completed with warnings"));
     status += outcome;
     if (commandContext().runAPIMode()) {
         commandDefinition()->cacheCommandStatus(status);
@@ -230,8 +236,8 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
         if (!std::filesystem::exists(path, ignored))
             return true;
         MessageBox box;
-        const auto text = localizedString("OverwritingExistingFile",
-                                          "%1% already exists.\nDo you want to replace it?");
+        const auto text =
+            localizedString("OverwritingExistingFile", "%1% already exists.\nDo you want to replace it?");
         box.text((boost::wformat(text) % Ks::Strings::sanitizeName(path)).str());
         const int replace = box.addButton(MessageBox::yes);
         box.addButton(MessageBox::no, true);
@@ -244,7 +250,8 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     return false;
 }
 
-/// A design from a project that is saved elsewhere is a design of its own from then on: further saves go to its file.
+/// A design from a project that is saved elsewhere is a design of its own from then on: further saves go to
+/// its file.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
     const bool leavesProject = document.isCloud() && !isInProject(path);
     const auto url = document.url(), lineageUrl = document.lineageUrl(), lineageId = document.lineageId();
@@ -269,7 +276,8 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
 void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() && !Ks::Test::TestMgr::testing() &&
         !inDebugEnvironment()) {
-        status.addError(localizedString("disallowSaveDocumentAsCmd", "Saving to local disk is not supported!!"));
+        status.addError(
+            localizedString("disallowSaveDocumentAsCmd", "Saving to local disk is not supported!!"));
         return;
     }
     const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
@@ -286,7 +294,8 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
 KU_ADDIN_MEMBER(SaveDocumentCmdDef);
 KU_ADDIN_MEMBER(SaveDocumentAsCmdDef);
 
-Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const {
+Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                         CommandContext& context) const {
     if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
         return {};
     const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
@@ -301,7 +310,8 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
 namespace {
 
 const SaveText saveText{"SaveDocumentCmd", "Save the active document.", SaveDocumentCmdDef::info()};
-const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.", SaveDocumentAsCmdDef::info()};
+const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.",
+                          SaveDocumentAsCmdDef::info()};
 const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|ss", .keywords = {"name", "path"}});
 const Ks::PythonTextCommandInfo saveAsCall(saveAsText, {.arguments = "|ss", .keywords = {"name", "path"}});
 

@@ -11,7 +11,8 @@ namespace {
 
 class SwitchAssetCmd : public Command {
 public:
-    SwitchAssetCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    SwitchAssetCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -48,7 +49,7 @@ protected:
 
 KU_ADDIN_MEMBER(SwitchAssetCmdDef);
 
-static const SessionTextCommand switchAsset{"SwitchAssetCmd", "<AssetSession> Switch Asset.", SwitchAssetCmdDef::info(),
-                                            "%s"};
+static const SessionTextCommand switchAsset{"SwitchAssetCmd", "<AssetSession> Switch Asset.",
+                                            SwitchAssetCmdDef::info(), "%s"};
 
 }  // namespace Ku::Commands

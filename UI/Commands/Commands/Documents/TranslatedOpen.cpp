@@ -30,8 +30,9 @@ private:
 
 namespace OpenDocumentUtil {
 
-Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status, bool isCloud,
-                             Ku::CommandContext* context, Ku::CommandDefinition* definition, bool markDirty) {
+Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
+                             bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
+                             bool markDirty) {
     if (!translator || path.empty())
         return nullptr;
     const Ks::ClockPerfLog clock("Translating " + std::filesystem::path(path).filename().string());
@@ -82,7 +83,7 @@ Ks::Document* Ku::Commands::OpenDocumentCmd::OpenSingleFile(OpenDocumentUtil::Op
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(params.filePath))
-        return OpenDocumentUtil::translatorOpen(translator, params.filePath, status, params.isCloud, nullptr, nullptr,
-                                                false);
+        return OpenDocumentUtil::translatorOpen(translator, params.filePath, status, params.isCloud, nullptr,
+                                                nullptr, false);
     return OpenDocumentUtil::openDocument(params, status);
 }

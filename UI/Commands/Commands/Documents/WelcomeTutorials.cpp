@@ -40,7 +40,8 @@ bool ShowTutorialsTask::onExecute() {
     static Ks::IString lastUser;
     Ks::IString user;
     Ks::BaseAuth::globalInstance()->getUserId(user);
-    auto* const showPanel = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShowLearningPaletteCommand");
+    auto* const showPanel =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShowLearningPaletteCommand");
     if (Ks::Test::TestMgr::testing() || !showPanel || user == lastUser ||
         !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
         return true;

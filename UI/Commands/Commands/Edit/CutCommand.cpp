@@ -51,8 +51,9 @@ protected:
                 clipboard.add(path, true);
         }
         if (anyDerived)
-            status.addWarning(localizedString("DeriveEntitiesCutIsNotSupported",
-                                              "Cut/Restructure operation is not supported on Derived entities."));
+            status.addWarning(
+                localizedString("DeriveEntitiesCutIsNotSupported",
+                                "Cut/Restructure operation is not supported on Derived entities."));
     }
 };
 

@@ -23,7 +23,9 @@ const IDeletable* deletable(const ObjectPath& path) {
     return object && !isExternal(path) && object->canDelete(path) ? object : nullptr;
 }
 
-SelectionMgr* selection(const AssetSession* session) { return session ? session->selectionManager() : nullptr; }
+SelectionMgr* selection(const AssetSession* session) {
+    return session ? session->selectionManager() : nullptr;
+}
 
 /// Deletes what is selected. It does not know what that is: the objects themselves say how they are deleted.
 class DeleteCmd : public Command {
@@ -79,8 +81,8 @@ private:
                 return std::find(covered.begin(), covered.end(), path) != covered.end();
             });
             if (left == 0)
-                return status.addError(
-                    localizedString("DeleteCommandGenericError", "Delete command failed:  objects not deleted"));
+                return status.addError(localizedString("DeleteCommandGenericError",
+                                                       "Delete command failed:  objects not deleted"));
         }
     }
 };
@@ -97,7 +99,8 @@ protected:
     bool onIsApplicable(const CommandContext* context) const override {
         SelectionMgr* const selected = selection(context ? context->assetSession() : nullptr);
         const auto paths = selected ? selected->selectionSet()->paths() : std::vector<ObjectPath>();
-        return std::any_of(paths.begin(), paths.end(), [](const ObjectPath& path) { return deletable(path); });
+        return std::any_of(paths.begin(), paths.end(),
+                           [](const ObjectPath& path) { return deletable(path); });
     }
     bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext*) const override { return true; }

@@ -22,7 +22,8 @@ namespace {
 
 class RenameCommand : public Command {
 public:
-    RenameCommand(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    RenameCommand(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -31,7 +32,8 @@ protected:
         if (!hasValidAsset())
             return;
         auto paths = assetSession()->selectionManager()->selectionSet()->paths();
-        std::erase_if(paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
+        std::erase_if(
+            paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
         if (paths.empty())
             return;
         std::vector<Ks::IString> names(
@@ -48,7 +50,8 @@ protected:
 class RenameText : public KuCommandsTextCommand {
 public:
     RenameText()
-        : KuCommandsTextCommand("RenameCommand", "<NewName> Rename the selected node.", RenameCommandDef::info()) {}
+        : KuCommandsTextCommand("RenameCommand", "<NewName> Rename the selected node.",
+                                RenameCommandDef::info()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
@@ -82,7 +85,8 @@ void RenameCommandDef::onClicked() {
             return tree->edit(selected.front());
     }
     MessageManager::get()->addMessage(Message::make(
-        localizedString("SelectToRename", "Select something that belongs to this design in the browser, then rename it."),
+        localizedString("SelectToRename",
+                        "Select something that belongs to this design in the browser, then rename it."),
         L"rename_nothingselected", 2));
 }
 

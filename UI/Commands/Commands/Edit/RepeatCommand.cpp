@@ -40,7 +40,9 @@ public:
     }
 
 protected:
-    bool onIsVisible(const CommandContext* context) const override { return context && context->assetSession(); }
+    bool onIsVisible(const CommandContext* context) const override {
+        return context && context->assetSession();
+    }
     bool onIsApplicable(const CommandContext* context) const override {
         const AssetSession* session = context ? context->assetSession() : nullptr;
         if (!session)

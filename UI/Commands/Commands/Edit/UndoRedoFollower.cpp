@@ -42,7 +42,8 @@ public:
     }
     void sessionPostActivateForAsset(SessionEvent&) override {
         const AssetSession* const session = SessionMgr::get()->activeAssetSession();
-        if (const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr))
+        if (const auto* settings =
+                Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr))
             suitToolbar(settings->DesignSubType());
     }
 

@@ -26,7 +26,8 @@ const Info* commandOf(const Ks::Transaction& step) {
     return nullptr;
 }
 
-/// The list beside the undo or redo button: the steps of the design, the next one first. Choosing one goes that far.
+/// The list beside the undo or redo button: the steps of the design, the next one first. Choosing one goes
+/// that far.
 class UndoRedoList : public CommandDefinitionUI, public IListControlHandler {
 public:
     explicit UndoRedoList(UndoRedoDropDownCommandDef* definition) : definition_(definition) {}
@@ -72,11 +73,13 @@ private:
     using Entries = std::vector<Entry>;
 
     Ks::IString name(const Ks::IString& step) const {
-        return (definition_->isUndo() ? localizedString("Undo", "Undo") : localizedString("Redo", "Redo")) + L' ' + step;
+        return (definition_->isUndo() ? localizedString("Undo", "Undo") : localizedString("Redo", "Redo")) +
+               L' ' + step;
     }
 
     void refresh() {
-        const auto steps = UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
+        const auto steps =
+            UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
         std::vector<int> ids;
         for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
             ids.push_back(steps[i]->id());
@@ -100,7 +103,8 @@ private:
         const Ks::IString group = UndoRedoDropDownCommandDef::group(command ? command->key() : step.cmdKey());
         const auto make = [&](const Ks::IString& text) {
             return std::make_unique<Info>(step.cmdKey(), name(text),
-                                          command ? command->icon() : Resources::TextCommand(), ToolTipInfo(text));
+                                          command ? command->icon() : Resources::TextCommand(),
+                                          ToolTipInfo(text));
         };
         // The second of a group brings the heading for both.
         const auto belongs = [&](std::size_t fromEnd) {
@@ -117,9 +121,11 @@ private:
         const QRect place = button ? button->bounds() : QRect();
         if (place.isEmpty())
             return;
-        const auto next = std::find_if(entries_.begin(), entries_.end(), [](const Entry& entry) { return !entry.isHeading; });
-        ToolTip::get()->show(Ks::Strings::sanitizeName(next == entries_.end() ? name({}) : next->info->name()),
-                             {{place.left(), place.top()}, {place.right(), place.bottom()}});
+        const auto next = std::find_if(entries_.begin(), entries_.end(),
+                                       [](const Entry& entry) { return !entry.isHeading; });
+        ToolTip::get()->show(
+            Ks::Strings::sanitizeName(next == entries_.end() ? name({}) : next->info->name()),
+            {{place.left(), place.top()}, {place.right(), place.bottom()}});
     }
 
     UndoRedoDropDownCommandDef* const definition_;

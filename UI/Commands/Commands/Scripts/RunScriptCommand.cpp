@@ -38,7 +38,8 @@ void runScript(const Ks::IString& path) {
 /// Runs a Python file, after the command itself has ended.
 class RunScriptCmd : public Command {
 public:
-    RunScriptCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    RunScriptCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -47,8 +48,9 @@ protected:
         Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
         if (path.empty()) {
             FileDialog::getSpecialFilenameForOpen(
-                L"Python files (*.py)", path, commandContext(), Ks::PathInfo::scriptsDirectory(true, true).wstring(),
-                "Scripts", localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
+                L"Python files (*.py)", path, commandContext(),
+                Ks::PathInfo::scriptsDirectory(true, true).wstring(), "Scripts",
+                localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
         }
         if (!path.empty())
             Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");
@@ -61,7 +63,8 @@ class RunScriptCmdDef : public CommandDefinition {
 public:
     RunScriptCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::BaseGroup); }
     static Info* info() {
-        static Info info{L"RunScriptCommand", localizedString("RunScriptCommand", "Run Script..."), Resources::RunScript()};
+        static Info info{L"RunScriptCommand", localizedString("RunScriptCommand", "Run Script..."),
+                         Resources::RunScript()};
         return &info;
     }
 
@@ -78,11 +81,12 @@ namespace {
 class RunScriptText : public KuCommandsTextCommand {
 public:
     RunScriptText()
-        : KuCommandsTextCommand("RunScriptCmd", "<filename> Runs the specified python script.", RunScriptCmdDef::info(),
-                                "%s") {}
+        : KuCommandsTextCommand("RunScriptCmd", "<filename> Runs the specified python script.",
+                                RunScriptCmdDef::info(), "%s") {}
 
 protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters, CommandContext& context) const override {
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
         if (parameters.parameters() > 0)
             context.addArgument(CommandContext::pathArgumentName(), parameters[0]);
         return {};

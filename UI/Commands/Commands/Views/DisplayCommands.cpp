@@ -17,7 +17,8 @@ namespace {
 Info* keptInfo(const wchar_t* key, const char* nameKey, const char* name, Ks::ImageSetResource* (*icon)(),
                const char* shortcut = "") {
     static std::list<Info> infos;
-    return &infos.emplace_back(key, localizedString(nameKey, name), icon ? icon() : nullptr, ToolTipInfo(), shortcut);
+    return &infos.emplace_back(key, localizedString(nameKey, name), icon ? icon() : nullptr, ToolTipInfo(),
+                               shortcut);
 }
 
 /// Shows the active design as the choice with this id says. Any of the commands here knows all choices.
@@ -46,7 +47,8 @@ protected:
 class DisplayListDef : public ViewCmdDefBase {
 public:
     explicit DisplayListDef(const DisplaySetting& setting)
-        : ViewCmdDefBase(keptInfo(setting.command, setting.nameKey, setting.name, setting.icon)), setting_(setting) {
+        : ViewCmdDefBase(keptInfo(setting.command, setting.nameKey, setting.name, setting.icon)),
+          setting_(setting) {
         joinCommandGroup(CommandGroup::VisualizationGroup);
         for (const DisplayChoice& choice : setting.choices) {
             Info* const item = keptInfo(choice.id, choice.nameKey, choice.name, choice.icon, choice.shortcut);
@@ -63,7 +65,8 @@ protected:
         return std::make_unique<DisplayCmd>(this, context);
     }
     void onSetupListItems(std::vector<Info*>& items) override { items = items_; }
-    Info* onSelectedItem(const std::vector<Info*>& items, const Ks::Scene::IViewFragmentNode& model) override {
+    Info* onSelectedItem(const std::vector<Info*>& items,
+                         const Ks::Scene::IViewFragmentNode& model) override {
         const int value = setting_.value(model);
         for (std::size_t i = 0; i < items.size(); ++i)
             if (setting_.choices[i].value == value)
@@ -89,7 +92,8 @@ struct SwitchMenu {
 class SwitchMenuDef : public CommandDefinition, public IMenuControlHandler {
 public:
     explicit SwitchMenuDef(const SwitchMenu& menu)
-        : CommandDefinition(keptInfo(menu.command, Ks::ToHString(menu.command).c_str(), menu.name, menu.icon), true) {
+        : CommandDefinition(keptInfo(menu.command, Ks::ToHString(menu.command).c_str(), menu.name, menu.icon),
+                            true) {
         joinCommandGroup(CommandGroup::VisualizationGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
         readonly(true);
@@ -120,7 +124,9 @@ public:
     }
 
 protected:
-    bool onIsApplicable(const CommandContext* context) const override { return context && context->isModelingAsset(); }
+    bool onIsApplicable(const CommandContext* context) const override {
+        return context && context->isModelingAsset();
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return {}; }
     bool isInputControlCreated() override {
         if (menu_)
@@ -159,10 +165,16 @@ protected:
 
 const std::vector<SwitchMenu>& switchMenus() {
     static const std::vector<SwitchMenu> menus{
-        {"ViewEffectCmdDef", L"ViewEffectCommand", "Effects", &Resources::ViewRealistic,
+        {"ViewEffectCmdDef",
+         L"ViewEffectCommand",
+         "Effects",
+         &Resources::ViewRealistic,
          {L"ViewGroundPlaneCommand", L"ViewGroundShadowCommand", L"ViewGroundReflectionCommand",
           L"ViewObjectShadowCommand", L"ViewAmbientOcclusionCommand", L"ViewMSAACommand"}},
-        {"ViewLayoutGridCmdDef", L"ViewLayoutGridCommand", "Grid and Snaps", &Resources::Grid,
+        {"ViewLayoutGridCmdDef",
+         L"ViewLayoutGridCommand",
+         "Grid and Snaps",
+         &Resources::Grid,
          {L"ViewLayoutGridOnCommand", L"ViewLayoutGridLockCommand"}},
     };
     return menus;
@@ -171,13 +183,15 @@ const std::vector<SwitchMenu>& switchMenus() {
 const std::vector<AddInMember> members = [] {
     std::vector<AddInMember> members;
     for (const DisplaySetting& setting : displaySettings())
-        members.emplace_back(setting.member, [&setting] { return std::make_shared<DisplayListDef>(setting); });
+        members.emplace_back(setting.member,
+                             [&setting] { return std::make_shared<DisplayListDef>(setting); });
     for (const SwitchMenu& menu : switchMenus())
         members.emplace_back(menu.member, [&menu] { return std::make_shared<SwitchMenuDef>(menu); });
     // Only a name for the toolbar's menu that holds the others.
     members.emplace_back("ViewDisplayCmdDef", [] {
         return std::make_shared<FunctionCommandDefinition>(
-            keptInfo(L"ViewDisplayCommand", "ViewDisplayCommand", "Display Settings", &Resources::ViewDisplay),
+            keptInfo(L"ViewDisplayCommand", "ViewDisplayCommand", "Display Settings",
+                     &Resources::ViewDisplay),
             [](const CommandContext& context) { return context.isModelingAsset(); },
             [](const CommandContext&, Ks::Status&) {});
     });
@@ -188,8 +202,8 @@ const std::vector<std::unique_ptr<DisplayText>> texts = [] {
     std::vector<std::unique_ptr<DisplayText>> texts;
     for (const DisplaySetting& setting : displaySettings())
         if (setting.textCommand)
-            texts.push_back(
-                std::make_unique<DisplayText>(setting.textCommand, setting.help, Ks::IString(setting.command)));
+            texts.push_back(std::make_unique<DisplayText>(setting.textCommand, setting.help,
+                                                          Ks::IString(setting.command)));
     return texts;
 }();
 

@@ -29,7 +29,8 @@ void lookFromAllSides(const Ks::Scene::CameraParameters& own) {
         view->camera()->parameters(side ? side->cameraInfo : own);
         const QSize size = canvases[i]->size();
         if (side)
-            view->camera()->fit(view->modelFragment()->bounds(), double(size.width()) / std::max(1, size.height()));
+            view->camera()->fit(view->modelFragment()->bounds(),
+                                double(size.width()) / std::max(1, size.height()));
     }
     if (canvases.size() > 1)
         SplitViewMgr::get()->activeCanvas(canvases[1]);
@@ -73,14 +74,25 @@ struct Row {
 // One key goes back and forth.
 Row rows[] = {
     {"SingleViewCmdDef",
-     {L"SingleViewCmd", localizedString("SingleViewCmd", "Single View"), Resources::SingleView(), {}, "Shift+1"},
-     true, showOneView},
+     {L"SingleViewCmd",
+      localizedString("SingleViewCmd", "Single View"),
+      Resources::SingleView(),
+      {},
+      "Shift+1"},
+     true,
+     showOneView},
     {"MultiViewCmdDef",
-     {L"MultiViewCmd", localizedString("MultiViewCmd", "Multiple Views"), Resources::MultiView(), {}, "Shift+1"},
-     false, showFourViews},
+     {L"MultiViewCmd",
+      localizedString("MultiViewCmd", "Multiple Views"),
+      Resources::MultiView(),
+      {},
+      "Shift+1"},
+     false,
+     showFourViews},
     {"SplitViewResetCmdDef",
      {L"SplitViewResetCmd", localizedString("SplitViewResetCmd", "Reset Views"), Resources::MultiView()},
-     true, resetViews},
+     true,
+     resetViews},
 };
 
 /// The button for all of them: it divides the canvas, or makes it one again.
@@ -96,7 +108,8 @@ public:
             list_->destroy();
     }
     static Info* info() {
-        static Info info{L"SplitViewCommand", localizedString("SplitViewCommand", "Split View"), Resources::MultiView()};
+        static Info info{L"SplitViewCommand", localizedString("SplitViewCommand", "Split View"),
+                         Resources::MultiView()};
         return &info;
     }
 
@@ -108,8 +121,11 @@ public:
         list_->items(items);
     }
     void onListSelectionChanged(Info* chosen) override {
-        const Ks::IString id = chosen != info() ? chosen->key() : isSplit() ? L"SingleViewCmd" : L"MultiViewCmd";
-        CommandDefinitionMgr::get()->executeCommand(id, CommandContext::activeContext(CommandContext::programCode));
+        const Ks::IString id = chosen != info() ? chosen->key()
+                               : isSplit()      ? L"SingleViewCmd"
+                                                : L"MultiViewCmd";
+        CommandDefinitionMgr::get()->executeCommand(
+            id, CommandContext::activeContext(CommandContext::programCode));
     }
 
 protected:
@@ -139,7 +155,8 @@ const std::vector<AddInMember> members = [] {
             return std::make_shared<FunctionCommandDefinition>(
                 &row.info,
                 [&row](const CommandContext& context) {
-                    return ActiveAssetUtilsUI::graphicsView(context.assetSession()) && isSplit() == row.whileSplit;
+                    return ActiveAssetUtilsUI::graphicsView(context.assetSession()) &&
+                           isSplit() == row.whileSplit;
                 },
                 row.action);
         });

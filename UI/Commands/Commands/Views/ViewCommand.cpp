@@ -72,7 +72,8 @@ void ViewCmdDefBase::onListSelectionChanged(Info* chosen) {
     executeCommand(context);
 }
 
-ViewCmd::ViewCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+ViewCmd::ViewCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
     isReportV2(true);
     domainIntent(L"Platform");
     repeatable(false);
@@ -93,7 +94,8 @@ GraphicsView* ViewCmdUtility::getGraphicsView(AssetSession* session) {
     return ActiveAssetUtilsUI::graphicsView(session ? session : ActiveAssetUtils::assetSession());
 }
 
-Ks::Scene::ViewFragment* ViewCmdUtility::getViewFragmentByName(const Ks::IString& name, AssetSession* session) {
+Ks::Scene::ViewFragment* ViewCmdUtility::getViewFragmentByName(const Ks::IString& name,
+                                                               AssetSession* session) {
     if (const GraphicsView* view = getGraphicsView(session)) {
         for (const auto& fragment : view->viewFragments()) {
             if (fragment->name() == Ks::ToHString(name))
@@ -118,7 +120,8 @@ Ks::Scene::GroupNode* ViewCmdUtility::getActiveEditRoot() {
     return adapter ? adapter->activeEditScene() : nullptr;
 }
 
-Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> ViewCmdUtility::getCommonDataAssetSettings(int window) {
+Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> ViewCmdUtility::getCommonDataAssetSettings(
+    int window) {
     const AssetSession* session = SessionMgr::get(window, true)->activeAssetSession();
     return Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
 }

@@ -11,14 +11,17 @@ class GraphicsView;
 
 namespace Commands {
 
-/// A setting of the view as a list of choices. The chosen entry's id reaches the command as the argument "CmdId".
+/// A setting of the view as a list of choices. The chosen entry's id reaches the command as the argument
+/// "CmdId".
 class ViewCmdDefBase : public CommandDefinition, public IListControlHandler {
 public:
     ~ViewCmdDefBase() override;
     static const Ks::UniqueString* cmdIdArgument();
 
     void onListSelectionChanged(Info* chosen) override;
-    void onPrepareList() override { onUpdateInputControl(CommandContext::activeContext(CommandContext::programCode)); }
+    void onPrepareList() override {
+        onUpdateInputControl(CommandContext::activeContext(CommandContext::programCode));
+    }
 
 protected:
     explicit ViewCmdDefBase(Info* info);
@@ -30,7 +33,8 @@ protected:
     /// Appends the entries, once.
     virtual void onSetupListItems(std::vector<Info*>& items) = 0;
     /// The entry for the state of the shown design; null for none.
-    virtual Info* onSelectedItem(const std::vector<Info*>& items, const Ks::Scene::IViewFragmentNode& model) = 0;
+    virtual Info* onSelectedItem(const std::vector<Info*>& items,
+                                 const Ks::Scene::IViewFragmentNode& model) = 0;
     /// May change the entries whenever the list is asked for again.
     virtual void onUpdateListItems(std::vector<Info*>&) {}
 

@@ -24,7 +24,8 @@ public:
               info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
               [step](const CommandContext&, Ks::Status&) {
                   auto* const switcher = dynamic_cast<ActivateEnvironmentCmdDef*>(
-                      CommandDefinitionMgr::get()->findCommandDefinitionById(ActivateEnvironmentCmdDef::info()->key()));
+                      CommandDefinitionMgr::get()->findCommandDefinitionById(
+                          ActivateEnvironmentCmdDef::info()->key()));
                   if (switcher)
                       (switcher->*step)();
               }) {
@@ -42,10 +43,12 @@ EnvironmentState* returnState(const CommandContext& context) {
 
 class CycleWorkspacesForwardCmdDef : public CycleWorkspacesCmdDef {
 public:
-    CycleWorkspacesForwardCmdDef() : CycleWorkspacesCmdDef(info(), &ActivateEnvironmentCmdDef::activateNextWorkspace) {}
+    CycleWorkspacesForwardCmdDef()
+        : CycleWorkspacesCmdDef(info(), &ActivateEnvironmentCmdDef::activateNextWorkspace) {}
     static Info* info() {
         static Info info{L"CycleWorkspacesForwardCommand",
-                         localizedString("CycleWorkspacesForwardCommand", "Cycle Workspaces Forward"), Resources::Open()};
+                         localizedString("CycleWorkspacesForwardCommand", "Cycle Workspaces Forward"),
+                         Resources::Open()};
         return &info;
     }
 };
@@ -90,8 +93,10 @@ protected:
         const EnvironmentState* const previous = returnState(context);
         if (!previous)
             return;
-        const Ks::IString format = localizedString("ReturnToEnvironmentCommandFormat", "Return to %1% Workspace");
-        const Ks::IString text = (boost::wformat(format) % previous->environmentDefinition()->info()->name()).str();
+        const Ks::IString format =
+            localizedString("ReturnToEnvironmentCommandFormat", "Return to %1% Workspace");
+        const Ks::IString text =
+            (boost::wformat(format) % previous->environmentDefinition()->info()->name()).str();
         changeAppearance(text, Resources::Return(), text);
     }
 
@@ -105,9 +110,11 @@ KU_ADDIN_MEMBER(CycleWorkspacesForwardCmdDef);
 KU_ADDIN_MEMBER(CycleWorkspacesBackwardCmdDef);
 KU_ADDIN_MEMBER(ReturnToEnvironmentCmdDef);
 
-static const KuCommandsTextCommand cycleForward{"CycleWorkspacesForwardCmd", "<asset_type> Cycle Workspaces Forward.",
+static const KuCommandsTextCommand cycleForward{"CycleWorkspacesForwardCmd",
+                                                "<asset_type> Cycle Workspaces Forward.",
                                                 CycleWorkspacesForwardCmdDef::info(), "%s%s"};
-static const KuCommandsTextCommand cycleBackward{"CycleWorkspacesBackwardCmd", "<asset_type> Cycle Workspaces Backward.",
+static const KuCommandsTextCommand cycleBackward{"CycleWorkspacesBackwardCmd",
+                                                 "<asset_type> Cycle Workspaces Backward.",
                                                  CycleWorkspacesBackwardCmdDef::info(), "%s%s"};
 static const KuCommandsTextCommand returnToEnvironment{"ReturnToEnvironmentCmd", "Return environment",
                                                        ReturnToEnvironmentCmdDef::info()};

@@ -6,7 +6,8 @@ namespace Ku::Commands {
 
 /// The switcher on the toolbar: the workspaces of the active design, with the present one chosen.
 class ActivateEnvironmentCmdDefUI : public CommandDefinitionUI, public IListControlHandler {
-    KS_INTERFACE("Ku::Commands::ActivateEnvironmentCmdDefUI", ActivateEnvironmentCmdDefUI, CommandDefinitionUI)
+    KS_INTERFACE("Ku::Commands::ActivateEnvironmentCmdDefUI", ActivateEnvironmentCmdDefUI,
+                 CommandDefinitionUI)
 public:
     explicit ActivateEnvironmentCmdDefUI(ActivateEnvironmentCmdDef* definition) : definition_(definition) {}
 

@@ -50,10 +50,11 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
     if (state == State::choose) {
         Question question(
-            noColumns, localizedString("SaveNewNoColumns",
-                                       "There are no configured columns in the configuration table.<br><br>Do you "
-                                       "want to save this design as a <b>Configured Design</b> or a <b>Standard "
-                                       "Design</b>?"));
+            noColumns,
+            localizedString("SaveNewNoColumns",
+                            "There are no configured columns in the configuration table.<br><br>Do you "
+                            "want to save this design as a <b>Configured Design</b> or a <b>Standard "
+                            "Design</b>?"));
         question.configured(State::configured);
         question.standard(false);
         return question.ask(offerDontSave);
@@ -62,18 +63,20 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
         Question question(
             noColumns,
             isOffline()
-                ? localizedFormat("SaveStandardOffline",
-                                  "There are no configured columns in the configuration table.<br><br>Cannot "
-                                  "convert <b>%1%</b> to a <b>Configured Design</b> while offline.<br><br>Do you "
-                                  "want to save this design as a <b>Standard Design</b>?",
-                                  name)
-                : localizedFormat("ConvertOptionNoColumns",
-                                  "There are no configured columns in the configuration table.<br><br>If you save "
-                                  "<b>%1%</b> as a <b>Configured Design</b>, the original design:<br>• Becomes the "
-                                  "default configuration (Row 1)<br>• Points referencing designs and drawings to "
-                                  "the default configuration<br><br>Do you want to save <b>%1%</b> as a "
-                                  "<b>Configured Design</b> or a <b>Standard Design</b>?",
-                                  name));
+                ? localizedString(
+                      "SaveStandardOffline",
+                      "There are no configured columns in the configuration table.<br><br>Cannot "
+                      "convert <b>%1%</b> to a <b>Configured Design</b> while offline.<br><br>Do you "
+                      "want to save this design as a <b>Standard Design</b>?",
+                      name)
+                : localizedString(
+                      "ConvertOptionNoColumns",
+                      "There are no configured columns in the configuration table.<br><br>If you save "
+                      "<b>%1%</b> as a <b>Configured Design</b>, the original design:<br>• Becomes the "
+                      "default configuration (Row 1)<br>• Points referencing designs and drawings to "
+                      "the default configuration<br><br>Do you want to save <b>%1%</b> as a "
+                      "<b>Configured Design</b> or a <b>Standard Design</b>?",
+                      name));
         if (!isOffline())
             question.configured(State::convert);
         question.standard(isOffline());
@@ -82,10 +85,11 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     if (isOffline()) {
         MessageBox box;
         box.title(localizedString("CDConvertBlocked", "Cannot convert while offline"));
-        box.text(localizedFormat("CannotConvertOffline",
-                                 "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
-                                 "again.",
-                                 name));
+        box.text(localizedString(
+            "CannotConvertOffline",
+            "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
+            "again.",
+            name));
         box.icon(MessageBox::errorIcon);
         box.dialogStyle(1);
         box.addButton(MessageBox::ok, true);
@@ -94,11 +98,12 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     }
     Question question(
         localizedString("ConvertToCDTitle", "Convert to configured design"),
-        localizedFormat("ConvertToCDText",
-                        "If you continue, <b>%1%</b> will be converted to a <b>Configured Design</b>.<br><br>The "
-                        "original design:<br>• Becomes the default configuration (Row 1)<br>• Points referencing "
-                        "designs and drawings to the default configuration",
-                        name));
+        localizedString(
+            "ConvertToCDText",
+            "If you continue, <b>%1%</b> will be converted to a <b>Configured Design</b>.<br><br>The "
+            "original design:<br>• Becomes the default configuration (Row 1)<br>• Points referencing "
+            "designs and drawings to the default configuration",
+            name));
     question.ok({State::convert});
     question.dontShowAgain("ConvertToConfiguredDesign");
     return question.ask(offerDontSave);

@@ -64,9 +64,10 @@ void warnOfFormerMaterial() {
         return;
     Ks::OldNotificationCenter::get()->sendNotification(
         localizedString("DownloadDefaultVisualMaterialSaveTitleStr", "Warning"), {},
-        localizedString("DownloadDefaultVisualMaterialWhenSaveTextStr",
-                        "This design was saved before your default material could be downloaded, so the previous "
-                        "default material is still applied to the saved design."),
+        localizedString(
+            "DownloadDefaultVisualMaterialWhenSaveTextStr",
+            "This design was saved before your default material could be downloaded, so the previous "
+            "default material is still applied to the saved design."),
         {}, L"DownloadDefaultMaterialSaveUserID",
         Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), true);
 }
@@ -99,7 +100,7 @@ Ks::IString usualDescription(const Save& save, ConfigurationState state) {
     if (state == ConfigurationState::convert)
         return localizedString("UserSavedDescriptionSaveAsCD", "Create Configured Design");
     if (save.asLatest && !Ks::Strings::trimmed(save.document->url()).empty())
-        return localizedFormat("UserSavedDescriptionSaveAsLatest_Time", "Saved as latest from %1%",
+        return localizedString("UserSavedDescriptionSaveAsLatest_Time", "Saved as latest from %1%",
                                nameOfVersion(save.document));
     return defaultDescriptionText();
 }
@@ -107,10 +108,9 @@ Ks::IString usualDescription(const Save& save, ConfigurationState state) {
 /// Tells whoever runs the save whether all designs that belong together can be saved.
 void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUnsavable) {
     if (context)
-        context->addArgument(CyclonNewItemCmdDef::savableDocs(),
-                             !someUnsavable  ? L"All"
-                             : someSavable   ? L"Partial"
-                                             : L"None");
+        context->addArgument(CyclonNewItemCmdDef::savableDocs(), !someUnsavable ? L"All"
+                                                                 : someSavable  ? L"Partial"
+                                                                                : L"None");
 }
 
 /// False when the user doesn't want to save after all.
@@ -120,8 +120,8 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
         Ks::Utility::isBrightwaterOptInEnabledHub()
             ? LabelDescriptionDialog::showSaveDialogCCY(save.document, message, save.asLatest)
             : LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                  save.document, label.description, label.milestoneName, label.isMilestone, label.isDefaultName,
-                  label.milestoneDocuments, usual, message, save.asLatest);
+                  save.document, label.description, label.milestoneName, label.isMilestone,
+                  label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest);
     if (Ks::Utility::isBrightwaterOptInEnabledHub())
         label.description = save.document->description();
     return confirmed || Ks::TranscriptMgr::get()->replaying();
@@ -188,7 +188,9 @@ OpCode saveInPlace(const Save& save) {
     Ks::Document* const document = save.document;
     CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
     CommandBase* const command = manager ? manager->activeCommand() : nullptr;
-    CommandContext* const context = save.context ? save.context : command ? &command->commandContext() : nullptr;
+    CommandContext* const context = save.context ? save.context
+                                    : command    ? &command->commandContext()
+                                                 : nullptr;
     if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
         const auto take = [](auto& into, const auto& value) {
             if (!value.empty())
@@ -217,7 +219,8 @@ OpCode saveInPlace(const Save& save) {
     Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
     if (ask) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
-        if (!askForLabel(save, usual, label) || !checkIfProperLocationSetForCIP(document, document->projectId()))
+        if (!askForLabel(save, usual, label) ||
+            !checkIfProperLocationSetForCIP(document, document->projectId()))
             return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
@@ -260,7 +263,7 @@ OpCode saveInPlace(const Save& save) {
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
     if (!saved || save.status.isError()) {
-        save.status.addError(localizedFormat("DocumentUtils_ErrorSaving", "Save of document %1% failed",
+        save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
                                              Ks::Strings::sanitizeName(document->displayName())));
         if (inPlace) {
             reportFailedItem(document);
@@ -280,8 +283,9 @@ OpCode saveAsNew(const Save& save) {
     Ks::Document* const document = save.document;
     const DocumentIdentity before(document);
     const bool hasPartNumber = DocumentUtils::isEnableSPN(document);
-    Ks::IString partNumber =
-        hasPartNumber ? DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString()) : Ks::IString();
+    Ks::IString partNumber = hasPartNumber
+                                 ? DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString())
+                                 : Ks::IString();
     const OpCode result = querySaveNewDocument({.document = document,
                                                 .fileName = save.fileName,
                                                 .partNumber = partNumber,
@@ -340,18 +344,19 @@ void DocumentIdentity::restore() const {
         document_->markDirty(false);
 }
 
-OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName, bool saveAs,
-                                   const fs::path& path, Ks::IString* description,
+OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
+                                   bool saveAs, const fs::path& path, Ks::IString* description,
                                    const Ks::IString* customMessage, bool closing, const RequestInfo& info,
-                                   const Ks::HString* parentFolder, Ks::IString* milestoneWritten, bool asLatest,
-                                   bool dialogs, CommandContext* context) {
+                                   const Ks::HString* parentFolder, Ks::IString* milestoneWritten,
+                                   bool asLatest, bool dialogs, CommandContext* context) {
     if (!document) {
         appLog(Ks::LogType::error, "There is no design to save");
         return OpCode::keepOpen;
     }
-    const Save save{document,      status,  fileName, saveAs,       path.empty() ? fs::path(document->path()) : path,
-                    description,   customMessage, closing,  info,         parentFolder,
-                    milestoneWritten, asLatest, dialogs,  context};
+    const Save save{
+        document,         status,        fileName, saveAs, path.empty() ? fs::path(document->path()) : path,
+        description,      customMessage, closing,  info,   parentFolder,
+        milestoneWritten, asLatest,      dialogs,  context};
     if (Ks::Strings::equalIgnoringCase(save.target.extension().wstring(), L".zip"))
         KS_BUG("A design is saved as a zip archive: " + save.target.string());
     warnOfFormerMaterial();

@@ -17,7 +17,8 @@ void DocumentUtility::displaySaveDocumentReservationError(const Ks::Document* do
     refusals.tellReserved(document);
 }
 
-void DocumentUtility::displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved, const Ks::Document* readOnly) {
+void DocumentUtility::displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved,
+                                                          const Ks::Document* readOnly) {
     refusals.tellReadOnlyForMe(saved, readOnly);
 }
 
@@ -25,7 +26,8 @@ void DocumentUtility::displaySaveDocumentChildReadOnlyError(const Ks::Document* 
     refusals.tellReadOnlyChild(child);
 }
 
-bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* document, std::vector<Ks::IString>& names,
+bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* document,
+                                                           std::vector<Ks::IString>& names,
                                                            bool withInsertedDocuments) {
     std::vector<Ks::Document*> documents{document};
     if (withInsertedDocuments) {

@@ -31,16 +31,18 @@ public:
     /// As a description: take the usual one and don't ask.
     static constexpr wchar_t defaultDescription[] = L"%default%";
 
-    /// Saves a design: in place, or as a new item of a project after asking where. `description` is what the user
-    /// says about the version; an empty one is asked for and comes back. `parentFolder` is where a new design goes
-    /// when `dialogs` is off. `milestoneWritten` becomes "true" when arguments of the context made a milestone.
-    /// Answers `done`, `keepOpen`, `dontSave`, or `saveFailed` for a confirmed save that did not succeed.
+    /// Saves a design: in place, or as a new item of a project after asking where. `description` is what the
+    /// user says about the version; an empty one is asked for and comes back. `parentFolder` is where a new
+    /// design goes when `dialogs` is off. `milestoneWritten` becomes "true" when arguments of the context
+    /// made a milestone. Answers `done`, `keepOpen`, `dontSave`, or `saveFailed` for a confirmed save that
+    /// did not succeed.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                bool saveAs = false, const std::filesystem::path& path = {},
                                Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,
                                bool closing = false, const RequestInfo& info = {},
-                               const Ks::HString* parentFolder = nullptr, Ks::IString* milestoneWritten = nullptr,
-                               bool asLatest = false, bool dialogs = true, CommandContext* context = nullptr);
+                               const Ks::HString* parentFolder = nullptr,
+                               Ks::IString* milestoneWritten = nullptr, bool asLatest = false,
+                               bool dialogs = true, CommandContext* context = nullptr);
     /// Makes the design a new item of a folder, without asking. On failure it stays what it was.
     static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                const FolderPointer& folder, const Ks::IString& description,
@@ -59,7 +61,8 @@ public:
     static bool activateDocument(Ks::Document* document);
 
     // New items of a project.
-    /// Runs the command that makes an item for a design. `saveOptions` are texts such as "milestone:Release 1".
+    /// Runs the command that makes an item for a design. `saveOptions` are texts such as "milestone:Release
+    /// 1".
     static bool createPLMNewItem(const Ks::IString& documentId, const Ks::IString& documentPointer,
                                  const Ks::IString& itemName, const Ks::IString& description,
                                  const Ks::IString& documentType, const Ks::IString& assetType,
@@ -69,7 +72,8 @@ public:
                                  bool forceSaveAs = false, bool apiMode = false,
                                  const CommandContext* context = nullptr);
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
-                                             const Ks::IString& lineageUrn, const Ks::IString& versionedLineageUrn);
+                                             const Ks::IString& lineageUrn,
+                                             const Ks::IString& versionedLineageUrn);
     /// Lists show an item for an upload that has just started; the other call marks it as failed.
     static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& mimeSource,
                                         const Ks::IString& parentFolder, const Ks::IString& name,
@@ -116,8 +120,8 @@ public:
     static DrawingCounts getDrawingCounts(const Ks::Document* document, bool considerHistoric);
     static bool documentHasLinkedDrawings(const Ks::Document* document);
     static ConfigDesignCounts getConfigDesignDrawingCounts(const Ks::Document* document, bool checkSwitch);
-    static ConfigDesignCounts getConfigMemberDrawingCounts(const Ks::Document* document, const Ks::IString& member,
-                                                           bool checkSwitch);
+    static ConfigDesignCounts getConfigMemberDrawingCounts(const Ks::Document* document,
+                                                           const Ks::IString& member, bool checkSwitch);
 
     // The part number that a hub keeps for a component.
     static bool isEnableSPN(const Ks::Document* document);

@@ -28,10 +28,11 @@ using OpCode = DocumentUtils::OpCode;
 /// Why there is no place to save to at the moment.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
     const Ks::IString text =
-        isOffline() ? localizedString("NotAllowSaveInOffline",
-                                      "In order to work offline we need an up to date list of your projects. Please "
-                                      "return online to automatically refresh the list.")
-                    : Ks::DocumentUtils::infoSynchronizingWithCloud();
+        isOffline()
+            ? localizedString("NotAllowSaveInOffline",
+                              "In order to work offline we need an up to date list of your projects. Please "
+                              "return online to automatically refresh the list.")
+            : Ks::DocumentUtils::infoSynchronizingWithCloud();
     MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
 }
 
@@ -51,7 +52,8 @@ Ks::IString relatedLocation(const Ks::Document* document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (link->linkType() == Ks::LinkInfo::own)
             continue;
-        const auto file = store ? store->fileByPath(isDrawing ? link->resolvedToPath() : link->fromPath()) : nullptr;
+        const auto file =
+            store ? store->fileByPath(isDrawing ? link->resolvedToPath() : link->fromPath()) : nullptr;
         if (file && !file->parentFolderUrn.empty())
             return Ks::ToIString(file->parentFolderUrn);
     }
@@ -114,9 +116,10 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         if (place.show)
             result = SaveFileDialog::getFileNameAndProject(place);
         // Derived geometry has to stay in its project: choose again, if somebody is there to choose.
-        const bool refused = result == SaveFileDialog::confirmed && place.folder &&
-                             !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
-                             hasCrossProjectDeriveReference(document, Ks::ToIString(place.folder->projectId()));
+        const bool refused =
+            result == SaveFileDialog::confirmed && place.folder &&
+            !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
+            hasCrossProjectDeriveReference(document, Ks::ToIString(place.folder->projectId()));
         if (!refused)
             break;
         if (!interactive)
@@ -137,7 +140,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         return OpCode::keepOpen;
     }
     const Ks::IString projectId = Ks::ToIString(place.folder->projectId());
-    const bool skipsLocationCheck = save.context && save.context->hasArgument(argumentName("skipCheckForCIP"));
+    const bool skipsLocationCheck =
+        save.context && save.context->hasArgument(argumentName("skipCheckForCIP"));
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
 
@@ -174,12 +178,13 @@ bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
         return false;
     }
     const Ks::DocumentType* type = item.document->documentType();
-    const auto address = reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
+    const auto address =
+        reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
     return DocumentUtils::createPLMNewItem(
-        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name, item.description,
-        Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()), Ks::ToIString(item.folder->id()),
-        Ks::ToIString(item.folder->projectId()), item.closing, item.options, status, item.immediately, item.info,
-        item.saveAs, item.apiMode, item.context);
+        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
+        item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),
+        Ks::ToIString(item.folder->id()), Ks::ToIString(item.folder->projectId()), item.closing, item.options,
+        status, item.immediately, item.info, item.saveAs, item.apiMode, item.context);
 }
 
 }  // namespace Ku::Commands::Utils

@@ -98,10 +98,11 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
         {New::projectId(), projectId}};
     for (const auto& [name, text] : texts)
         context.addArgument(name, text);
-    const std::pair<const Ks::UniqueString*, bool> flags[] = {{New::saveExisting(), true},
-                                                              {useDefault, usesDefault},
-                                                              {New::closingNewDocument(), closingNewDocument},
-                                                              {New::isSaveDocumentImmediately(), saveImmediately}};
+    const std::pair<const Ks::UniqueString*, bool> flags[] = {
+        {New::saveExisting(), true},
+        {useDefault, usesDefault},
+        {New::closingNewDocument(), closingNewDocument},
+        {New::isSaveDocumentImmediately(), saveImmediately}};
     for (const auto& [name, isSet] : flags) {
         if (isSet)
             context.addArgument(name, 1);
@@ -129,7 +130,8 @@ bool DocumentUtils::isFileInFolderF(const std::filesystem::path& file) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     std::error_code error;
     return store &&
-           std::filesystem::equivalent(file.parent_path().parent_path(), store->cacheDirectory(), error) && !error;
+           std::filesystem::equivalent(file.parent_path().parent_path(), store->cacheDirectory(), error) &&
+           !error;
 }
 
 }  // namespace Ku::Commands::Utils

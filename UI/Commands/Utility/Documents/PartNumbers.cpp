@@ -13,13 +13,14 @@ bool DocumentUtils::isEnableSPN(const Ks::Document* document) {
 }
 
 /// Asks the hub on a thread of its own, so that the window lives on. Empty when there is no answer.
-static Ks::HString ask(const char* question, const std::function<Ks::HString(const Ks::LocalService&)>& answer) {
+static Ks::HString ask(const char* question,
+                       const std::function<Ks::HString(const Ks::LocalService&)>& answer) {
     return Ks::TaskInvoker(question).invoke<Ks::HString>([&] { return answer(*Ks::LocalService::get()); });
 }
 
 /// As it stands in the stored version: the open design may have been changed since.
-static std::optional<Ks::IString> partNumberOf(const Ks::Document* document, const Ks::Comp::Component* component,
-                                               bool atTip) {
+static std::optional<Ks::IString> partNumberOf(const Ks::Document* document,
+                                               const Ks::Comp::Component* component, bool atTip) {
     const Ks::HString id = component ? component->persistentIdentifier() : Ks::HString();
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (id.empty() || lineage.empty())

@@ -17,7 +17,8 @@ namespace Ku::Commands::Utils {
 
 namespace {
 
-constexpr SaveRefusals refusals{L"docutility_noreservation2", L"docutils_readonly", L"docutility_readonlychild2"};
+constexpr SaveRefusals refusals{L"docutility_noreservation2", L"docutils_readonly",
+                                L"docutility_readonlychild2"};
 
 void notify(const wchar_t* key, const Ks::IString& text, const Ks::IString& title = {}) {
     MessageManager::get()->addMessage(Message::make(text, key, 2, title));
@@ -61,30 +62,33 @@ bool SaveRefusals::check(const Ks::Document* document) const {
 
 void SaveRefusals::tellReserved(const Ks::Document* document) const {
     notify(reserved,
-           localizedFormat("CanSaveErrorNoReservation",
-                           "%1% is editing this design.  The feature you are trying to use is disabled because it "
-                           "requires saving the design, and saving is prevented while another person is "
-                           "editing.<br></br> <br> %2%Learn More</a>",
-                           reservationHolder(document), helpLink(L"Reservations")));
+           localizedString(
+               "CanSaveErrorNoReservation",
+               "%1% is editing this design.  The feature you are trying to use is disabled because it "
+               "requires saving the design, and saving is prevented while another person is "
+               "editing.<br></br> <br> %2%Learn More</a>",
+               reservationHolder(document), helpLink(L"Reservations")));
 }
 
 void SaveRefusals::tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const {
     notify(readOnlyForMe,
-           localizedFormat("CanNotSaveDesignDRSReadOnly",
-                           "The <b>%1%</b> is currently read-only for you.<br></br>This feature requires saving of "
-                           "the <b>%2%</b> and you cannot save any changes until you make the <b>%1%</b> savable "
-                           "again.<br></br> <br> %3%Learn More</a>",
-                           shownName(readOnly), shownName(saved), helpLink(L"ReadOnlyForMe")),
+           localizedString(
+               "CanNotSaveDesignDRSReadOnly",
+               "The <b>%1%</b> is currently read-only for you.<br></br>This feature requires saving of "
+               "the <b>%2%</b> and you cannot save any changes until you make the <b>%1%</b> savable "
+               "again.<br></br> <br> %3%Learn More</a>",
+               shownName(readOnly), shownName(saved), helpLink(L"ReadOnlyForMe")),
            localizedString("DisableReadOnlyCmd", "Read-Only For Me"));
 }
 
 void SaveRefusals::tellReadOnlyChild(const Ks::Document* child) const {
     if (child)
         notify(readOnlyChild,
-               localizedFormat("CanSaveErrorReadOnlyChild",
-                               "The feature you are trying to use is disabled because it requires saving the design, "
-                               "and saving is prevented as \"%1%\" is read-only.",
-                               shownName(child)));
+               localizedString(
+                   "CanSaveErrorReadOnlyChild",
+                   "The feature you are trying to use is disabled because it requires saving the design, "
+                   "and saving is prevented as \"%1%\" is read-only.",
+                   shownName(child)));
 }
 
 bool DocumentUtils::checkSaveDocumentAndNotify(const Ks::Document* document) {
@@ -110,19 +114,21 @@ bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     box.title(localizedString("DeletedMeanwhileTitle", "Deleted From Its Project"));
-    box.text(localizedFormat("DeletedMeanwhile",
-                             "<b>%1%</b> was deleted from its project while you worked on it. Do you want to bring it "
-                             "back with your changes?",
-                             shownName(document)));
+    box.text(localizedString(
+        "DeletedMeanwhile",
+        "<b>%1%</b> was deleted from its project while you worked on it. Do you want to bring it "
+        "back with your changes?",
+        shownName(document)));
     box.addButton(localizedString("BringBack", "Bring Back and Save"), true);
     box.addButton(MessageBox::cancel);
     if (box.show() == 0)
         return true;
-    status.addError(localizedFormat("NotSavedDeleted",
-                                    "%1% was not saved, because it was deleted from its project. Save it again to bring "
-                                    "it back, or use Save As.",
-                                    shownName(document)),
-                    "DELETED");
+    status.addError(
+        localizedString("NotSavedDeleted",
+                        "%1% was not saved, because it was deleted from its project. Save it again to bring "
+                        "it back, or use Save As.",
+                        shownName(document)),
+        "DELETED");
     status.reported(true);
     return false;
 }
@@ -167,10 +173,11 @@ bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& p
             target = open->projectId();
         if (target.empty() || target == projectId)
             continue;
-        notify(L"docutils_invalidselection",
-               localizedString("Invalid Design Selection",
-                               "Derive references can only be created within the same Hub and within the same "
-                               "Project. Please select a Design that meets these criteria."));
+        notify(
+            L"docutils_invalidselection",
+            localizedString("Invalid Design Selection",
+                            "Derive references can only be created within the same Hub and within the same "
+                            "Project. Please select a Design that meets these criteria."));
         return true;
     }
     return false;

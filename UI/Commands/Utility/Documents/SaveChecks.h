@@ -8,7 +8,8 @@ class Document;
 
 namespace Ku::Commands::Utils {
 
-/// Tells the user why a design can't be saved. The keys name the notices, so that each feature replaces its own.
+/// Tells the user why a design can't be saved. The keys name the notices, so that each feature replaces its
+/// own.
 struct SaveRefusals {
     const wchar_t* reserved;
     const wchar_t* readOnlyForMe;
@@ -21,8 +22,8 @@ struct SaveRefusals {
     void tellReadOnlyChild(const Ks::Document* child) const;
 };
 
-/// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version brings it
-/// back. False: it stays deleted, and the status says so.
+/// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version
+/// brings it back. False: it stays deleted, and the status says so.
 bool checkStillInProject(const Ks::Document* document, Ks::Status& status);
 
 }  // namespace Ku::Commands::Utils

@@ -27,22 +27,23 @@ void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl
 
 bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                    const FolderPointer& folder, const Ks::IString& description,
-                                   const std::vector<Ks::IString>& saveOptions, bool immediately, bool closing,
-                                   bool apiMode) {
+                                   const std::vector<Ks::IString>& saveOptions, bool immediately,
+                                   bool closing, bool apiMode) {
     if (!document || !document->activeAsset())
         return false;
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
-    const bool created = createCloudItemInFolder({.document = document,
-                                                  .name = fileName.empty() ? document->displayName() : fileName,
-                                                  .folder = folder,
-                                                  .description = description,
-                                                  .options = saveOptions,
-                                                  .closing = closing,
-                                                  .immediately = immediately,
-                                                  .apiMode = apiMode},
-                                                 status);
+    const bool created =
+        createCloudItemInFolder({.document = document,
+                                 .name = fileName.empty() ? document->displayName() : fileName,
+                                 .folder = folder,
+                                 .description = description,
+                                 .options = saveOptions,
+                                 .closing = closing,
+                                 .immediately = immediately,
+                                 .apiMode = apiMode},
+                                status);
     if (!created) {
         before.restore();
         return false;
@@ -52,21 +53,24 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     return true;
 }
 
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description, bool milestone,
-                                          bool defaultMilestoneName, const Ks::IString& milestoneName, bool closing,
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
+                                          bool milestone, bool defaultMilestoneName,
+                                          const Ks::IString& milestoneName, bool closing,
                                           Ks::Status& status) {
     std::vector<Ks::IString> options;
     if (milestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
-        options = {L"isMilestoneChecked:true",
-                   defaultMilestoneName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
-                   L"milestone:" + milestoneName};
+        options = {
+            L"isMilestoneChecked:true",
+            defaultMilestoneName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
+            L"milestone:" + milestoneName};
     DocumentUtils::FolderPointer folder;
-    status = Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
+    status =
+        Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
     if (status.isError())
         return false;
     const Ks::HString former = Ks::ToHString(document->lineageUrl());
-    if (DocumentUtils::saveDocumentAs(document, status, document->documentName(), folder, description, options, true,
-                                      closing, false))
+    if (DocumentUtils::saveDocumentAs(document, status, document->documentName(), folder, description,
+                                      options, true, closing, false))
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
     else if (status.isOk())
         status.addError(
@@ -88,17 +92,19 @@ public:
             Ks::ToHString(document->parentFolderUrn()), folder);
         if (status.isError()) {
             MessageManager::get()->addMessage(Message::make(
-                localizedFormat("InPlaceXRefNotSaved",
-                                "<b>%1%</b> was not saved, because its folder can't be reached. Its changes are still "
-                                "open.",
-                                Ks::Strings::sanitizeName(document->displayName())),
+                localizedString(
+                    "InPlaceXRefNotSaved",
+                    "<b>%1%</b> was not saved, because its folder can't be reached. Its changes are still "
+                    "open.",
+                    Ks::Strings::sanitizeName(document->displayName())),
                 L"docutility_inplacenotsaved", 3));
             return;
         }
         if (document->description().empty())
             document->description(Ks::Document::defaultDescription());
         const bool created = createCloudItemInFolder(
-            {.document = document, .name = document->documentName(), .folder = folder, .immediately = true}, status);
+            {.document = document, .name = document->documentName(), .folder = folder, .immediately = true},
+            status);
         if (created && status.isOk())
             DocumentUtils::updateLinks(document);
         event.addStatus(status);

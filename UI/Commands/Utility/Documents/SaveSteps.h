@@ -8,7 +8,14 @@
 namespace Ku::Commands::Utils {
 
 /// What a design is saved as. Values above `convert` are questions to the user.
-enum class ConfigurationState { standard = 1, configured = 2, convert = 3, choose = 4, mustConvert = 5, mayConvert = 6 };
+enum class ConfigurationState {
+    standard = 1,
+    configured = 2,
+    convert = 3,
+    choose = 4,
+    mustConvert = 5,
+    mayConvert = 6
+};
 enum class SaveAction { save = 0, dontSave = 1, cancel = 2 };
 
 struct SaveConfiguration {
@@ -72,9 +79,9 @@ void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
 /// After a save that failed, with the reason.
 bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description, bool milestone,
-                                          bool defaultMilestoneName, const Ks::IString& milestoneName, bool closing,
-                                          Ks::Status& status);
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
+                                          bool milestone, bool defaultMilestoneName,
+                                          const Ks::IString& milestoneName, bool closing, Ks::Status& status);
 
 /// Asks where designs go that were made inside this one and have no place yet. False: the user cancelled.
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,

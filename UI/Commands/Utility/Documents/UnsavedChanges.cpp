@@ -96,14 +96,14 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
 
 /// For designs that can't be saved where they are.
 OpCode askAboutReadOnly(Ks::Document* document) {
-    const Ks::IString question = localizedFormat("ClosingDirtyReadOnlyDocument",
-                                                 "Do you want to save changes made to the %1% as a new document?",
-                                                 shownName(document));
+    const Ks::IString question = localizedString(
+        "ClosingDirtyReadOnlyDocument", "Do you want to save changes made to the %1% as a new document?",
+        shownName(document));
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     if (document->isRecoveredFile()) {
         box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
-        box.text(localizedFormat("CloseRecoveredDirtyReadOnlyDocument",
+        box.text(localizedString("CloseRecoveredDirtyReadOnlyDocument",
                                  "If you don't save, the recovery document <b>%1%</b> will be deleted.",
                                  shownName(document)) +
                  L"<br />" + question);
@@ -124,7 +124,8 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
     context.executeImmediately(true);
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
-        manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand", context);
+        manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
+                                context);
     return document->isDirty() ? OpCode::keepOpen : OpCode::done;
 }
 
@@ -132,8 +133,9 @@ using Documents = std::vector<Ks::Document*>;
 
 /// All that would be lost, and what the user can't save in any case.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
-    Ks::IString shown = localizedString("UnsavedEdits", "If you don't save, your unsaved changes to these designs will "
-                                                        "be discarded:");
+    Ks::IString shown = localizedString("UnsavedEdits",
+                                        "If you don't save, your unsaved changes to these designs will "
+                                        "be discarded:");
     for (const Ks::Document* document : savable)
         shown += L"<br />• <b>" + shownName(document) + L"</b>";
     if (!unsavable.empty())
@@ -151,18 +153,19 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
     if (document->isOnDisk() && documents > 1)
         shown = editsText(savable, unsavable);
     else if (document->isRecoveredFile())
-        shown = localizedFormat("ClosingDirtyRecoveryDocument",
+        shown = localizedString("ClosingDirtyRecoveryDocument",
                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
                                 shownName(document));
     else if (documents > 1)
-        shown = localizedFormat("ClosingDirtyDocument",
-                                "If you don't save, your unsaved changes to <b>%1%</b> and any of its external "
-                                "components will be discarded.",
-                                shownName(document));
+        shown =
+            localizedString("ClosingDirtyDocument",
+                            "If you don't save, your unsaved changes to <b>%1%</b> and any of its external "
+                            "components will be discarded.",
+                            shownName(document));
     else if (text)
         shown = text(document);
     else
-        shown = localizedFormat("ClosingDirtyDocument_generic",
+        shown = localizedString("ClosingDirtyDocument_generic",
                                 "If you don't save, your unsaved changes to <b>%1%</b> will be discarded.",
                                 shownName(document));
     Ks::DocumentSaveMsgEvent event(document, Ks::Event::before);
@@ -217,7 +220,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     automatic(box.isChecked());
 
     if (answer == saveButton) {
-        if (!isConfigurationPending(document) && isInProject(document) && !queryLabelBeforeClosingSave(document))
+        if (!isConfigurationPending(document) && isInProject(document) &&
+            !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
         finishActiveCommand(true);
         if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
@@ -263,7 +267,7 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
 
 bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
     MessageBox box;
-    Ks::IString text = localizedFormat("ClosingDirtyDocument-FailedToSave",
+    Ks::IString text = localizedString("ClosingDirtyDocument-FailedToSave",
                                        "Failed to save document <b>%1%</b>. Close document without save?",
                                        shownName(document));
     if (!status.codes().empty() && !status.reported())

@@ -54,7 +54,8 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
         }
         EXPECT_EQ(runningId(), L"SelectCommand");
         EXPECT_LT(camera().target().distanceTo({4, 2.5, 0}), 0.05);
-        EXPECT_NEAR(camera().extentsWidth(), 20.0 / std::max(canvas->width() / 2.0 / canvas->height(), 1.0) / 10, 1);
+        EXPECT_NEAR(camera().extentsWidth(),
+                    20.0 / std::max(canvas->width() / 2.0 / canvas->height(), 1.0) / 10, 1);
         camera().position({0, 0, 50});
         camera().target({0, 0, 0});
         camera().extentsWidth(20);
@@ -64,8 +65,8 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
 
 TEST_F(CameraCommands, StandardViewsLookFromTheirSide) {
     const std::tuple<int, DrGeVector3d, DrGeVector3d> views[] = {
-        {3, {0, 0, -1}, {0, 1, 0}}, {4, {1, 0, 0}, {0, 0, 1}}, {5, {-1, 0, 0}, {0, 0, 1}}, {6, {0, 1, 0}, {0, 0, 1}},
-        {7, {0, 0, 1}, {0, -1, 0}}, {8, {0, -1, 0}, {0, 0, 1}}};
+        {3, {0, 0, -1}, {0, 1, 0}}, {4, {1, 0, 0}, {0, 0, 1}},  {5, {-1, 0, 0}, {0, 0, 1}},
+        {6, {0, 1, 0}, {0, 0, 1}},  {7, {0, 0, 1}, {0, -1, 0}}, {8, {0, -1, 0}, {0, 0, 1}}};
     for (const auto& [number, direction, up] : views) {
         start(L"ViewsCommand int32 int::" + std::to_wstring(number));
         EXPECT_LT(camera().direction().angleTo(direction), 1e-6) << number;
@@ -138,17 +139,22 @@ kvn.Camera.ZoomIn(0.5)
 print(kvn_grx.unsubscribe_to_camera_post_change(camera, seen.append))
 kvn.Camera.ZoomIn(0.5)
 print([(change['event'], change['projection'], len(change['viewMatrix']['rows'])) for change in seen])
-print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" + folder.string() + R"(/'))
+print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 160, 100, 'view', ')" +
+                                                                        folder.string() + R"(/'))
 print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', '-', flags='EncodedString')[:22])
-)", status);
+)",
+                                                                    status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::ToHString(printed),
               "1\n[('zoomChange', 'orthographic', 4)]\nCamera Snapshot\ndata:image/png;base64,\n");
     EXPECT_EQ(QImage(QString::fromStdString(folder / "view.png")).size(), QSize(160, 100));
-    const auto code = [](const wchar_t* line) { return Ks::TextCommandMgr::get()->executeCommand(line).code; };
+    const auto code = [](const wchar_t* line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line).code;
+    };
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 view /nowhere/"), 1);
     EXPECT_EQ(code(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 0 10 view /tmp/"), 1);
-    EXPECT_EQ(code(L"Graphics.AddCameraPostChange 12 140737488355328"), 1) << "no address is taken from a line";
+    EXPECT_EQ(code(L"Graphics.AddCameraPostChange 12 140737488355328"), 1)
+        << "no address is taken from a line";
 }
 
 TEST_F(CameraCommands, ARecordedCameraComesBack) {

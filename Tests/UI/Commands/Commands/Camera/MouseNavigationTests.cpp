@@ -19,7 +19,8 @@ constexpr int none = 0, shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, a
 const char* whatChanged(const CameraParameters& before, const CameraParameters& after) {
     if (before == after)
         return "nothing";
-    if (before.direction().angleTo(after.direction()) > 1e-6 || before.upright().angleTo(after.upright()) > 1e-6)
+    if (before.direction().angleTo(after.direction()) > 1e-6 ||
+        before.upright().angleTo(after.upright()) > 1e-6)
         return "orbit";
     return before.extentsWidth == after.extentsWidth ? "pan" : "zoom";
 }
@@ -40,7 +41,8 @@ public:
 
 private:
     bool eventFilter(QObject*, QEvent* event) override {
-        done += event->type() == QEvent::Timer || event->type() == QEvent::Paint || event->type() == QEvent::UpdateRequest;
+        done += event->type() == QEvent::Timer || event->type() == QEvent::Paint ||
+                event->type() == QEvent::UpdateRequest;
         return false;
     }
 };
@@ -107,7 +109,8 @@ TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
 }
 
 TEST_F(MouseNavigation, WhatTheMouseHoldsStaysUnderIt) {
-    for (const auto projection : {Ks::Scene::EProjection::orthographic, Ks::Scene::EProjection::perspective}) {
+    for (const auto projection :
+         {Ks::Scene::EProjection::orthographic, Ks::Scene::EProjection::perspective}) {
         camera().toggleProjection(projection);
         const auto under = [this](QPoint at) {
             const Ks::Scene::Projection view(camera().parameters(), {canvas->width(), canvas->height()});
@@ -160,7 +163,8 @@ TEST_F(MouseNavigation, FingersOnATouchpadPinchAndMoveTheView) {
     Tests::waitUntil([] { return !Ku::TouchGestures::takeTheWheel(); });
     Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(true);
     const auto before = camera().parameters();
-    QWheelEvent diagonal(at(0, 0), canvas->mapToGlobal(at(0, 0)), {}, {60, -30}, {}, {}, Qt::NoScrollPhase, false);
+    QWheelEvent diagonal(at(0, 0), canvas->mapToGlobal(at(0, 0)), {}, {60, -30}, {}, {}, Qt::NoScrollPhase,
+                         false);
     QApplication::sendEvent(canvas, &diagonal);
     Ku::UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures.reset();
     EXPECT_STREQ(whatChanged(before, camera().parameters()), "pan");
@@ -194,10 +198,13 @@ TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
 TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {
     Work work(canvas);
     camera().orbit(10, 0);
-    // The picture is refined whenever nothing else happens, so that each turn of the event loop would show work.
+    // The picture is refined whenever nothing else happens, so that each turn of the event loop would show
+    // work.
     int idleTurns = 0;
-    Tests::waitUntil([&] {
-        idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;
-        return idleTurns > 200;
-    }, 60000);
+    Tests::waitUntil(
+        [&] {
+            idleTurns = std::exchange(work.done, 0) == 0 ? idleTurns + 1 : 0;
+            return idleTurns > 200;
+        },
+        60000);
 }

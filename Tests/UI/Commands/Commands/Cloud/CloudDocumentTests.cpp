@@ -368,8 +368,8 @@ TEST_F(CloudDocuments, are_opened_again_in_their_newest_version) {
 
 TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
     struct Tab : Ku::Commands::DocumentTabEventHandler {
-        using DocumentTabEventHandler::documentToolTip;
         using DocumentTabEventHandler::DocumentTabEventHandler;
+        using DocumentTabEventHandler::documentToolTip;
     };
     const auto lineage = save(L"First Bracket");
     const auto time = QDateTime::fromMSecsSinceEpoch(versions(lineage)[0].created);

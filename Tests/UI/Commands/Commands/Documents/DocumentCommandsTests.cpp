@@ -79,7 +79,8 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     const auto path = savedDesign("original");
     const auto lineage = documents->currentDocument()->lineageId();
     documents->currentDocument()->close();
-    run("Commands.Start NewFromLocalCommand path " + Ks::ToHString(Ks::Strings::quote(L"string::" + path.wstring())));
+    run("Commands.Start NewFromLocalCommand path " +
+        Ks::ToHString(Ks::Strings::quote(L"string::" + path.wstring())));
     const Ks::Document* const copy = documents->currentDocument();
     ASSERT_TRUE(copy);
     EXPECT_TRUE(copy->path().empty());
@@ -161,7 +162,8 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         std::size_t components, copiesLeft;
     };
     for (const auto& [answer, expected, left] : {Case{L"No", 1, 0}, {L"", 1, 1}, {L"Yes", 2, 1}}) {
-        fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+        fs::copy(folder / "left", recovery,
+                 fs::copy_options::recursive | fs::copy_options::overwrite_existing);
         if (*answer)
             Ku::ScriptedAnswers::get()->add(answer);
         run("KuCommands.OpenDocCmd " + quoted(path));

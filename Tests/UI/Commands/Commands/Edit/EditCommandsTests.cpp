@@ -1,6 +1,6 @@
-#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
+#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
@@ -33,7 +33,8 @@ TEST_F(Editing, ClicksSelectWhatIsSeen) {
     drag(at(7, 3), at(5, 3), Qt::LeftButton);
     EXPECT_EQ(selected(), Objects{knobBody()}) << "a drag is no click";
     mouse(Ku::MouseScript::move, at(-7, 3));
-    const auto highlighted = Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->paths();
+    const auto highlighted =
+        Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->highlightSet()->paths();
     ASSERT_EQ(highlighted.size(), 1u);
     EXPECT_EQ(highlighted[0].leaf(), design->plate);
     click(at(0, 9.5));
@@ -44,7 +45,8 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     click(at(7, 3));
     Ku::BrowserModel tree(nullptr);
     tree.asset(design->document->activeAsset());
-    EXPECT_FALSE(tree.index(0, 0).flags().testFlag(Qt::ItemIsEditable)) << "the design has its name from its project";
+    EXPECT_FALSE(tree.index(0, 0).flags().testFlag(Qt::ItemIsEditable))
+        << "the design has its name from its project";
     const QModelIndex plate = tree.index(Ks::ObjectPath(design->plate));
     ASSERT_TRUE(plate.flags().testFlag(Qt::ItemIsEditable));
     EXPECT_FALSE(tree.setData(plate, " ", Qt::EditRole));
@@ -109,13 +111,15 @@ TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
         click(at(7, 3));
         Tests::run(L"KuCommands.RenameCommand Name" + std::to_wstring(i));
     }
-    auto* list = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
+    auto* list =
+        dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
     ASSERT_TRUE(list);
     EXPECT_EQ(list->items().size(), 30u);
     EXPECT_EQ(list->items().front()->name(), L"Undo Rename");
     list->choose(list->items()[4]);
     EXPECT_EQ(design->plate->name(), L"Name34");
-    auto* redo = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"RedoDropDownCommand")));
+    auto* redo =
+        dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"RedoDropDownCommand")));
     EXPECT_EQ(redo->items().size(), 5u);
     redo->choose(redo->items()[1]);
     EXPECT_EQ(design->plate->name(), L"Name36");
@@ -128,12 +132,14 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
         click(at(7, 3));
         Tests::run(L"KuCommands.RenameCommand " + Ks::IString(name));
     }
-    auto* list = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
+    auto* list =
+        dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
     std::vector<Ks::IString> names;
     for (const Ku::Info* item : list->items())
         names.push_back(item->name());
     names.resize(4);
-    EXPECT_EQ(names, (std::vector<Ks::IString>{L"Undo Names", L"Undo Rename", L"Undo Rename", L"Undo Rename"}));
+    EXPECT_EQ(names,
+              (std::vector<Ks::IString>{L"Undo Names", L"Undo Rename", L"Undo Rename", L"Undo Rename"}));
     list->choose(list->items()[2]);
     EXPECT_EQ(design->plate->name(), L"A") << "the heading is no step";
     UndoRedoDropDownCommandDef::group(L"RenameCommand", L"");
@@ -187,10 +193,18 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
         click(at(x, y), random() % 2 ? int(Qt::ControlModifier) : 0);
         const auto before = steps();
         switch (random() % 6) {
-            case 0: Tests::run(L"Commands.Start DeleteCommand"); break;
-            case 1: Tests::run(L"KuCommands.RenameCommand Part" + std::to_wstring(i)); break;
-            case 2: Tests::run(L"Commands.Start UndoCommand"); break;
-            case 3: Tests::run(L"Commands.Start RedoCommand"); break;
+            case 0:
+                Tests::run(L"Commands.Start DeleteCommand");
+                break;
+            case 1:
+                Tests::run(L"KuCommands.RenameCommand Part" + std::to_wstring(i));
+                break;
+            case 2:
+                Tests::run(L"Commands.Start UndoCommand");
+                break;
+            case 3:
+                Tests::run(L"Commands.Start RedoCommand");
+                break;
             case 4:
                 Tests::run(L"KuCommands.CutCmd");
                 Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start PasteCommand");

@@ -43,8 +43,9 @@ TEST_F(DisplayCommands, MenusHoldTheSwitches) {
     effects->handler()->onDropDownStart();
     const auto states = [this] {
         const auto& now = shown();
-        return std::vector<bool>{now.groundPlaneEnabled(),  now.groundShadowEnabled(),     now.groundReflectionEnabled(),
-                                 now.objectShadowEnabled(), now.ambientOcclusionEnabled(), now.antiAliasing()};
+        return std::vector<bool>{now.groundPlaneEnabled(),      now.groundShadowEnabled(),
+                                 now.groundReflectionEnabled(), now.objectShadowEnabled(),
+                                 now.ambientOcclusionEnabled(), now.antiAliasing()};
     };
     ASSERT_EQ(effects->items().size(), states().size());
     for (std::size_t i = 0; i < effects->items().size(); ++i) {
@@ -69,7 +70,8 @@ TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
     button->choose(button->info());
     auto canvases = Ku::GraphicsCanvas::allCanvases();
     ASSERT_EQ(canvases.size(), 4u);
-    const DrGeVector3d sights[] = {-DrGeVector3d::kZAxis, own.direction(), DrGeVector3d::kYAxis, -DrGeVector3d::kXAxis};
+    const DrGeVector3d sights[] = {-DrGeVector3d::kZAxis, own.direction(), DrGeVector3d::kYAxis,
+                                   -DrGeVector3d::kXAxis};
     for (std::size_t i = 0; i < 4; ++i)
         EXPECT_LT(canvases[i]->view()->camera()->direction().angleTo(sights[i]), 1e-6) << i;
     EXPECT_FALSE(isOffered(L"MultiViewCmd"));

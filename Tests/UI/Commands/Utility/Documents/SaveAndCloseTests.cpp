@@ -29,9 +29,7 @@ protected:
             Ku::ScriptedAnswers::get()->add(answer);
         return DocumentUtils::handleUnsavedDoc(document);
     }
-    bool isSaved() const {
-        return Ks::DocumentMgr::get()->isValid(document) && !document->isDirty();
-    }
+    bool isSaved() const { return Ks::DocumentMgr::get()->isValid(document) && !document->isDirty(); }
 
     Ks::Status status;
     const std::filesystem::path file = Tests::newFolder() / "Lamp.v3d";
@@ -44,10 +42,12 @@ TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
         OpCode result;
         bool saved;
     };
-    for (const Case& one : {Case{{L"Cancel"}, OpCode::keepOpen, false},
-                            Case{{}, OpCode::keepOpen, false},  // the box was closed
-                            Case{{L"Don't Save"}, OpCode::done, false}, Case{{L"Save"}, OpCode::done, true}}) {
-        EXPECT_EQ(close(one.answers), one.result) << (one.answers.empty() ? "none" : Ks::ToHString(one.answers[0]));
+    for (const Case& one :
+         {Case{{L"Cancel"}, OpCode::keepOpen, false},
+          Case{{}, OpCode::keepOpen, false},  // the box was closed
+          Case{{L"Don't Save"}, OpCode::done, false}, Case{{L"Save"}, OpCode::done, true}}) {
+        EXPECT_EQ(close(one.answers), one.result)
+            << (one.answers.empty() ? "none" : Ks::ToHString(one.answers[0]));
         EXPECT_EQ(isSaved(), one.saved);
         Ku::ScriptedAnswers::get()->clear();
     }
@@ -83,8 +83,12 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     const auto identifier = document->identifier();
     Ks::IString name = L"Copy";
     // A folder that nobody can write to: the item can't be made.
-    const DocumentUtils::FolderPointer nowhere = std::make_shared<Ks::CloudBrowser::Folder>(
-        Ks::Store::Folder{.id = "urn:varn.local:folder:co.none", .projectId = "none", .parentId = {}, .name = {}, .createdBy = {}});
+    const DocumentUtils::FolderPointer nowhere =
+        std::make_shared<Ks::CloudBrowser::Folder>(Ks::Store::Folder{.id = "urn:varn.local:folder:co.none",
+                                                                     .projectId = "none",
+                                                                     .parentId = {},
+                                                                     .name = {},
+                                                                     .createdBy = {}});
     EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, true, false, true));
     EXPECT_TRUE(status.isError());
     EXPECT_EQ(document->path(), file.wstring());
@@ -165,7 +169,11 @@ TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
         version.extension = extension;
         version.file = content;
         if (design)
-            version.references = {{.fromVersionId = {}, .toItemId = designId, .toVersion = design, .kind = "DRAWING", .name = {}}};
+            version.references = {{.fromVersionId = {},
+                                   .toItemId = designId,
+                                   .toVersion = design,
+                                   .kind = "DRAWING",
+                                   .name = {}}};
         Ks::Store::Version created;
         const Ks::Status added = service->addVersion(version, created);
         EXPECT_TRUE(added.isOk()) << Ks::ToHString(added.toString());

@@ -9,8 +9,8 @@ namespace Ku {
 
 class BaseDocumentCreationInfo;
 
-/// The settings of one kind of design, shown while it is selected. They are kept in the kind itself, so they survive
-/// looking at another one.
+/// The settings of one kind of design, shown while it is selected. They are kept in the kind itself, so they
+/// survive looking at another one.
 class BaseRightPanelWidget : public QWidget {
     Q_OBJECT
 public:

@@ -49,7 +49,8 @@ void DocumentTypeRecording::recordChange(int documentId) {
 void DocumentTypeRecording::recordDialogInteraction(bool accepted, const BaseRightPanelWidget* panel) {
     const QVariantMap settings = accepted && panel ? panel->getUiData() : QVariantMap();
     if (!settings.isEmpty()) {
-        const QByteArray json = QJsonDocument(QJsonObject::fromVariantMap(settings)).toJson(QJsonDocument::Compact);
+        const QByteArray json =
+            QJsonDocument(QJsonObject::fromVariantMap(settings)).toJson(QJsonDocument::Compact);
         Line(L"Commands.SetDocumentTypeUiData " + QString::fromLatin1(json.toBase64()).toStdWString());
     }
     Line(accepted ? L"Commands.AcceptDocumentTypeDialog" : L"Commands.CancelDocumentTypeDialog");

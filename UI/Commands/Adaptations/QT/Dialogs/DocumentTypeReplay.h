@@ -9,8 +9,8 @@ namespace Ku {
 class BaseRightPanelWidget;
 class QTDocumentTypeSelectorDialog;
 
-/// Writes what the user does in the selector into the recording. The lines stand before the one that opens the
-/// selector, so that a replay finds the answers ready.
+/// Writes what the user does in the selector into the recording. The lines stand before the one that opens
+/// the selector, so that a replay finds the answers ready.
 namespace DocumentTypeRecording {
 void recordChange(int documentId);
 void recordDialogInteraction(bool accepted, const BaseRightPanelWidget* panel);

@@ -42,8 +42,8 @@ int DocumentTypeSelectorDialog::show() {
 }
 
 BaseDocumentCreationInfo* DocumentTypeSelectorDialog::getSelectedDocumentInfo() const {
-    const auto found =
-        std::find_if(infos_.begin(), infos_.end(), [this](auto* info) { return info->getId() == selectedId_; });
+    const auto found = std::find_if(infos_.begin(), infos_.end(),
+                                    [this](auto* info) { return info->getId() == selectedId_; });
     return found != infos_.end() ? *found : nullptr;
 }
 

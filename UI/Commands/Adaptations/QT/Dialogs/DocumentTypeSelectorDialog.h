@@ -18,8 +18,8 @@ public:
     BaseDocumentCreationInfo* getSelectedDocumentInfo() const;
     Ks::IString getSelectedAssetType() const;
 
-    /// Shows the question beside the user's work. `chosen` is called later, from the task queue, and not at all when
-    /// the user goes on without an answer.
+    /// Shows the question beside the user's work. `chosen` is called later, from the task queue, and not at
+    /// all when the user goes on without an answer.
     static void showModeless(const Infos& infos, std::function<void(int)> chosen);
 
 private:

@@ -77,7 +77,8 @@ QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title,
     dress();
     preselect();
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
-            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, &QTDocumentTypeSelectorDialog::dress);
+            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this,
+            &QTDocumentTypeSelectorDialog::dress);
 }
 
 QTDocumentTypeSelectorDialog::~QTDocumentTypeSelectorDialog() = default;
@@ -175,7 +176,8 @@ QWidget* QTDocumentTypeSelectorDialog::makeFooter() {
         QString::fromStdWString(Ks::Utility::getLocalizedHelpWebSite(L"assembly-workflow")).toHtmlEscaped();
     if (!help.isEmpty()) {
         auto* const link = new QLabel(
-            text("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>").replace("%1%", help), footer);
+            text("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>").replace("%1%", help),
+            footer);
         link->setObjectName("LearnMoreLabel");
         link->setOpenExternalLinks(true);
         row->addWidget(link);
@@ -265,7 +267,9 @@ void QTDocumentTypeSelectorDialog::showRightPanel(BaseDocumentCreationInfo* info
 void QTDocumentTypeSelectorDialog::showPictures() {
     closeButton_->setIcon(picture(Resources::SaveAsClose(), 16));
     for (std::size_t i = 0; i < tiles_.size(); ++i) {
-        tiles_[i]->findChild<QLabel*>("ButtonImageLabel")->setPixmap(picture(infos_[i]->getIconResource(), pictureSize));
+        tiles_[i]
+            ->findChild<QLabel*>("ButtonImageLabel")
+            ->setPixmap(picture(infos_[i]->getIconResource(), pictureSize));
         auto* const badge = tiles_[i]->findChild<QLabel*>("BottomLeftBadge");
         if (!badge)
             continue;
@@ -275,7 +279,8 @@ void QTDocumentTypeSelectorDialog::showPictures() {
 }
 
 void QTDocumentTypeSelectorDialog::dress() {
-    setStyleSheet(QTStyleSheetMgr::compile(Resources::documentTypeSelectorStyle()->asHString(), "DocumentTypeSelector"));
+    setStyleSheet(QTStyleSheetMgr::compile(Resources::documentTypeSelectorStyle()->asHString(),
+                                           "DocumentTypeSelector"));
     showPictures();
 }
 
@@ -319,8 +324,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
         }
     }
     auto* const widget = qobject_cast<QWidget*>(watched);
-    const bool outside = filterInstalled_ && event->type() == QEvent::MouseButtonPress && widget && isVisible() &&
-                         !QApplication::activePopupWidget() && widget->window() != this;
+    const bool outside = filterInstalled_ && event->type() == QEvent::MouseButtonPress && widget &&
+                         isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();

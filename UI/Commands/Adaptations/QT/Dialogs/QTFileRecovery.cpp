@@ -39,17 +39,19 @@ const char openTip[] = "Opens the selected recovery document(s)";
 QTFileRecovery::QTFileRecovery(QWidget* parent)
     : QTFrameWindow(parent),
       table_(new QTableWidget(0, 3, this)),
-      openButton_(makeButton("OpenButton", text("Open", "Open"), text("crashRecoveryOpenButtonTooltip", openTip))),
-      deleteButton_(makeButton("DeleteButton", text("Delete", "Delete"),
-                               text("crashRecoveryDeleteButtonTooltip", "Deletes the selected recovery documents"))) {
+      openButton_(
+          makeButton("OpenButton", text("Open", "Open"), text("crashRecoveryOpenButtonTooltip", openTip))),
+      deleteButton_(
+          makeButton("DeleteButton", text("Delete", "Delete"),
+                     text("crashRecoveryDeleteButtonTooltip", "Deletes the selected recovery documents"))) {
     setObjectName("QTFileRecovery");
     setWindowTitle(text("DocumentRecovery", "Recovered Documents"));
     setMinimumSize(580, 360);
     auto* const heading = new QLabel(windowTitle());
     heading->setProperty("look", "title");
-    auto* const explanation = new QLabel(
-        text("CrashRecoveryFailureNotice",
-             "<b>The following unsaved documents are available. Select a document to open or delete it.</b>"));
+    auto* const explanation = new QLabel(text(
+        "CrashRecoveryFailureNotice",
+        "<b>The following unsaved documents are available. Select a document to open or delete it.</b>"));
     explanation->setWordWrap(true);
     auto* const hint =
         new QLabel(text("recoveryInfo", "To access later, select<b> File > Recover Documents.</b>"));
@@ -101,13 +103,14 @@ void QTFileRecovery::onUpdateList() {
     for (const Ks::AutoSavedFileInfo& info : Ks::AutoSaveController::get()->getAllRecoverFiles())
         rows_.push_back({info, info.docHubId.empty() || !hub || info.docHubId == hub->id()});
     table_->setRowCount(int(rows_.size()));
-    const QString elsewhere = text("RecoveryDocumentHubSwitchTooltip",
-                                   "The recovered document is in a different hub than the one you're currently working "
-                                   "in. Opening it will close all open documents and switch to the other hub.");
+    const QString elsewhere =
+        text("RecoveryDocumentHubSwitchTooltip",
+             "The recovered document is in a different hub than the one you're currently working "
+             "in. Opening it will close all open documents and switch to the other hub.");
     for (int i = 0; i < int(rows_.size()); ++i) {
         const auto& [info, inCurrentHub] = rows_[std::size_t(i)];
-        const Ks::IString cells[] = {info.fileNameWithExt, OpenDocumentUtil::formatSavedTime(info.fileSavedTime),
-                                     info.docHubName};
+        const Ks::IString cells[] = {info.fileNameWithExt,
+                                     OpenDocumentUtil::formatSavedTime(info.fileSavedTime), info.docHubName};
         for (int column = 0; column < 3; ++column) {
             auto* const cell = new QTableWidgetItem(QString::fromStdWString(cells[column]));
             if (!inCurrentHub)
@@ -147,13 +150,15 @@ void QTFileRecovery::switchHub(const std::vector<Row>& rows) {
                  Ks::Strings::sanitizeName(row.info.docHubName) + L")";
     MessageBox box;
     box.title(localizedString("RecoveryDocumentInDifferentTeam", "Recovery document in different team"));
-    box.text(localizedString("RecoveryDocumentInDifferentTeamsMsg",
-                             "Cannot open the following recovery documents because they are located in a different Team. "
-                             "Switch to the corresponding Team to open the recovery document.<br>%1%",
-                             names));
+    box.text(localizedString(
+        "RecoveryDocumentInDifferentTeamsMsg",
+        "Cannot open the following recovery documents because they are located in a different Team. "
+        "Switch to the corresponding Team to open the recovery document.<br>%1%",
+        names));
     box.icon(MessageBox::warningIcon);
     box.addButton(MessageBox::cancel, true);
-    const int change = box.addButton(localizedString("RecoveryDocumentInDifferentTeamSwitchButtonTitle", "Switch"));
+    const int change =
+        box.addButton(localizedString("RecoveryDocumentInDifferentTeamSwitchButtonTitle", "Switch"));
     const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(rows.front().info.docHubId);
     if (box.show() != change || !hub)
         return;
@@ -197,7 +202,8 @@ void QTFileRecovery::deleteFile() {
     } else {
         box.title(localizedString("DeleteCrashRecoveryDocuments", "Delete recovery documents"));
         box.text(localizedString("DeleteCrashRecoveryMultiDocumentsMsg",
-                                 "Are you sure you want to delete the following recovery documents?<br>%1%", names));
+                                 "Are you sure you want to delete the following recovery documents?<br>%1%",
+                                 names));
     }
     box.icon(MessageBox::warningIcon);
     const int yes = box.addButton(MessageBox::yes, true);
@@ -207,7 +213,8 @@ void QTFileRecovery::deleteFile() {
     for (const auto& [info, inCurrentHub] : selected) {
         const bool deleted = Ks::AutoSaveController::get()->deleteARecoveryFile(info.autoSavedFile);
         Ks::appLog(deleted ? Ks::LogType::information : Ks::LogType::error,
-                   (deleted ? L"Deleted recovery file: " : L"Could not delete recovery file: ") + info.autoSavedFile);
+                   (deleted ? L"Deleted recovery file: " : L"Could not delete recovery file: ") +
+                       info.autoSavedFile);
         if (!deleted)
             MessageBox::error(localizedString("RecoveryFileNotDeleted", "%1% could not be deleted.",
                                               Ks::Strings::sanitizeName(info.fileName)));

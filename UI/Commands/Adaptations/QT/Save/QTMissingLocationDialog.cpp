@@ -23,8 +23,8 @@ QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*
     setWindowTitle(text("MissingLocationTitle", "Choose a Folder"));
     auto* const title = new QLabel(windowTitle(), this);
     title->setProperty("look", "title");
-    auto* const explanation =
-        new QLabel(text("MissingLocationText", "These components are saved as designs of their own. Where to?"), this);
+    auto* const explanation = new QLabel(
+        text("MissingLocationText", "These components are saved as designs of their own. Where to?"), this);
     explanation->setWordWrap(true);
     auto* const names = new QListWidget(this);
     names->setObjectName("components");

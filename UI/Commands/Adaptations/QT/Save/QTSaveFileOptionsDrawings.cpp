@@ -126,9 +126,9 @@ void QTSaveFileOptions::updateIncludeDrawings() {
         return unavailable(
             hasConfigurations ? found.total : copied,
             localizedString("IncludeDrawingsTooltip_AllOOD_FeatureFlagOn",
-                                    "<b>Include Drawings (unavailable)</b><p>All related drawings are "
-                                    "out-of-date.<br/>Open and update related drawings so they <br/>can "
-                                    "be copied with the design.</p>"));
+                            "<b>Include Drawings (unavailable)</b><p>All related drawings are "
+                            "out-of-date.<br/>Open and update related drawings so they <br/>can "
+                            "be copied with the design.</p>"));
     if (found.outOfDate > 0)
         return available(partlyOutOfDateTooltip(found, copiesOutOfDate));
     if (!historic)

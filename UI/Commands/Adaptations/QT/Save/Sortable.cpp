@@ -11,7 +11,8 @@ void QTSortableItem::setData(int role, const QVariant& value) {
 
 const QTSortableItem::Key& QTSortableItem::key() const {
     if (!key_)
-        key_ = Key{data(folderItemIsFolderRole()).toBool(), text().toUpper(), data(folderItemTimeRole()).toLongLong()};
+        key_ = Key{data(folderItemIsFolderRole()).toBool(), text().toUpper(),
+                   data(folderItemTimeRole()).toLongLong()};
     return *key_;
 }
 

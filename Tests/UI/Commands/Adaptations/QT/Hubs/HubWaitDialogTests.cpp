@@ -22,7 +22,9 @@ protected:
         Tests::run(L"Service.Hubs Active");
         Session::get()->logOut(false);
     }
-    static QString heading(const QWidget& dialog) { return dialog.findChild<QLabel*>("headingLabel")->text(); }
+    static QString heading(const QWidget& dialog) {
+        return dialog.findChild<QLabel*>("headingLabel")->text();
+    }
 
     QWidget window;
 };

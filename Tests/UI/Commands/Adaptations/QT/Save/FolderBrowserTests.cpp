@@ -155,7 +155,8 @@ TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
     Tests::waitUntil([&] { return log.lines.find("already a folder with this name") != std::string::npos; });
 
     const int projects = picker.m_projectsItem->rowCount();
-    Tests::waitUntil([&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
+    Tests::waitUntil(
+        [&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
     picker.m_newProjectButton->click();
     picker.type("Tower", "controlLineEdit");
     Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });
