@@ -100,9 +100,8 @@ template <class Records, class Write>
 void list(const JSONRef& place, const Records& records, Write&& write) {
     place.makeEmptyArray();
     for (const auto& record : records) {
-        JSONNode row;
-        write(row, record);
-        place.push_back(row);
+        place.push_back(nullptr);
+        write(place[place.size() - 1], record);
     }
 }
 
