@@ -120,6 +120,39 @@ Json toJson(const Value& value) {
     }
 }
 
+void print(const HString& text, HString& place) {
+    const bool isPlain =
+        std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c != '"' && c != '\\'; });
+    if (isPlain)
+        place.append(1, '"').append(text).append(1, '"');
+    else
+        place += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
+}
+
+/// Compact text, for pages that get long lists.
+template <class Value>
+void print(const Value& value, HString& place) {
+    using Kind = typename Value::Kind;
+    if (value.kind == Kind::text)
+        return print(value.text, place);
+    if (value.kind != Kind::array && value.kind != Kind::object) {
+        place += toJson(value).dump();
+        return;
+    }
+    const bool isObject = value.kind == Kind::object;
+    place += isObject ? '{' : '[';
+    for (const auto& member : value.members) {
+        if (&member != &value.members.front())
+            place += ',';
+        if (isObject) {
+            print(member.key, place);
+            place += ':';
+        }
+        print(*member.value, place);
+    }
+    place += isObject ? '}' : ']';
+}
+
 }  // namespace
 
 std::shared_ptr<JSONRef::Value> JSONRef::parse(std::string_view text) {
@@ -348,8 +381,12 @@ bool JSONRef::remove(std::size_t index) const {
 }
 
 HString JSONRef::stringify(bool pretty) const {
-    return isValid() ? toJson(*value_).dump(pretty ? 2 : -1, ' ', false, Json::error_handler_t::replace)
-                     : HString();
+    if (pretty && isValid())
+        return toJson(*value_).dump(2, ' ', false, Json::error_handler_t::replace);
+    HString text;
+    if (isValid())
+        print(*value_, text);
+    return text;
 }
 
 JSONNode::JSONNode(std::string_view text) : JSONRef(parse(text)) {}
