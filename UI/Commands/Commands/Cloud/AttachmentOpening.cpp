@@ -171,7 +171,10 @@ bool download(AttachmentOpening& opening, bool offline) {
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
         DownloadProgress progress(opening);
-        opening.hideProgress = [&progress] { progress.giveWay(); };
+        opening.hideProgress = [shown = QPointer(&progress)] {
+            if (shown)
+                shown->giveWay();
+        };
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
         if (progress.isCancelled()) {
