@@ -1,7 +1,7 @@
 // What the checks of the sanitized build overlook, in the program and in its tests. It counts only as part of
 // a program: the checks' own library comes before all others.
 
-#ifdef __SANITIZE_ADDRESS__
+#if __has_feature(address_sanitizer)
 
 /// Qt's web engine deletes some of its own objects by another size.
 extern "C" const char* __asan_default_options() {

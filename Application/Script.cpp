@@ -54,7 +54,7 @@ void Script::leave() {
     if (const auto* store = Ks::CloudService::CloudFileStore::get())
         Ks::waitFor([store] { return !store->isUploading(); }, 60000);
     Ku::CommandContext context(Ku::CommandContext::programCode);
-    context.addArgument(Ks::UniqueString::find("SkipExitChecks"), 1);
+    context.addArgument("SkipExitChecks", 1);
     if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))
         exit->executeCommand(context);
     Ks::Application::get()->exit();

@@ -1,16 +1,18 @@
 # What every target shares: warnings, sanitizers, the linker, precompiled headers, and the rule that a
 # target consists of all sources below its folder.
 
-add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -fno-gnu-unique -fvisibility=default)
-# GCC 12 suspects its own std::string once it optimizes.
-add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
+add_compile_options(-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers)
+# The standard library of this distribution calls its own deprecated functions.
+add_compile_options(-Wno-deprecated-declarations)
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_FOREACH BOOST_BIND_GLOBAL_PLACEHOLDERS)
 include_directories(${CMAKE_SOURCE_DIR})
 
-# The cache tells precompiled headers by what they are made of: so checkouts share what they compiled.
+# Checkouts share what they compiled: the cache tells a precompiled header by the headers that it is made of,
+# which the compiler lists among the dependencies, and not by its bytes, which name the checkout.
 if(CMAKE_CXX_COMPILER_LAUNCHER STREQUAL "ccache")
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true ccache)
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true CCACHE_DEPEND=true ccache)
 endif()
+add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
 
 find_program(MOLD mold)
 if(MOLD)
@@ -19,29 +21,28 @@ endif()
 
 if(VELTRA_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    # What the compiler only suspects once it has added the checks is no fault of the code.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-null-dereference)
     add_link_options(-fsanitize=address,undefined)
 elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
-    # Nor what it suspects once it has optimised; and whoever only wants to use the program gets it in any case.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overread -Wno-null-dereference -Wno-error)
+    # Whoever only wants to use the program gets it in any case.
+    add_compile_options(-Wno-error)
 endif()
 
-# One set of precompiled headers serves all targets.
-function(veltra_precompiled)
-    file(WRITE ${CMAKE_BINARY_DIR}/Precompiled.cpp "// Carries the precompiled headers.\n")
-    file(SHA1 ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/Precompiled.h headers)
-    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/Precompiled.dir/cmake_pch.hxx.gch.sum
-        CONTENT "${headers} ${CMAKE_CXX_COMPILER_VERSION}")
-    add_library(Precompiled OBJECT ${CMAKE_BINARY_DIR}/Precompiled.cpp)
-    target_link_libraries(Precompiled PRIVATE Qt6::Core)
-    target_precompile_headers(Precompiled PRIVATE <cmake/Precompiled.h>)
+# The headers of cmake/Precompiled/<layer>.h, compiled once for all targets of that layer.
+function(veltra_precompiled layer)
+    set(target Precompiled${layer})
+    file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp CONTENT "// Carries the precompiled headers.\n")
+    file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum CONTENT "${layer}")
+    add_library(${target} OBJECT ${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp)
+    set_target_properties(${target} PROPERTIES CXX_COMPILER_LAUNCHER "" AUTOMOC OFF)
+    target_link_libraries(${target} PRIVATE Qt6::Core)
+    target_include_directories(${target} SYSTEM PRIVATE ${Qt6Widgets_INCLUDE_DIRS})
+    target_precompile_headers(${target} PRIVATE <cmake/Precompiled/${layer}.h>)
 endfunction()
 
-function(veltra_library name)
+function(veltra_library name layer)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
     add_library(${name} SHARED ${sources})
-    target_precompile_headers(${name} REUSE_FROM Precompiled)
+    target_precompile_headers(${name} REUSE_FROM Precompiled${layer})
     set_target_properties(${name} PROPERTIES BUILD_RPATH_USE_ORIGIN ON)
     # CMake overlooks new headers with meta-objects: a changed list of sources starts that search again.
     if(NOT "${sources}" STREQUAL "${${name}_SOURCES}")
@@ -62,7 +63,8 @@ function(veltra_resources target folder)
         COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
         DEPENDS ${files} ${CMAKE_SOURCE_DIR}/cmake/resources.py
         VERBATIM)
-    target_sources(${target} PRIVATE ${stamp})
+    add_custom_target(${target}Resources DEPENDS ${stamp})
+    add_dependencies(${target} ${target}Resources)
 endfunction()
 
 # The pages that are installed with the program, beside its folder.
@@ -76,5 +78,6 @@ function(veltra_pages target)
         COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
         DEPENDS ${files}
         VERBATIM)
-    target_sources(${target} PRIVATE ${stamp})
+    add_custom_target(${target}Pages DEPENDS ${stamp})
+    add_dependencies(${target} ${target}Pages)
 endfunction()

@@ -12,6 +12,14 @@ HString ToHString(std::wstring_view wide) {
     return QString::fromWCharArray(wide.data(), qsizetype(wide.size())).toUtf8().toStdString();
 }
 
+QString toQString(std::wstring_view wide) {
+    return QString::fromWCharArray(wide.data(), qsizetype(wide.size()));
+}
+
+QString toQString(std::string_view utf8) {
+    return QString::fromUtf8(utf8.data(), qsizetype(utf8.size()));
+}
+
 namespace Strings {
 
 IString sanitizeName(std::wstring_view text) {

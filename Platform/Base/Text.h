@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+class QString;
+
 namespace Ks {
 
 /// Texts for people and paths are wide, texts for files, pages and keys are UTF-8.
@@ -11,6 +13,8 @@ using HString = std::string;
 
 IString ToIString(std::string_view utf8);
 HString ToHString(std::wstring_view wide);
+QString toQString(std::wstring_view wide);
+QString toQString(std::string_view utf8);
 
 namespace Strings {
 

@@ -14,8 +14,7 @@ constexpr double dash = 6, gap = 4;
 
 ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
                            const std::vector<float>& depths, const ViewColors& colors)
-    : picture_(picture),
-      area_(area),
+    : area_(area),
       projection_(projection),
       depths_(depths),
       colors_(colors),

@@ -40,7 +40,6 @@ private:
     void blend(int x, int y, const Color& color, float part);
     bool isBehind(int x, int y, double depth) const;
 
-    QImage& picture_;
     const Rect2 area_;
     const Projection& projection_;
     const std::vector<float>& depths_;

@@ -8,7 +8,7 @@
 
 namespace Ks {
 
-class NWReqInfo;
+struct NWReqInfo;
 class UploadJob;
 
 namespace CloudService {

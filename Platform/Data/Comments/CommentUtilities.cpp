@@ -3,7 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
-#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QRegularExpression>

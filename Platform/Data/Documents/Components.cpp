@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {

@@ -10,7 +10,7 @@
 namespace Ks {
 
 class LinkMgr;
-class NWReqInfo;
+struct NWReqInfo;
 class RelationshipGraph;
 
 /// Why a document can't be written.

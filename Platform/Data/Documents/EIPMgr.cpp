@@ -3,7 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
-#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 
 namespace Ks {
 

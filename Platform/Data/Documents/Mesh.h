@@ -26,6 +26,8 @@ struct Mesh {
     std::vector<MeshFace> faces;
     /// Pairs of points between which an edge is drawn.
     std::vector<std::array<std::uint32_t, 2>> edges;
+    /// One for each point, from the exact surface. Without them the triangles decide how the surface is lit.
+    std::vector<std::array<float, 3>> normals;
 
     /// Whether all indices are within range and the faces cover the triangles in order.
     bool isSound() const;

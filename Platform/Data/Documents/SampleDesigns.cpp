@@ -21,9 +21,7 @@ constexpr double degree = std::numbers::pi / 180;
 class Draft {
 public:
     explicit Draft(Document* document)
-        : document_(document),
-          asset_(document->activeAsset()),
-          adapter_(query<Comp::ComponentAssetAdapter>(asset_->adapter())) {}
+        : asset_(document->activeAsset()), adapter_(query<Comp::ComponentAssetAdapter>(asset_->adapter())) {}
 
     Comp::Component* root() const { return adapter_->rootComponent(); }
 
@@ -63,7 +61,6 @@ public:
     }
 
 private:
-    Document* const document_;
     Asset* const asset_;
     const Comp::ComponentAssetAdapter* const adapter_;
 };

@@ -120,15 +120,15 @@ struct BrowserModel::Node {
         const Ks::Comp::Component* const own = component();
         return own ? own : path.leaf();
     }
-    QString editableName() const { return named() ? QString::fromStdWString(named()->name()) : QString(); }
+    QString editableName() const { return named() ? Ks::toQString(named()->name()) : QString(); }
     QString text() const {
         if (folder)
             return BrowserModel::tr(folder->folder);
         if (inside().isEmpty() && path.leaf())
-            return QString::fromStdWString(path.leaf()->asset()->document()->displayName());
+            return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
         const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
-        return QString::fromStdWString(name.empty() && own ? own->name() : name);
+        return Ks::toQString(name.empty() && own ? own->name() : name);
     }
 };
 
@@ -235,7 +235,7 @@ bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int 
     if (role != Qt::EditRole || name.isEmpty() || name == node(index)->editableName())
         return false;
     CommandContext context = CommandContext::activeContext(CommandContext::click);
-    context.addArgument(Ks::UniqueString::find("NewName", true), name.toStdWString());
+    context.addArgument("NewName", name.toStdWString());
     return CommandDefinitionMgr::get()->executeCommand(L"RenameCommand", context).isOk();
 }
 

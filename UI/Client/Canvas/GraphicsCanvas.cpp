@@ -203,7 +203,7 @@ QImage GraphicsCanvas::picture() {
 }
 
 bool GraphicsCanvas::saveAsImage(const Ks::IString& path) {
-    return picture().save(QString::fromStdWString(path));
+    return picture().save(Ks::toQString(path));
 }
 
 void GraphicsCanvas::resizeEvent(QResizeEvent* event) {

@@ -46,7 +46,7 @@ DrGePoint3d GraphicsView::windowToWorld(double x, double y, double depth) const 
 }
 
 bool GraphicsView::renderImage(const Ks::IString& path, int width, int height) {
-    return Ks::Scene::Renderer::picture(*node_, QSize(width, height)).save(QString::fromStdWString(path));
+    return Ks::Scene::Renderer::picture(*node_, QSize(width, height)).save(Ks::toQString(path));
 }
 
 AssetGraphicsView::AssetGraphicsView(AssetSession* session) : session_(session) {

@@ -19,7 +19,7 @@ SplitViewMgr* SplitViewMgr::get(int window) {
     const int index = window < 0 ? SessionMgr::activeSessionMgrIndex() : window;
     auto& manager = managers[index];
     if (!manager)
-        manager.reset(new SplitViewMgr(index));
+        manager.reset(new SplitViewMgr);
     return manager.get();
 }
 

@@ -36,8 +36,7 @@ public:
     void cacheCameraSettingOfActiveCanvas();
 
 private:
-    explicit SplitViewMgr(int window) : window_(window) {}
-    const int window_;
+    SplitViewMgr() = default;
     QPointer<GraphicsCanvas> active_;
     ISplitViewArrangement* arrangement_ = nullptr;
     bool keepsCamera_ = false;

@@ -52,8 +52,7 @@ Ks::IString pageAddress() {
 
 SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandler(signInPage()) {
     setObjectName("SignInDialog");
-    setWindowTitle(
-        QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
+    setWindowTitle(Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
     setFixedSize(420, 560);
     WebBrowserSettings settings(signInPage());
     settings.privateCookieStorage = true;

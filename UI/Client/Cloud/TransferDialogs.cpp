@@ -66,11 +66,11 @@ TransferDialog::TransferDialog(const char* name, QWidget* parent)
 
 void TransferDialog::texts(const Ks::IString& title, const Ks::IString& text, const Ks::IString& goOn,
                            const Ks::IString& stay) {
-    setWindowTitle(QString::fromStdWString(title));
+    setWindowTitle(Ks::toQString(title));
     title_->setText(windowTitle());
-    text_->setText(QString::fromStdWString(text));
-    goOn_->setText(QString::fromStdWString(goOn));
-    stay_->setText(QString::fromStdWString(stay));
+    text_->setText(Ks::toQString(text));
+    goOn_->setText(Ks::toQString(goOn));
+    stay_->setText(Ks::toQString(stay));
     stay_->setVisible(!stay.empty());
     (stay.empty() ? goOn_ : stay_)->setDefault(true);
 }
@@ -78,7 +78,7 @@ void TransferDialog::texts(const Ks::IString& title, const Ks::IString& text, co
 void TransferDialog::entries(const std::vector<Ks::IString>& names) {
     QStringList lines;
     for (const Ks::IString& name : names)
-        lines << QString::fromStdWString(name);
+        lines << Ks::toQString(name);
     list_->clear();
     list_->addItems(lines);
     list_->setVisible(!lines.isEmpty());

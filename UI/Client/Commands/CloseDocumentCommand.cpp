@@ -12,8 +12,7 @@ namespace Ku::Commands {
 namespace {
 
 Ks::Document* documentOf(const CommandContext& context) {
-    auto* const named = static_cast<Ks::Document*>(
-        context.voidPointerArgument(Ks::UniqueString::find("DocumentPointer", true)));
+    auto* const named = static_cast<Ks::Document*>(context.voidPointerArgument("DocumentPointer"));
     if (named)
         return Ks::DocumentMgr::get()->isValid(named) ? named : nullptr;
     Ks::Object* const document = context.argument(CommandContext::documentSessionArgumentName());

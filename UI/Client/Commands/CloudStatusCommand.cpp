@@ -39,13 +39,13 @@ void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
 void CloudStatusCmdDef::onClicked() {
     QMenu menu;
     menu.setObjectName("actionMenu");
-    QAction* state = menu.addAction(QString::fromStdWString(info()->name()));
+    QAction* state = menu.addAction(Ks::toQString(info()->name()));
     state->setEnabled(false);
     menu.addSeparator();
     const bool online = Ks::OnlineStatusController::get()->isOnline();
     const QAction* change =
-        menu.addAction(QString::fromStdWString(online ? ClientCommands::text("WorkOffline", "Work Offline")
-                                                      : ClientCommands::text("GoOnline", "Go Online")));
+        menu.addAction(Ks::toQString(online ? ClientCommands::text("WorkOffline", "Work Offline")
+                                            : ClientCommands::text("GoOnline", "Go Online")));
     if (menu.exec(QCursor::pos()) == change)
         CommandMgr::get()->executeCommand(L"WorkOfflineCommand", CommandContext(CommandContext::menu));
 }

@@ -36,8 +36,9 @@ std::vector<Info*> searchItems() {
         for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
             CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
             // Lists and menus have no meaning without their entries.
-            const bool isPlain = toolbar->item(id)->items.empty() && command &&
-                                 typeid(*CmdDefUIUtility::inputControl(command)) == typeid(InputControl);
+            const InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
+            const bool isPlain =
+                toolbar->item(id)->items.empty() && control && typeid(*control) == typeid(InputControl);
             if (isPlain && command->isAvailable(context))
                 event.addCommand(command->info());
         }
@@ -56,8 +57,7 @@ public:
         column->setContentsMargins(8, 8, 8, 8);
         field_ = new QLineEdit;
         field_->setObjectName("commandSearchField");
-        field_->setPlaceholderText(
-            QString::fromStdWString(ClientCommands::text("SearchCommands", "Search commands")));
+        field_->setPlaceholderText(Ks::toQString(ClientCommands::text("SearchCommands", "Search commands")));
         field_->installEventFilter(this);
         list_ = new QListWidget;
         list_->setFocusPolicy(Qt::NoFocus);
@@ -75,11 +75,11 @@ private:
     void find(const QString& text) {
         list_->clear();
         for (const Info* info : items_) {
-            const QString name = QString::fromStdWString(info->name());
+            const QString name = Ks::toQString(info->name());
             if (!name.contains(text, Qt::CaseInsensitive))
                 continue;
             auto* item = new QListWidgetItem(Icons::of(info->icon()), name, list_);
-            item->setData(Qt::UserRole, QString::fromStdWString(info->key()));
+            item->setData(Qt::UserRole, Ks::toQString(info->key()));
         }
         list_->setCurrentRow(0);
     }

@@ -96,7 +96,7 @@ void openDesign(const CommandContext&, Ks::Status& status) {
                                               CommandContext::activeContext(CommandContext::menu));
     } else if (file) {
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
-        context.addArgument(Ks::UniqueString::find("fileUri"), Ks::ToIString(file->id()));
+        context.addArgument("fileUri", Ks::ToIString(file->id()));
         status += definitions->executeCommand(L"CyclonOpenAttachmentCommand", context);
     }
 }
@@ -108,7 +108,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
-    Ks::IString design = context.argumentAsString(Ks::UniqueString::find("DashboardImportFile", true));
+    Ks::IString design = context.argumentAsString("DashboardImportFile");
     if (design.empty())
         design = context.argumentAsString(CommandContext::pathArgumentName());
     if (design.empty()) {

@@ -85,7 +85,7 @@ bool DialogScript::perform(QWidget& window, const Step& step) {
 }
 
 void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, bool twice) {
-    const Step step{QString::fromStdWString(objectName), QString::fromStdWString(value), twice};
+    const Step step{Ks::toQString(objectName), Ks::toQString(value), twice};
     if (steps_.empty()) {
         for (QWidget* window : QApplication::topLevelWidgets()) {
             if (qobject_cast<QDialog*>(window) && window->isVisible() && perform(*window, step))

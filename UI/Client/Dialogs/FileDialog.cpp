@@ -44,7 +44,7 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     }
 
     const bool saving = question.mode == QFileDialog::AnyFile;
-    const auto text = [](const Ks::IString& wide) { return QString::fromStdWString(wide); };
+    const auto text = [](const Ks::IString& wide) { return Ks::toQString(wide); };
     const auto folder =
         question.folder.empty() ? FileDialogUI::get()->getLastDirectoryOrDefault() : question.folder;
     QFileDialog dialog(QApplication::activeWindow(), text(question.title), text(folder),
@@ -125,7 +125,7 @@ bool FileDialog::getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IStrin
     auto& last = FileDialogOptionGroup::get()->option<Ks::IString>("LastDirectory." + key, folder);
     if (!getFilenameForOpen(filter, path, last(), title))
         return false;
-    last(QFileInfo(QString::fromStdWString(path)).absolutePath().toStdWString());
+    last(QFileInfo(Ks::toQString(path)).absolutePath().toStdWString());
     return true;
 }
 
@@ -135,7 +135,7 @@ FileDialogUI* FileDialogUI::get() {
 }
 
 Ks::IString FileDialogUI::getLastDirectoryOrDefault(bool closed) const {
-    QString folder = QString::fromStdWString(FileDialogOptionGroup::get()->lastDirectory());
+    QString folder = Ks::toQString(FileDialogOptionGroup::get()->lastDirectory());
     if (folder.isEmpty() || !QDir(folder).exists())
         folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     if (!QDir(folder).exists())

@@ -1,7 +1,8 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
 #include "Platform/Base/StringTable.h"
-#include "Platform/Data/Documents/DocumentUtility.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QLabel>
@@ -15,14 +16,10 @@ namespace Ku {
 
 namespace {
 
-QString text(const char* key, const char* english) {
-    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", key, english, false));
-}
-
 Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
-    const QString title = asLatest ? text("SaveAsLatestTitle", "Save \"%1\" as the latest version")
-                                   : text("SaveVersionTitle", "Save \"%1\"");
-    return title.arg(QString::fromStdWString(document->displayName())).toStdWString();
+    const QString title = asLatest ? clientText("SaveAsLatestTitle", "Save \"%1\" as the latest version")
+                                   : clientText("SaveVersionTitle", "Save \"%1\"");
+    return title.arg(Ks::toQString(document->displayName())).toStdWString();
 }
 
 }  // namespace
@@ -30,7 +27,7 @@ Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
 LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const Ks::IString& description,
                                                const Ks::IString& placeholder, const Ks::IString& message) {
     setObjectName("LabelDescriptionDialog");
-    setWindowTitle(QString::fromStdWString(title));
+    setWindowTitle(Ks::toQString(title));
     setMinimumWidth(440);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
@@ -42,25 +39,25 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
     heading->setProperty("look", "title");
     column->addWidget(heading);
     if (!message.empty()) {
-        auto* explanation = new QLabel(QString::fromStdWString(message));
+        auto* explanation = new QLabel(Ks::toQString(message));
         explanation->setWordWrap(true);
         column->addWidget(explanation);
     }
-    description_ = new QPlainTextEdit(QString::fromStdWString(description));
+    description_ = new QPlainTextEdit(Ks::toQString(description));
     description_->setObjectName("description");
-    description_->setPlaceholderText(QString::fromStdWString(placeholder));
+    description_->setPlaceholderText(Ks::toQString(placeholder));
     description_->setTabChangesFocus(true);
     description_->setFixedHeight(72);
-    auto* question = new QLabel(text("VersionDescription", "What is new in this version?"));
+    auto* question = new QLabel(clientText("VersionDescription", "What is new in this version?"));
     question->setBuddy(description_);
     column->addWidget(question);
     column->addWidget(description_);
 
-    auto* cancel = new QPushButton(text("Cancel", "Cancel"));
+    auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));
     cancel->setObjectName("cancel");
     cancel->setAutoDefault(false);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    auto* save = new QPushButton(text("Save", "Save"));
+    auto* save = new QPushButton(clientText("Save", "Save"));
     save->setObjectName("save");
     save->setDefault(true);
     connect(save, &QPushButton::clicked, this, &QDialog::accept);
@@ -76,24 +73,24 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
 void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest) {
     auto* column = static_cast<QVBoxLayout*>(layout());
     int row = column->count() - 2;
-    milestone_ = new QCheckBox(text("MarkAsMilestone", "Mark it as a milestone"));
+    milestone_ = new QCheckBox(clientText("MarkAsMilestone", "Mark it as a milestone"));
     milestone_->setObjectName("milestone");
     column->insertWidget(row++, milestone_);
 
-    milestoneName_ = new QLineEdit(text("MilestoneName", "Milestone of %1")
+    milestoneName_ = new QLineEdit(clientText("MilestoneName", "Milestone of %1")
                                        .arg(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
     milestoneName_->setObjectName("milestoneName");
-    milestoneName_->setAccessibleName(text("MilestoneNameField", "Name of the milestone"));
+    milestoneName_->setAccessibleName(clientText("MilestoneNameField", "Name of the milestone"));
     milestoneName_->setMaxLength(255);
     column->insertWidget(row++, milestoneName_);
     QWidget* const details[] = {milestoneName_, documents_ = new QListWidget};
 
     documents_->setObjectName("milestoneDocuments");
-    documents_->setAccessibleName(text("MilestoneDocuments", "Designs that the milestone belongs to"));
+    documents_->setAccessibleName(clientText("MilestoneDocuments", "Designs that the milestone belongs to"));
     const auto savable = Ks::Utility::getSavableDocuments(document, asLatest);
     for (const Ks::Document* other : savable) {
-        auto* entry = new QListWidgetItem(QString::fromStdWString(other->displayName()), documents_);
-        entry->setData(Qt::UserRole, QString::fromStdWString(other->lineageId()));
+        auto* entry = new QListWidgetItem(Ks::toQString(other->displayName()), documents_);
+        entry->setData(Qt::UserRole, Ks::toQString(other->lineageId()));
         entry->setCheckState(other == document ? Qt::Checked : Qt::Unchecked);
     }
     documents_->setFixedHeight(96);
@@ -128,8 +125,8 @@ QWidget* LabelDescriptionDialog::getQWidget() {
 bool LabelDescriptionDialog::getDescriptionForLabel(Ks::IString& description,
                                                     const Ks::IString& defaultDescription,
                                                     const Ks::IString& message) {
-    LabelDescriptionDialog dialog(text("SaveTitle", "Save").toStdWString(), description, defaultDescription,
-                                  message);
+    LabelDescriptionDialog dialog(clientText("SaveTitle", "Save").toStdWString(), description,
+                                  defaultDescription, message);
     if (dialog.doModal() == Rejected)
         return false;
     description = dialog.description();

@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    static QString text(const Ks::IString& wide) { return QString::fromStdWString(wide); }
+    static QString text(const Ks::IString& wide) { return Ks::toQString(wide); }
 
     QLayout* makeButtons() {
         auto* row = new QHBoxLayout;

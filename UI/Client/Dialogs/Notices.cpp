@@ -34,7 +34,7 @@ public:
         const auto addText = [&](const Ks::IString& text, const char* look) {
             if (text.empty())
                 return;
-            auto* label = new QLabel(QString::fromStdWString(text), this);
+            auto* label = new QLabel(Ks::toQString(text), this);
             label->setWordWrap(true);
             label->setTextFormat(Qt::RichText);
             label->setProperty("look", look);
@@ -46,7 +46,7 @@ public:
             if (text.empty())
                 return;
             auto* link = new QToolButton(this);
-            link->setText(QString::fromStdWString(text));
+            link->setText(Ks::toQString(text));
             connect(link, &QToolButton::clicked, this,
                     [id = info.id, secondary] { Ks::NotificationStore::get()->activate(id, secondary); });
             columns->addWidget(link, row++, 1, Qt::AlignLeft);
@@ -57,7 +57,7 @@ public:
             auto* close = new QToolButton(this);
             close->setIcon(Theme::get()->picture("close", 16));
             close->setAccessibleName(
-                QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
+                Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
             connect(close, &QToolButton::clicked, this, &QWidget::deleteLater);
             columns->addWidget(close, 0, 2, Qt::AlignTop);
         }

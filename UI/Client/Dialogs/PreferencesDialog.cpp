@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QComboBox>
@@ -13,10 +14,6 @@
 namespace Ku {
 
 namespace {
-
-QString text(const char* key, const char* english) {
-    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", key, english, false));
-}
 
 constexpr std::pair<const wchar_t*, const char*> themes[] = {
     {L"loomis-light-gray", "Light"}, {L"loomis-dark-gray", "Dark"}, {L"loomis-dark-blue", "Dark Blue"}};
@@ -39,7 +36,7 @@ constexpr std::pair<const char*, const char*> mice[] = {
 
 PreferencesDialog::PreferencesDialog() {
     setObjectName("PreferencesDialog");
-    setWindowTitle(text("Preferences", "Preferences"));
+    setWindowTitle(clientText("Preferences", "Preferences"));
     setMinimumWidth(440);
     auto* grid = new QGridLayout(this);
     grid->setContentsMargins(24, 20, 24, 20);
@@ -67,13 +64,13 @@ PreferencesDialog::PreferencesDialog() {
         return box;
     };
     const auto& options = *UIBaseOptionGroup::get();
-    theme_ = choice(1, "theme", text("PreferencesTheme", "Look"));
+    theme_ = choice(1, "theme", clientText("PreferencesTheme", "Look"));
     for (const auto& [id, name] : themes) {
-        theme_->addItem(text(name, name), QString::fromWCharArray(id));
+        theme_->addItem(clientText(name, name), QString::fromWCharArray(id));
         if (Ks::BootstrapOptionGroup::get()->theme() == id)
             theme_->setCurrentIndex(theme_->count() - 1);
     }
-    mouse_ = choice(2, "mouse", text("PreferencesMouse", "Mouse works as in"));
+    mouse_ = choice(2, "mouse", clientText("PreferencesMouse", "Mouse works as in"));
     for (const auto& [name, keys] : mice)
         mouse_->addItem(name);
     explanation_ = new QLabel;
@@ -82,19 +79,19 @@ PreferencesDialog::PreferencesDialog() {
     connect(mouse_, &QComboBox::currentIndexChanged, this, &PreferencesDialog::explainMouse);
     mouse_->setCurrentIndex(std::clamp(int(options.mouseNavigationMode()), 0, int(std::size(mice)) - 1));
     explainMouse(mouse_->currentIndex());
-    reversed_ = option(4, "reverseZoom", text("PreferencesReverse", "Reverse the direction of zooming"),
+    reversed_ = option(4, "reverseZoom", clientText("PreferencesReverse", "Reverse the direction of zooming"),
                        options.reverseZoomDirection());
     touchpad_ =
-        option(5, "touchpad", text("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
+        option(5, "touchpad", clientText("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
                UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
-    pivot_ = option(6, "pivot", text("PreferencesPivot", "Orbit about the point under the mouse"),
+    pivot_ = option(6, "pivot", clientText("PreferencesPivot", "Orbit about the point under the mouse"),
                     options.cameraPivotEnabled());
 
-    auto* cancel = new QPushButton(text("Cancel", "Cancel"));
+    auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));
     cancel->setObjectName("cancel");
     cancel->setAutoDefault(false);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    auto* ok = new QPushButton(text("OK", "OK"));
+    auto* ok = new QPushButton(clientText("OK", "OK"));
     ok->setObjectName("okButton");
     ok->setDefault(true);
     connect(ok, &QPushButton::clicked, this, [this] {
@@ -112,7 +109,7 @@ PreferencesDialog::PreferencesDialog() {
 
 void PreferencesDialog::explainMouse(int mode) {
     explanation_->setText(
-        text((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
+        clientText((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
 }
 
 void PreferencesDialog::save() const {

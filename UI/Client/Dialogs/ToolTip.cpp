@@ -66,7 +66,7 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
     };
     pending_ = [text, place, side = parameter(position, below)] {
         QLabel* tip = label();
-        tip->setText(QString::fromStdWString(text));
+        tip->setText(Ks::toQString(text));
         tip->adjustSize();
         QRect frame(corner(place, tip->size(), side), tip->size());
         const QScreen* screen = QGuiApplication::screenAt({place.topLeft().x, place.topLeft().y});

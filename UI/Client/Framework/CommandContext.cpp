@@ -31,30 +31,30 @@ bool CommandContext::isModelingAsset() const {
     return session && session->isModelingAsset();
 }
 
-void CommandContext::add(const Ks::UniqueString* name, Argument value, Ks::Status* status) {
+void CommandContext::add(ArgumentName name, Argument value, Ks::Status* status) {
     if (name)
         arguments_[name] = std::move(value);
     else if (status)
         status->addError(L"An argument without a name can't be added.");
 }
 
-void CommandContext::addArgument(const Ks::UniqueString* name, const Ks::IString& value, Ks::Status* status) {
+void CommandContext::addArgument(ArgumentName name, const Ks::IString& value, Ks::Status* status) {
     add(name, value, status);
 }
-void CommandContext::addArgument(const Ks::UniqueString* name, std::int64_t value, Ks::Status* status) {
+void CommandContext::addArgument(ArgumentName name, std::int64_t value, Ks::Status* status) {
     add(name, value, status);
 }
-void CommandContext::addArgument(const Ks::UniqueString* name, double value, Ks::Status* status) {
+void CommandContext::addArgument(ArgumentName name, double value, Ks::Status* status) {
     add(name, value, status);
 }
-void CommandContext::addArgument(const Ks::UniqueString* name, Ks::Object* value, Ks::Status* status) {
+void CommandContext::addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status) {
     add(name, value, status);
 }
-void CommandContext::addVoidPointerArgument(const Ks::UniqueString* name, void* value) {
+void CommandContext::addVoidPointerArgument(ArgumentName name, void* value) {
     add(name, Argument(std::in_place_type<void*>, value), nullptr);
 }
 
-void CommandContext::removeArgument(const Ks::UniqueString* name) {
+void CommandContext::removeArgument(ArgumentName name) {
     if (name)
         arguments_.erase(name);
 }
@@ -76,16 +76,16 @@ void CommandContext::argumentsFromJSON(const Ks::JSONRef& object) {
     }
 }
 
-const CommandContext::Argument* CommandContext::find(const Ks::UniqueString* name) const {
+const CommandContext::Argument* CommandContext::find(ArgumentName name) const {
     const auto found = name ? arguments_.find(name) : arguments_.end();
     return found != arguments_.end() ? &found->second : nullptr;
 }
 
-bool CommandContext::hasArgument(const Ks::UniqueString* name) const {
+bool CommandContext::hasArgument(ArgumentName name) const {
     return find(name) != nullptr;
 }
 
-bool CommandContext::argument(const Ks::UniqueString* name, EArgType, std::int64_t& value) const {
+bool CommandContext::argument(ArgumentName name, EArgType, std::int64_t& value) const {
     const Argument* found = find(name);
     if (!found)
         return false;
@@ -99,7 +99,7 @@ bool CommandContext::argument(const Ks::UniqueString* name, EArgType, std::int64
     }
     if (const auto* text = std::get_if<Ks::IString>(found)) {
         bool ok = false;
-        const auto number = QString::fromStdWString(*text).toLongLong(&ok);
+        const auto number = Ks::toQString(*text).toLongLong(&ok);
         if (ok)
             value = number;
         return ok;
@@ -107,7 +107,7 @@ bool CommandContext::argument(const Ks::UniqueString* name, EArgType, std::int64
     return false;
 }
 
-bool CommandContext::argument(const Ks::UniqueString* name, EArgType type, int& value) const {
+bool CommandContext::argument(ArgumentName name, EArgType type, int& value) const {
     std::int64_t number = 0;
     if (!argument(name, type, number) || number != std::int64_t(int(number)))
         return false;
@@ -115,7 +115,7 @@ bool CommandContext::argument(const Ks::UniqueString* name, EArgType type, int& 
     return true;
 }
 
-bool CommandContext::argument(const Ks::UniqueString* name, EArgType, double& value) const {
+bool CommandContext::argument(ArgumentName name, EArgType, double& value) const {
     const Argument* found = find(name);
     if (!found)
         return false;
@@ -124,13 +124,13 @@ bool CommandContext::argument(const Ks::UniqueString* name, EArgType, double& va
         return true;
     }
     bool ok = false;
-    const double number = QString::fromStdWString(argumentAsString(name)).toDouble(&ok);
+    const double number = Ks::toQString(argumentAsString(name)).toDouble(&ok);
     if (ok)
         value = number;
     return ok;
 }
 
-bool CommandContext::argument(const Ks::UniqueString* name, EArgType, Ks::IString& value) const {
+bool CommandContext::argument(ArgumentName name, EArgType, Ks::IString& value) const {
     const Argument* found = find(name);
     if (!found || std::holds_alternative<Ks::Object*>(*found) || std::holds_alternative<void*>(*found))
         return false;
@@ -138,19 +138,19 @@ bool CommandContext::argument(const Ks::UniqueString* name, EArgType, Ks::IStrin
     return true;
 }
 
-Ks::Object* CommandContext::argument(const Ks::UniqueString* name) const {
+Ks::Object* CommandContext::argument(ArgumentName name) const {
     const Argument* found = find(name);
     const auto* object = found ? std::get_if<Ks::Object*>(found) : nullptr;
     return object ? *object : nullptr;
 }
 
-void* CommandContext::voidPointerArgument(const Ks::UniqueString* name) const {
+void* CommandContext::voidPointerArgument(ArgumentName name) const {
     const Argument* found = find(name);
     const auto* pointer = found ? std::get_if<void*>(found) : nullptr;
     return pointer ? *pointer : nullptr;
 }
 
-Ks::IString CommandContext::argumentAsString(const Ks::UniqueString* name) const {
+Ks::IString CommandContext::argumentAsString(ArgumentName name) const {
     const Argument* found = find(name);
     if (!found)
         return {};
@@ -163,13 +163,13 @@ Ks::IString CommandContext::argumentAsString(const Ks::UniqueString* name) const
     return {};
 }
 
-void CommandContext::argumentTranscriptSupport(const Ks::UniqueString* name, bool supported) {
+void CommandContext::argumentTranscriptSupport(ArgumentName name, bool supported) {
     std::erase(unrecorded_, name);
     if (!supported && name)
         unrecorded_.push_back(name);
 }
 
-bool CommandContext::argumentTranscriptSupport(const Ks::UniqueString* name) const {
+bool CommandContext::argumentTranscriptSupport(ArgumentName name) const {
     return std::find(unrecorded_.begin(), unrecorded_.end(), name) == unrecorded_.end();
 }
 

@@ -16,6 +16,19 @@ namespace Ku {
 
 class AssetSession;
 
+/// The name of a command's argument: a plain text, or one that is interned already.
+class ArgumentName {
+public:
+    ArgumentName(const Ks::UniqueString* name) : name_(name) {}
+    ArgumentName(const char* name) : name_(Ks::UniqueString::find(name)) {}
+    ArgumentName(const Ks::HString& name) : name_(Ks::UniqueString::find(name)) {}
+    ArgumentName(std::nullptr_t) {}
+    operator const Ks::UniqueString*() const { return name_; }
+
+private:
+    const Ks::UniqueString* name_ = nullptr;
+};
+
 /// What a command is run with: where it was started, in which design, and its arguments by name.
 class CommandContext {
 public:
@@ -59,38 +72,38 @@ public:
     bool isModelingAsset() const;
 
     // Arguments. A null name stands for an unknown one: it is never there, and adding to it is an error.
-    void addArgument(const Ks::UniqueString* name, const Ks::IString& value, Ks::Status* status = nullptr);
-    void addArgument(const Ks::UniqueString* name, const wchar_t* value, Ks::Status* status = nullptr) {
+    void addArgument(ArgumentName name, const Ks::IString& value, Ks::Status* status = nullptr);
+    void addArgument(ArgumentName name, const wchar_t* value, Ks::Status* status = nullptr) {
         addArgument(name, Ks::IString(value), status);
     }
-    void addArgument(const Ks::UniqueString* name, std::int64_t value, Ks::Status* status = nullptr);
-    void addArgument(const Ks::UniqueString* name, int value, Ks::Status* status = nullptr) {
+    void addArgument(ArgumentName name, std::int64_t value, Ks::Status* status = nullptr);
+    void addArgument(ArgumentName name, int value, Ks::Status* status = nullptr) {
         addArgument(name, std::int64_t(value), status);
     }
-    void addArgument(const Ks::UniqueString* name, double value, Ks::Status* status = nullptr);
-    void addArgument(const Ks::UniqueString* name, Ks::Object* value, Ks::Status* status = nullptr);
+    void addArgument(ArgumentName name, double value, Ks::Status* status = nullptr);
+    void addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status = nullptr);
     /// Only ever compared with live objects of the expected kind, never cast.
-    void addVoidPointerArgument(const Ks::UniqueString* name, void* value);
-    void removeArgument(const Ks::UniqueString* name);
+    void addVoidPointerArgument(ArgumentName name, void* value);
+    void removeArgument(ArgumentName name);
     /// Adds the members of a JSON object: texts, numbers and booleans.
     void argumentsFromJSON(const Ks::JSONRef& object);
 
-    bool hasArgument(const Ks::UniqueString* name) const;
+    bool hasArgument(ArgumentName name) const;
     /// Typed reads convert between numbers and their texts; false and an untouched `value` when that can't be
     /// done.
-    bool argument(const Ks::UniqueString* name, EArgType type, std::int64_t& value) const;
-    bool argument(const Ks::UniqueString* name, EArgType type, int& value) const;
-    bool argument(const Ks::UniqueString* name, EArgType type, double& value) const;
-    bool argument(const Ks::UniqueString* name, EArgType type, Ks::IString& value) const;
+    bool argument(ArgumentName name, EArgType type, std::int64_t& value) const;
+    bool argument(ArgumentName name, EArgType type, int& value) const;
+    bool argument(ArgumentName name, EArgType type, double& value) const;
+    bool argument(ArgumentName name, EArgType type, Ks::IString& value) const;
     /// The object given under this name, or null.
-    Ks::Object* argument(const Ks::UniqueString* name) const;
-    void* voidPointerArgument(const Ks::UniqueString* name) const;
+    Ks::Object* argument(ArgumentName name) const;
+    void* voidPointerArgument(ArgumentName name) const;
     /// Numbers as decimal text, absent arguments as an empty one.
-    Ks::IString argumentAsString(const Ks::UniqueString* name) const;
+    Ks::IString argumentAsString(ArgumentName name) const;
     const ArgumentMap& argumentMap() const { return arguments_; }
     /// Whether the argument is written into transcripts.
-    void argumentTranscriptSupport(const Ks::UniqueString* name, bool supported);
-    bool argumentTranscriptSupport(const Ks::UniqueString* name) const;
+    void argumentTranscriptSupport(ArgumentName name, bool supported);
+    bool argumentTranscriptSupport(ArgumentName name) const;
 
     bool executeImmediately() const { return executeImmediately_; }
     void executeImmediately(bool value) { executeImmediately_ = value; }
@@ -121,8 +134,8 @@ public:
     static const Ks::UniqueString* trackAnalyticsOnlyName();
 
 private:
-    const Argument* find(const Ks::UniqueString* name) const;
-    void add(const Ks::UniqueString* name, Argument value, Ks::Status* status);
+    const Argument* find(ArgumentName name) const;
+    void add(ArgumentName name, Argument value, Ks::Status* status);
 
     int accessPoint_;
     Ks::PassiveRef<AssetSession> session_;

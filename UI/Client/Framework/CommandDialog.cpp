@@ -32,10 +32,6 @@ namespace {
 
 constexpr int byUser = CommandInputEvent::inDialog;
 
-QString asText(const Ks::IString& text) {
-    return QString::fromStdWString(text);
-}
-
 /// A typed value that can't be read is put back, so that the field never shows something else than the input
 /// holds.
 void connectNumber(QLineEdit* edit, RealValueCommandInput* input) {
@@ -43,7 +39,7 @@ void connectNumber(QLineEdit* edit, RealValueCommandInput* input) {
         double value = 0;
         if (input->parse(edit->text().toStdWString(), value))
             input->change(value, byUser);
-        edit->setText(asText(input->displayText()));
+        edit->setText(Ks::toQString(input->displayText()));
     });
 }
 
@@ -68,8 +64,8 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
 
     const CommandUIData& looks = *command->getCmdUIData();
     const auto text = [](const Ks::IString& own, const char* otherwise) {
-        return asText(own.empty() ? Ks::StringTable::getLocalizedString("KuClient", otherwise, otherwise)
-                                  : own);
+        return Ks::toQString(
+            own.empty() ? Ks::StringTable::getLocalizedString("KuClient", otherwise, otherwise) : own);
     };
     auto* buttons = new QWidget(this);
     buttons->setObjectName("commandDialogButtons");
@@ -201,7 +197,7 @@ void CommandDialog::add(CommandInputBase* input, QVBoxLayout* column) {
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(8);
     if (labelled) {
-        auto* label = new QLabel(asText(input->info()->name()), whole);
+        auto* label = new QLabel(Ks::toQString(input->info()->name()), whole);
         label->setFixedWidth(112);
         label->setWordWrap(true);
         label->setBuddy(widget);
@@ -222,7 +218,7 @@ void CommandDialog::addGroup(CommandInputGroup* group, QVBoxLayout* column) {
     place->setSpacing(8);
     auto* title = new QToolButton(whole);
     title->setObjectName("commandGroupTitle");
-    title->setText(asText(group->info()->name()));
+    title->setText(Ks::toQString(group->info()->name()));
     title->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     connect(title, &QToolButton::clicked, this,
@@ -252,8 +248,9 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
         auto* items = new QVBoxLayout(page);
         items->setContentsMargins(8, 8, 8, 8);
         const QIcon icon = Icons::of(item->info()->icon());
-        const int index = whole->addTab(page, icon, icon.isNull() ? asText(item->info()->name()) : QString());
-        whole->setTabToolTip(index, asText(item->info()->name()));
+        const int index =
+            whole->addTab(page, icon, icon.isNull() ? Ks::toQString(item->info()->name()) : QString());
+        whole->setTabToolTip(index, Ks::toQString(item->info()->name()));
         for (CommandInputBase* below : tab ? tab->groupItems() : std::vector<CommandInputBase*>())
             add(below, items);
         items->addStretch(1);
@@ -299,9 +296,9 @@ void CommandDialog::addTable(TableCommandInput* table, QVBoxLayout* column) {
         for (ButtonCommandInput* button : table->toolbar()) {
             auto* widget = new QToolButton(whole);
             widget->setIcon(Icons::of(button->info()->icon()));
-            widget->setText(asText(button->info()->name()));
-            widget->setToolTip(asText(button->info()->name()));
-            widget->setObjectName(asText(button->info()->key()));
+            widget->setText(Ks::toQString(button->info()->name()));
+            widget->setToolTip(Ks::toQString(button->info()->name()));
+            widget->setObjectName(Ks::toQString(button->info()->key()));
             // The table's current row must survive the click.
             widget->setFocusPolicy(Qt::NoFocus);
             connect(widget, &QToolButton::clicked, this,
@@ -317,7 +314,7 @@ void CommandDialog::addTable(TableCommandInput* table, QVBoxLayout* column) {
 }
 
 QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& update) {
-    const QString name = asText(base->info()->name());
+    const QString name = Ks::toQString(base->info()->name());
     QWidget* widget = nullptr;
     if (auto* editable = dynamic_cast<EditableDropDownRealValueCommandInput*>(base)) {
         auto* box = new QComboBox;
@@ -325,28 +322,28 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         for (double item : editable->initialItems()) {
             const double shown = editable->unit() ? editable->unit()->toThisUnit(item) : item;
             box->addItem(QString::number(shown) +
-                         (editable->unit() ? ' ' + asText(editable->unit()->abbreviation()) : ""));
+                         (editable->unit() ? ' ' + Ks::toQString(editable->unit()->abbreviation()) : ""));
         }
         connectNumber(box->lineEdit(), editable);
         connect(box, &QComboBox::activated, box, [box, editable](int index) {
             editable->change(editable->initialItems()[std::size_t(index)], byUser);
-            box->setEditText(asText(editable->displayText()));
+            box->setEditText(Ks::toQString(editable->displayText()));
         });
-        update = [box, editable] { box->setEditText(asText(editable->displayText())); };
+        update = [box, editable] { box->setEditText(Ks::toQString(editable->displayText())); };
         widget = box;
     } else if (auto* number = dynamic_cast<RealValueCommandInput*>(base)) {
         auto* edit = new QLineEdit;
-        edit->setPlaceholderText(asText(number->placeHolder()));
+        edit->setPlaceholderText(Ks::toQString(number->placeHolder()));
         connectNumber(edit, number);
         update = [edit, number] {
             edit->setReadOnly(number->readOnly());
             if (!edit->hasFocus() || !edit->isModified())
-                edit->setText(asText(number->displayText()));
+                edit->setText(Ks::toQString(number->displayText()));
         };
         widget = edit;
     } else if (auto* text = dynamic_cast<StringCommandInput*>(base)) {
         auto* edit = new QLineEdit;
-        edit->setPlaceholderText(asText(text->placeHolder()));
+        edit->setPlaceholderText(Ks::toQString(text->placeHolder()));
         edit->setEchoMode(text->isPassword() ? QLineEdit::Password : QLineEdit::Normal);
         if (text->ui().maxLength > 0)
             edit->setMaxLength(text->ui().maxLength);
@@ -354,8 +351,8 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
                 [text](const QString& typed) { text->change(typed.toStdWString(), byUser); });
         update = [edit, text] {
             edit->setReadOnly(text->readOnly());
-            if (edit->text() != asText(text->value()))
-                edit->setText(asText(text->value()));
+            if (edit->text() != Ks::toQString(text->value()))
+                edit->setText(Ks::toQString(text->value()));
         };
         widget = edit;
     } else if (auto* area = dynamic_cast<TextAreaCommandInput*>(base)) {
@@ -368,7 +365,7 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         });
         update = [edit, area] {
             edit->setReadOnly(area->readOnly());
-            const QString value = asText(area->value());
+            const QString value = Ks::toQString(area->value());
             if (edit->toPlainText() == value)
                 return;
             if (area->readOnly() && !area->isTextPlain())
@@ -410,7 +407,7 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
     } else if (auto* list = dynamic_cast<DropDownValueCommandInput*>(base)) {
         auto* box = new QComboBox;
         for (Info* item : list->items())
-            box->addItem(Icons::of(item->icon()), asText(item->name()));
+            box->addItem(Icons::of(item->icon()), Ks::toQString(item->name()));
         connect(box, &QComboBox::activated, box,
                 [list](int index) { list->choose(list->items()[std::size_t(index)], byUser); });
         update = [box, list] {
@@ -421,7 +418,7 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         widget = box;
     } else if (auto* press = dynamic_cast<ButtonCommandInput*>(base)) {
         auto* button = new QPushButton(Icons::of(press->info()->icon()),
-                                       press->ui().text.empty() ? name : asText(press->ui().text));
+                                       press->ui().text.empty() ? name : Ks::toQString(press->ui().text));
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, button, [press] { press->press(); });
         widget = button;
@@ -431,7 +428,7 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         column->setContentsMargins(0, 0, 0, 0);
         std::vector<QRadioButton*> buttons;
         for (const Ks::IString& text : radio->buttons()) {
-            auto* button = new QRadioButton(asText(text));
+            auto* button = new QRadioButton(Ks::toQString(text));
             const int index = int(buttons.size());
             connect(button, &QRadioButton::clicked, button, [radio, index] { radio->change(index, byUser); });
             column->addWidget(button);
@@ -451,9 +448,9 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         return line;
     }
     if (widget) {
-        widget->setObjectName(asText(base->info()->key()));
+        widget->setObjectName(Ks::toQString(base->info()->key()));
         widget->setAccessibleName(name);
-        widget->setToolTip(asText(base->info()->tooltip().base));
+        widget->setToolTip(Ks::toQString(base->info()->tooltip().base));
     }
     return widget;
 }
@@ -526,7 +523,7 @@ private:
             return host_->layout()->addWidget(dialog_);
         // A window without a place for it.
         dialog_->setWindowFlag(Qt::Tool);
-        dialog_->setWindowTitle(QString::fromStdWString(command->commandDefinition()->info()->name()));
+        dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);
     }

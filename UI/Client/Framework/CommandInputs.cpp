@@ -40,12 +40,12 @@ Ks::IString RealValueCommandInput::displayText() const {
         while (text.endsWith('0') && !text.endsWith(".0"))
             text.chop(1);
     }
-    return (unit_ ? text + ' ' + QString::fromStdWString(unit_->abbreviation()) : text).toStdWString();
+    return (unit_ ? text + ' ' + Ks::toQString(unit_->abbreviation()) : text).toStdWString();
 }
 
 bool RealValueCommandInput::parse(const Ks::IString& text, double& value) const {
     static const QRegularExpression form(R"(^\s*([-+]?[\d.,]+(?:[eE][-+]?\d+)?)\s*([[:alpha:]]*)\s*$)");
-    const auto match = form.match(QString::fromStdWString(text));
+    const auto match = form.match(Ks::toQString(text));
     bool ok = false;
     double number = match.captured(1).replace(',', '.').toDouble(&ok);
     const Ks::Units::Unit* unit = unit_;
@@ -74,7 +74,7 @@ bool RealValueCommandInput::onValidate() const {
 
 bool LinearCountCommandInput::valueFromText(const Ks::IString& text) {
     bool ok = false;
-    const int number = QString::fromStdWString(text).toInt(&ok);
+    const int number = Ks::toQString(text).toInt(&ok);
     ok = ok && number >= minimum && number <= maximum;
     if (ok)
         value(number);

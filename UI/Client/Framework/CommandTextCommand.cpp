@@ -16,9 +16,9 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
         if (type == L"string")
             context.addArgument(name, value);
         else if (type == L"int")
-            context.addArgument(name, std::int64_t(QString::fromStdWString(value).toLongLong(&ok)));
+            context.addArgument(name, std::int64_t(Ks::toQString(value).toLongLong(&ok)));
         else if (type == L"double")
-            context.addArgument(name, QString::fromStdWString(value).toDouble(&ok));
+            context.addArgument(name, Ks::toQString(value).toDouble(&ok));
         else if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type)))
             context.addArgument(name, objects->deserialize(value));
         else

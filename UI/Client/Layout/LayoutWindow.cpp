@@ -49,7 +49,7 @@ QToolButton* titleButton(const char* icon, const QString& text, QWidget* parent)
 /// Titles stand in the layout files in English, which is also their key.
 QString titleOf(const Area* area) {
     const Ks::HString title = Ks::ToHString(area->parameter(L"Title"));
-    return QString::fromStdWString(Ks::StringTable::getLocalizedString("KuCommands", title, title));
+    return Ks::toQString(Ks::StringTable::getLocalizedString("KuCommands", title, title));
 }
 
 /// A folded panel's name along the edge of the window. A click opens the panel.
@@ -216,7 +216,7 @@ void LayoutWindow::build() {
     setCentralWidget(middle);
     for (Area* area : layout_->children())
         place(area);
-    const auto state = QByteArray::fromBase64(QString::fromStdWString(layout_->panelState()).toLatin1());
+    const auto state = QByteArray::fromBase64(Ks::toQString(layout_->panelState()).toLatin1());
     if (!state.isEmpty())
         restoreState(state);
     building_ = false;

@@ -36,7 +36,7 @@ public:
         return session && session->document() ? nameOf(session->document()) : Ks::IString();
     }
     Ks::Object* deserialize(const Ks::IString& text) const override {
-        return SessionMgr::documentSession(findDocument(QString::fromStdWString(text)));
+        return SessionMgr::documentSession(findDocument(Ks::toQString(text)));
     }
 };
 
@@ -55,7 +55,7 @@ public:
         return {};
     }
     Ks::Object* deserialize(const Ks::IString& text) const override {
-        const QStringList parts = QString::fromStdWString(text).split(':');
+        const QStringList parts = Ks::toQString(text).split(':');
         const Ks::Document* const document = findDocument(parts.value(0));
         const int index = parts.value(1, "0").toInt();
         return document && index >= 0 && index < document->assets()

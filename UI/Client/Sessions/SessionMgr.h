@@ -4,7 +4,7 @@
 #include "UI/Client/Sessions/AssetSession.h"
 
 namespace Ks {
-class NWReqInfo;
+struct NWReqInfo;
 }
 
 namespace Ku {

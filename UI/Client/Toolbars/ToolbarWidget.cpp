@@ -41,10 +41,6 @@ private:
     bool badge_ = false;
 };
 
-QString asText(const Ks::IString& text) {
-    return QString::fromStdWString(text);
-}
-
 bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const CommandContext& context) {
     return std::any_of(items.begin(), items.end(), [&](const auto& item) {
         const CommandDefinition* command = item->definition();
@@ -143,7 +139,7 @@ void ToolbarWidget::addGroup(ToolbarItem& item, QBoxLayout* row) {
         add(*below, icons);
     auto* caption = new QToolButton(group);
     caption->setObjectName("toolbarGroupCaption");
-    caption->setText(asText(item.text()) + " \u25BE");
+    caption->setText(Ks::toQString(item.text()) + " \u25BE");
     caption->setPopupMode(QToolButton::InstantPopup);
     auto* menu = new QMenu(caption);
     caption->setMenu(menu);
@@ -164,7 +160,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
         return line;
     }
     if (item.type() == ToolbarItem::label)
-        return new QLabel(asText(item.text()), this);
+        return new QLabel(Ks::toQString(item.text()), this);
 
     CommandDefinition* const command = item.definition();
     InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
@@ -175,7 +171,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
     const int icon = look_ == largeIcons ? 24 : 20;
     button->setIconSize(QSize(icon, icon));
     button->setFocusPolicy(Qt::TabFocus);
-    button->setObjectName(asText(item.commandId()));
+    button->setObjectName(Ks::toQString(item.commandId()));
     const auto* const list = dynamic_cast<ListControl*>(control);
     const bool isMenu = item.type() == ToolbarItem::menu || dynamic_cast<MenuControl*>(control);
     if (list || isMenu) {
@@ -221,17 +217,17 @@ void ToolbarWidget::follow(const Entry& entry) const {
     if (!button)
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
-    QString text = asText(item.text());
+    QString text = Ks::toQString(item.text());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())
-        text = asText(list->selectedItem()->name());
+        text = Ks::toQString(list->selectedItem()->name());
     button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
     button->setText(dropsDown ? text + " \u25BE" : text);
-    QString tip = asText(item.toolTip());
+    QString tip = Ks::toQString(item.toolTip());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control); list && list->handler())
         if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
-            tip += '\n' + asText(more);
+            tip += '\n' + Ks::toQString(more);
     button->setToolTip(tip);
     button->setAccessibleName(text);
     const bool withText = item.showsText() || icon.isNull();
@@ -280,7 +276,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     if (!control || !definition->isVisible(&context) || !control->visible())
         return;
     const Info* info = control->info();
-    const QString name = asText(text.empty() ? info->name() : text);
+    const QString name = Ks::toQString(text.empty() ? info->name() : text);
     const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
     const bool applicable = definition->isApplicable(&context) && control->enabled();
     if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
@@ -293,7 +289,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
         return;
     }
     QAction* action = menu->addAction(picture, name);
-    action->setObjectName(asText(info->key()));
+    action->setObjectName(Ks::toQString(info->key()));
     action->setEnabled(applicable);
     // Written beside the name only: the window itself reacts to the keys.
     if (!info->shortcut().empty())
@@ -319,7 +315,7 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
                 menu->addSeparator();
         } else if (!item->items.empty()) {
             if (hasVisible(item->items, context))
-                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), asText(item->text())),
+                fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), Ks::toQString(item->text())),
                      item->items);
         } else {
             add(menu, item->definition(), item->text(), item->icon);
@@ -348,7 +344,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 continue;
             }
             const QString keys = QString::fromStdString(item->shortcut());
-            const QString text = asText(item->name());
+            const QString text = Ks::toQString(item->name());
             QAction* action =
                 menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
@@ -363,7 +359,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            QAction* action = menu->addAction(Icons::of(item->icon()), asText(item->name()));
+            QAction* action = menu->addAction(Icons::of(item->icon()), Ks::toQString(item->name()));
             action->setEnabled(item->enabled);
             action->setCheckable(item->checkable || item->selected);
             action->setChecked(item->selected);

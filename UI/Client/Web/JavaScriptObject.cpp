@@ -47,11 +47,11 @@ void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HS
 
 void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload,
                                            Callback callback, bool) {
-    send({0, QString::fromStdWString(name), QString::fromStdWString(payload), std::move(callback)});
+    send({0, Ks::toQString(name), Ks::toQString(payload), std::move(callback)});
 }
 
 void JavaScriptObject::ExecuteJavaScript(const Ks::IString& script) {
-    Q_EMIT scriptRequested(QString::fromStdWString(script));
+    Q_EMIT scriptRequested(Ks::toQString(script));
 }
 
 void PagePort::start() {

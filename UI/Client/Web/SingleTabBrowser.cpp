@@ -233,7 +233,7 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
     static std::uint64_t lastNumber = 0;
     if (settings)
         apply(*settings);
-    QUrl url(QString::fromStdWString(address));
+    QUrl url(Ks::toQString(address));
     if (url.isLocalFile())
         url.setPath(QDir::cleanPath(url.path()));
     if (address.empty() || !url.isValid() || !view_)

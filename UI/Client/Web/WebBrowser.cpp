@@ -83,7 +83,7 @@ bool WebBrowser::loaded() const {
 
 void WebBrowser::injectScript(const Ks::IString& script) {
     if (auto* view = viewOf(*this))
-        view->page()->runJavaScript(QString::fromStdWString(script));
+        view->page()->runJavaScript(Ks::toQString(script));
 }
 
 void WebBrowser::toHtml(IWebBrowserDataCollector* collector) {

@@ -223,7 +223,7 @@ int ApplicationBar::addTab(Ks::ImageSetResource* icon, const Ks::IString& text,
     // Qt asks for the size of the new tab at once.
     strip->tabs.push_back(
         {std::shared_ptr<TabEventHandlerBase>(handler->clone()), icon, closable, false, {}});
-    return strip->addTab(QString::fromStdWString(text));
+    return strip->addTab(Ks::toQString(text));
 }
 
 void ApplicationBar::removeTab(int index) {
@@ -281,7 +281,7 @@ Ks::IString ApplicationBar::tabText(int index) const {
 }
 
 void ApplicationBar::tabText(int index, const Ks::IString& text) {
-    widget_->strip->setTabText(index, QString::fromStdWString(text));
+    widget_->strip->setTabText(index, Ks::toQString(text));
 }
 
 void ApplicationBar::tabIcon(int index, Ks::ImageSetResource* icon) {
@@ -304,7 +304,7 @@ void ApplicationBar::setAvatarImages(int index, const std::vector<Ks::IString>& 
     auto& persons = widget_->strip->tabs[std::size_t(index)].persons;
     persons.clear();
     for (const Ks::IString& path : paths)
-        persons.emplace_back(QString::fromStdWString(path));
+        persons.emplace_back(Ks::toQString(path));
     widget_->strip->refresh(index);
 }
 

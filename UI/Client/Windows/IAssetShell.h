@@ -5,7 +5,7 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 
 namespace Ks {
-class NWReqInfo;
+struct NWReqInfo;
 }
 
 namespace Ku {

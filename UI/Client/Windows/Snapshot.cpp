@@ -45,7 +45,7 @@ const Ks::TextCommandFunction snapshot{
             return {1, L"Name the file to write."};
         const QPointer<QTMainWindow> frame = window->mainWindow1();
         waitForPages(frame);
-        const bool written = frame && frame->grab().save(QString::fromStdWString(parameters[0]), "PNG");
+        const bool written = frame && frame->grab().save(Ks::toQString(parameters[0]), "PNG");
         return written ? Ks::TextCommandResult() : Ks::TextCommandResult{1, L"The file can't be written."};
     }};
 

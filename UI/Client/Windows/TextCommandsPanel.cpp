@@ -43,7 +43,7 @@ private:
         const QPointer<QWidget> alive(this);
         const auto result = Ks::TextCommandMgr::get()->executeCommand(line.toStdWString(), true);
         if (alive && !result.message.empty())
-            output_->appendPlainText(QString::fromStdWString(result.message));
+            output_->appendPlainText(Ks::toQString(result.message));
     }
     bool eventFilter(QObject* object, QEvent* event) override {
         const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;

@@ -285,7 +285,7 @@ void WorkspaceWindow::windowState(int state) {
 }
 
 void WorkspaceWindow::updateTitle(const Ks::IString& title, const Ks::IString& prefix) {
-    const QString shown = QString::fromStdWString(title.empty() ? prefix : prefix + title + L" - ");
+    const QString shown = Ks::toQString(title.empty() ? prefix : prefix + title + L" - ");
     frame_->setWindowTitle(shown + QCoreApplication::applicationName());
 }
 

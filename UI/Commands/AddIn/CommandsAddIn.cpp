@@ -6,8 +6,8 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/Toolbar.h"
-#include "UI/Commands/AddIn/AddInMember.h"
-#include "UI/Commands/Commands/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku {
@@ -305,6 +305,10 @@ CommandsAddIn::CommandsAddIn() {
     for (const std::string_view name : order) {
         if (const auto maker = makers().find(name); maker != makers().end())
             members_.push_back(maker->second());
+    }
+    for (const auto& [name, maker] : makers()) {
+        if (std::ranges::find(order, name) == std::end(order))
+            KS_BUG(name + " is missing from the list of the add-in's members");
     }
 }
 

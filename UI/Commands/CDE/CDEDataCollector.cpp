@@ -3,7 +3,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Utility.h"
-#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+#include "UI/Client/Web/WebBrowser.h"
+#include "UI/Commands/CDE/CDEWebController.h"
 
 #include <QtCore/QRegularExpression>
 
@@ -45,8 +46,7 @@ std::vector<Ks::IString> CDEDataCollector::getParsedLoadedHtmlContents(
     const Ks::IString& cdeId, const QRegularExpression* pattern) const {
     static const QRegularExpression plainDiv(R"(<(div)[^>]*>([^<>]+?)<\/(div)>)");
     std::vector<Ks::IString> texts;
-    auto matches =
-        (pattern ? *pattern : plainDiv).globalMatch(QString::fromStdWString(getLoadedHtmlContents(cdeId)));
+    auto matches = (pattern ? *pattern : plainDiv).globalMatch(Ks::toQString(getLoadedHtmlContents(cdeId)));
     while (matches.hasNext()) {
         const auto match = matches.next();
         if (match.regularExpression().captureCount() == 3)
@@ -131,11 +131,10 @@ Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& ta
                                                            const Ks::HString& json) {
     const auto done = [this] { return result_["status"].asHString() == "DONE"; };
     waitForCdeData(done);
-    // TODO(home tab): the side and content panels, where the home tab has browsers of its own for them.
-    if (target != L"veltra-home-tab")
+    const auto found = pages_.find(target);
+    if (found == pages_.end())
         return {};
-    auto* page = Commands::SingleBrowserHomeTabController::get()->homeTab();
-    page->setActive(true);
+    CDEWebController* const page = found->second();
     if (WebBrowser* browser = page->webBrowser())
         browser->toHtml(this);
 

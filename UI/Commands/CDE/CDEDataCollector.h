@@ -11,6 +11,8 @@ class QRegularExpression;
 
 namespace Ku {
 
+class CDEWebController;
+
 /// What tests want to know of pages: whether one has loaded its data, what it shows, what its own tests
 /// found. Waiting keeps the window alive, so everything may happen meanwhile.
 class CDEDataCollector : public IWebBrowserDataCollector {
@@ -42,6 +44,10 @@ public:
 
     // An exchange with a page of the home tab: it answers an event, and says now and then that it is still
     // busy.
+    /// `activate` brings the page to the front and returns its controller.
+    void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
+        pages_[target] = std::move(activate);
+    }
     /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty: no answer.
     Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
                                              const Ks::HString& json);
@@ -54,6 +60,7 @@ private:
     void setResult(const char* status, const Ks::HString& data = "{}");
 
     Ks::JSONNode result_;
+    std::map<Ks::IString, std::function<CDEWebController*()>> pages_;
     std::map<Ks::IString, Ks::IString> html_;
     std::map<Ks::IString, bool> loaded_;
     std::map<Ks::HString, Ks::IString> components_;

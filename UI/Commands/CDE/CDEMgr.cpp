@@ -69,7 +69,7 @@ Ks::IString CDEMgr::toJsonString(const Ks::IString& filter) const {
     const Ks::JSONRef apps = json["apps"];
     apps.makeEmptyArray();
     for (const auto& [cdeId, definition] : cdeDefs_) {
-        if (!QString::fromStdWString(cdeId).contains(QString::fromStdWString(filter), Qt::CaseInsensitive))
+        if (!Ks::toQString(cdeId).contains(Ks::toQString(filter), Qt::CaseInsensitive))
             continue;
         Ks::JSONNode app;
         definition->toJson(app, false);

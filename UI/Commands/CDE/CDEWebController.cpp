@@ -15,8 +15,8 @@
 #include "UI/Commands/CDE/CDELogger.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/CDE/CDEStatus.h"
+#include "UI/Commands/CDE/SendJavascriptEventTask.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Utility/SendJavascriptEventTask.h"
 
 #include <QtGui/QGuiApplication>
 #include <QtGui/QPalette>
@@ -285,7 +285,7 @@ bool CDEWebController::linkClicked(const Ks::IString& url) {
 void CDEWebController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
                                                 const Ks::IString& message, int, const Ks::IString&) {
     const auto* transcripts = Ks::TranscriptMgr::get();
-    const QString text = QString::fromStdWString(message).toLower();
+    const QString text = Ks::toQString(message).toLower();
     if ((transcripts->isDebugging() && !transcripts->replaying()) ||
         !text.contains("cde properties automation"))
         return;

@@ -21,6 +21,7 @@
 
 namespace Ku {
 
+using Commands::localizedQString;
 using Commands::localizedString;
 using Commands::Resources;
 using ToolbarFramework::Utility::UIRefreshNotifier;
@@ -36,7 +37,7 @@ QTCDEWebViewer::QTCDEWebViewer(CDEWebController* controller, const Ks::IString& 
                                bool transparent)
     : QTFrameWindow(parent), controller_(controller), transparent_(transparent) {
     setObjectName("CDEViewer");
-    setWindowTitle(QString::fromStdWString(title));
+    setWindowTitle(Ks::toQString(title));
     connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, this, &QTCDEWebViewer::updateStyle);
     if (const auto* window = qobject_cast<QTMainWindow*>(parent)) {
         connect(window, &QTMainWindow::onMoved, this, &QTCDEWebViewer::updatePosAndSize);
@@ -100,7 +101,7 @@ QWidget* QTCDEWebViewer::makeHeader() {
         button->setObjectName(name);
         button->setFlat(true);
         button->setAutoDefault(false);
-        button->setToolTip(QString::fromStdWString(text));
+        button->setToolTip(Ks::toQString(text));
         button->setAccessibleName(button->toolTip());
         row->addWidget(button);
         return button;
@@ -124,8 +125,7 @@ QWidget* QTCDEWebViewer::makeFooter() {
     auto* row = new QHBoxLayout(footer);
     row->setContentsMargins(16, 12, 16, 12);
     row->addStretch();
-    footerCloseButton_ =
-        new QPushButton(QString::fromStdWString(localizedString("CDEWebViewerClose", "Close")), footer);
+    footerCloseButton_ = new QPushButton(localizedQString("CDEWebViewerClose", "Close"), footer);
     footerCloseButton_->setObjectName("footerCloseButton");
     footerCloseButton_->setAutoDefault(false);
     connect(footerCloseButton_, &QPushButton::clicked, this, &QTCDEWebViewer::closeUI);
@@ -139,7 +139,7 @@ void QTCDEWebViewer::setDisableFooterCloseBtn(bool value) {
 }
 
 void QTCDEWebViewer::updateTitle(const Ks::IString& title) {
-    setWindowTitle(QString::fromStdWString(title));
+    setWindowTitle(Ks::toQString(title));
     if (title_)
         title_->setText(windowTitle());
 }

@@ -5,9 +5,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Commands/CDE/PageCommandList.h"
+#include "UI/Commands/CDE/SendJavascriptEventTask.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Utility/SendJavascriptEventTask.h"
-#include "UI/Commands/Web/PageCommandList.h"
 
 #include <QtGui/QGuiApplication>
 #include <QtWidgets/QWidget>
@@ -104,11 +104,11 @@ void MainDashboardController::tell(const Ks::IString& news, const Ks::IString& l
 }
 
 void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
-    documentOpened(event.document()->lineageUrl());
+    tell(L"documentOpened", event.document()->lineageUrl());
 }
 
 void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
-    documentClosed(event.document()->lineageUrl());
+    tell(L"documentClosed", event.document()->lineageUrl());
 }
 
 void MainDashboardController::startSwitchToOnlineIfAvailable() {

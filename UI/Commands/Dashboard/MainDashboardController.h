@@ -28,8 +28,6 @@ public:
     static Ks::HString getCurrentFolderUrn();
 
     /// Which designs are open. Those that are in no project are not listed.
-    void documentOpened(const Ks::IString& lineage) { tell(L"documentOpened", lineage); }
-    void documentClosed(const Ks::IString& lineage) { tell(L"documentClosed", lineage); }
     void documentFullyOpened(Ks::DocumentEvent& event) override;
     void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
 

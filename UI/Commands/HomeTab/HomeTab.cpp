@@ -3,8 +3,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
-#include "UI/Commands/Utility/SendJavascriptEventTask.h"
-#include "UI/Commands/Web/PageCommandList.h"
+#include "UI/Commands/CDE/PageCommandList.h"
+#include "UI/Commands/CDE/SendJavascriptEventTask.h"
 
 namespace Ku {
 

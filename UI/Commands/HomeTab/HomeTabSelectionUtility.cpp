@@ -4,7 +4,7 @@
 #include "Platform/Base/Flags.h"
 #include "UI/Client/Web/WebBrowser.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
-#include "UI/Commands/Shells/WebShell.h"
+#include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
 
@@ -27,6 +27,10 @@ void HomeTabSelectionUtility::showHomeTab(bool force) {
 void HomeTabSelectionUtility::reloadUDAHomeTab() {
     if (WebBrowser* const browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser())
         browser->reload();
+}
+
+void HomeTabSelectionUtility::hubSwitchCancelled() {
+    SingleBrowserHomeTabController::get()->hubSwitchCancelled();
 }
 
 bool HomeTabUtility::isHomeTabDataPanelEnabled() {

@@ -12,6 +12,8 @@ public:
     static void showHomeTab(bool force);
     /// Loads its page anew, if it is there.
     static void reloadUDAHomeTab();
+    /// Tells its page that the user stays in the hub.
+    static void hubSwitchCancelled();
 };
 
 namespace HomeTabUtility {

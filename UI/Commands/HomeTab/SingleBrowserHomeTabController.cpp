@@ -1,10 +1,12 @@
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 
+#include "Platform/Base/Utility.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Shells/WebShell.h"
+#include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
 
@@ -68,5 +70,16 @@ void SingleBrowserHomeTabController::forceClose() {
     if (WebShell* shell = WebShell::activeWebShell())
         shell->destroy();
 }
+
+// TODO(home tab): the side and content panels, where the home tab has browsers of its own for them.
+static const Ks::Initializer registerForTests(
+    [] {
+        CDEDataCollector::get()->registerPage(L"veltra-home-tab", [] {
+            HomeTab* const page = SingleBrowserHomeTabController::get()->homeTab();
+            page->setActive(true);
+            return page;
+        });
+    },
+    "HomeTabForTests");
 
 }  // namespace Ku::Commands

@@ -2,7 +2,9 @@
 
 #include "Platform/Base/StringTable.h"
 
-#include <boost/format.hpp>
+#include <QtCore/QString>
+
+#include <sstream>
 
 namespace Ku::Commands {
 
@@ -16,14 +18,20 @@ inline Ks::IString localizedString(const Ks::HString& key, const Ks::HString& en
     return Ks::StringTable::getLocalizedString(stringTableName(), key, english, false);
 }
 
-/// The same with %1%, %2% … replaced by the arguments.
+/// `text` with %1%, %2% … replaced by the arguments. A translation may leave some out.
+Ks::IString withArguments(const Ks::IString& text, std::initializer_list<Ks::IString> arguments);
+
+/// The localized text with its arguments: wide texts and numbers.
 template <class... Arguments>
 requires(sizeof...(Arguments) > 0) Ks::IString
     localizedString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
-    boost::wformat format(localizedString(key, english));
-    // A translation may leave something out.
-    format.exceptions(boost::io::no_error_bits);
-    return (format % ... % arguments).str();
+    return withArguments(localizedString(key, english), {(std::wostringstream() << arguments).str()...});
+}
+
+/// The same for widgets.
+template <class... Arguments>
+QString localizedQString(const Ks::HString& key, const Ks::HString& english, const Arguments&... arguments) {
+    return Ks::toQString(localizedString(key, english, arguments...));
 }
 
 }  // namespace Ku::Commands

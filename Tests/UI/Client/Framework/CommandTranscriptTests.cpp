@@ -16,7 +16,7 @@ public:
     public:
         using Command::Command;
         void onExecute(Ks::Status&) override {
-            const auto text = commandContext().argumentAsString(Ks::UniqueString::find("text"));
+            const auto text = commandContext().argumentAsString("text");
             runs.push_back(commandDefinition()->id() + L":" + text);
             if (text == L"InnerNote")
                 Ku::CommandMgr::get()->executeCommand(text, Ku::CommandContext());
@@ -34,9 +34,9 @@ TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
     for (const wchar_t* text : {L"say \"hi\"\n/now", L"InnerNote"}) {
         Ku::CommandContext context;
-        context.addArgument(Ks::UniqueString::find("text"), text);
-        context.addArgument(Ks::UniqueString::find("secret"), L"x");
-        context.argumentTranscriptSupport(Ks::UniqueString::find("secret"), false);
+        context.addArgument("text", text);
+        context.addArgument("secret", L"x");
+        context.argumentTranscriptSupport("secret", false);
         Ku::CommandMgr::get()->executeCommand(L"OuterNote", context);
     }
     Ks::TranscriptMgr::get()->endRecording();

@@ -11,7 +11,7 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/AddIn/CommandsAddIn.h"
-#include "UI/Commands/Utility/SharedWorkflows.h"
+#include "UI/Commands/Support/SharedWorkflows.h"
 
 namespace Tests {
 

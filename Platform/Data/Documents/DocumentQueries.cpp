@@ -1,0 +1,130 @@
+#include "Platform/Data/Documents/DocumentQueries.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks::Utility {
+
+static IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("Platform", key, otherwise);
+}
+
+IString toStringUnsavableReason(UnsavableReason reason) {
+    switch (reason) {
+        case UnsavableReason::none:
+            return {};
+        case UnsavableReason::openedForReference:
+            return text("OpenedForReference", "Opened as a reference only");
+        case UnsavableReason::reserved:
+            return text("ReservedByOther", "Reserved by someone else");
+        case UnsavableReason::readOnly:
+            return text("ReadOnly", "Read-only");
+        case UnsavableReason::readOnlyChild:
+            return text("ReadOnlyChild", "A read-only design is part of it");
+    }
+    return {};
+}
+
+UnsavableReason isDocumentSavable(const Document* document) {
+    if (document->isReadOnly(ROType::reserved))
+        return UnsavableReason::reserved;
+    if (document->isReadOnly())
+        return UnsavableReason::readOnly;
+    return UnsavableReason::none;
+}
+
+std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
+    std::vector<Document*> savable;
+    for (Document* child : getTopologicallySortedChildren(document)) {
+        if (!child->isDirty())
+            continue;
+        UnsavableReason reason = isDocumentSavable(child);
+        if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))
+            reason = UnsavableReason::readOnlyChild;
+        if (reason == UnsavableReason::none && !child->path().empty())
+            savable.push_back(child);
+        else if (reason != UnsavableReason::none)
+            unsavable.emplace_back(child, reason);
+    }
+    const UnsavableReason reason = asLatest ? UnsavableReason::none : isDocumentSavable(document);
+    if (reason == UnsavableReason::none)
+        savable.push_back(document);
+    else
+        unsavable.emplace_back(document, reason);
+    return savable;
+}
+
+std::vector<Document*> getSavableDocuments(Document* document, bool asLatest) {
+    UnsavableDocuments ignored;
+    return getSavableDocuments(document, ignored, asLatest);
+}
+
+std::vector<Document*> getTopologicallySortedChildren(Document* document) {
+    std::vector<Document*> sorted;
+    std::set<const Document*> seen{document};
+    const std::function<void(Document*)> visit = [&](Document* from) {
+        for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
+            Document* const child = link->toDocument();
+            if (!child || !seen.insert(child).second)
+                continue;
+            visit(child);
+            sorted.push_back(child);
+        }
+    };
+    if (document)
+        visit(document);
+    return sorted;
+}
+
+bool hasXRefs(Document* document, bool) {
+    return document && document->linkMgr()->hasLinks();
+}
+
+bool hasDirtyXRefs(Document* document) {
+    const auto children = getTopologicallySortedChildren(document);
+    return std::any_of(children.begin(), children.end(),
+                       [](const Document* child) { return child->isDirty(); });
+}
+
+static std::function<Document*()>& provider() {
+    static auto* function = new std::function<Document*()>;
+    return *function;
+}
+
+void activeDocumentProvider(std::function<Document*()> function) {
+    provider() = std::move(function);
+}
+
+Document* getDefaultDocument(IString& error) {
+    Document* document = DocumentMgr::get()->currentDocument();
+    if (!document && provider())
+        document = provider()();
+    if (!document)
+        error = text("NoDefaultDocument", "No design is open.");
+    return document;
+}
+
+Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, int index, IString& error) {
+    const IString& word = parameters[index];
+    const bool isNumber =
+        !word.empty() && word.size() < 10 &&
+        std::all_of(word.begin(), word.end(), [](wchar_t c) { return c >= L'0' && c <= L'9'; });
+    Document* document =
+        isNumber ? DocumentMgr::get()->documentBySessionWideId(std::uint32_t(std::stoul(word))) : nullptr;
+    if (!document)
+        error = text("NoSuchDocument", "There is no open design with the number ") + word;
+    return document;
+}
+
+IString getDocumentSessionWideId(const IString& path) {
+    const Document* document = DocumentMgr::get()->document(path);
+    return document ? std::to_wstring(document->sessionWideID()) : IString();
+}
+
+HString readPropertiesStream(const IString& path, Status& status) {
+    return DesignFile::readProperties(path, status);
+}
+
+}  // namespace Ks::Utility

@@ -1,0 +1,296 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/CloudNotifications.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+
+namespace {
+
+using Ks::BaseAuth;
+using Ks::OnlineState;
+using Icon = Ku::StatusIconChangeEvent;
+
+/// The started program, in which the person at this machine is signed in.
+class Session : public Tests::OpenWindow,
+                protected Ks::CloudFileStoreEventSite,
+                protected Ku::OnlineStatusUIEventSite {
+protected:
+    void SetUp() override {
+        Ku::OnlineStatusUIEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Tests::waitUntil([] { return state() == OnlineState::eOnline; });
+    }
+    void TearDown() override { session->logOut(false); }
+
+    static OnlineState state() { return Ks::OnlineStatusController::get()->onlineState(); }
+    static bool isSignedIn() { return BaseAuth::isGlobalInstanceAuthenticated(); }
+    static void answer(const wchar_t* button) { Ku::ScriptedAnswers::get()->add(button); }
+    static void finishTasks() {
+        Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+    }
+
+    void hubReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("hub"); }
+    void sessionReady(Ks::CloudFileStoreEvent&) override { heard.emplace_back("session"); }
+    void iconStatusChanged(Ku::StatusIconChangeEvent& event) override { icon = event.iconStatus(); }
+
+    Ku::CloudSessionManager* session = Ku::CloudSessionManager::get();
+    std::vector<std::string> heard;
+    int icon = 0;
+};
+
+TEST_F(Session, SignsInFindsTheHubAndEndsCleanly) {
+    EXPECT_TRUE(session->logOut(false));
+    EXPECT_FALSE(isSignedIn());
+    EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut));
+    finishTasks();
+    heard.clear();
+
+    ASSERT_TRUE(session->startSessionUntilHubReady());
+    ASSERT_TRUE(isSignedIn());
+    finishTasks();
+    EXPECT_EQ(heard, (std::vector<std::string>{"hub", "session"}));
+    EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub());
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    ASSERT_TRUE(hub);
+    EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(hub->hubUrl()));
+}
+
+TEST_F(Session, TroubleShowsItsIconAndPassesByItself) {
+    const struct {
+        const wchar_t* begin;
+        const wchar_t* end;
+        int icon;
+    } troubles[] = {
+        {L"Service.Cable out", L"Service.Cable in", Icon::offlineConnectivity},
+        {L"Service.Health outage", L"Service.Health good", Icon::offlineOutage},
+        {L"Service.Health maintenance", L"Service.Health good", Icon::offlineMaintenance},
+        {L"KuCommands.WorkOffline 1", L"KuCommands.WorkOffline 0", Icon::offlineManual},
+    };
+    for (const auto& trouble : troubles) {
+        Tests::run(trouble.begin);
+        Tests::waitUntil([&] { return icon == trouble.icon; });
+        EXPECT_EQ(state(), OnlineState::eOffline) << Ks::ToHString(trouble.begin);
+        Tests::run(trouble.end);
+        Tests::waitUntil([&] { return icon == Icon::online; });
+        EXPECT_EQ(state(), OnlineState::eOnline) << Ks::ToHString(trouble.end);
+    }
+    Tests::run(L"Service.Health degraded");
+    Tests::waitUntil([&] { return icon == Icon::onlineDegraded; });
+    Tests::run(L"Service.Health good");
+}
+
+TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {
+    Tests::run(L"Service.Breaker VeltraDM open");
+    Tests::waitUntil([&] { return icon == Icon::storeImpaired; });
+    EXPECT_EQ(state(), OnlineState::eOnline) << "this one can be missed";
+    Tests::run(L"Service.Breaker VeltraDM closed");
+    Tests::run(L"Service.Breaker Wip open");
+    Tests::waitUntil([&] { return icon == Icon::offlineCircuitBreaker; });
+    Tests::run(L"Service.Breaker Wip closed");
+    Tests::waitUntil([&] { return icon == Icon::online; });
+}
+
+TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
+    Tests::run(L"KuCommands.WorkOffline 1");
+    Tests::run(L"Service.Cable out");
+    finishTasks();
+    Tests::run(L"Service.Cable in");
+    finishTasks();
+    Ks::waitFor([] { return state() == OnlineState::eOnline; }, 300);
+    EXPECT_EQ(state(), OnlineState::eOffline);
+    EXPECT_EQ(icon, Icon::offlineManual);
+    Tests::run(L"KuCommands.WorkOffline 0");
+    EXPECT_FALSE(Ks::NetworkOptionGroup::get()->workInManualOfflineMode());
+}
+
+TEST_F(Session, AServiceThatIsAwayAtTheStartLeavesAUsableProgram) {
+    for (const wchar_t* trouble :
+         {L"Store.Answers 503 0 hubs", L"Store.Answers 429 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
+        session->logOut(false);
+        Tests::run(trouble);
+        EXPECT_TRUE(session->startSessionUntilHubReady()) << Ks::ToHString(trouble);
+        EXPECT_TRUE(isSignedIn()) << Ks::ToHString(trouble);
+        EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->currentTenant()) << Ks::ToHString(trouble);
+        EXPECT_TRUE(Ks::OfflineFileCache::get()->hasTeamHub()) << "what was known stays";
+        Tests::run(L"Store.Answers good");
+    }
+    session->logOut(false);
+    Tests::run(L"Store.Answers 401 0 hubs");
+    EXPECT_FALSE(session->startSession()) << "the service doesn't know the user any more";
+    EXPECT_FALSE(isSignedIn());
+    Tests::run(L"Store.Answers good");
+}
+
+TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
+    change(newDesign(L"Bracket"));
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    EXPECT_EQ(documents->documents(), 0);
+    finishTasks();
+    ASSERT_TRUE(session->startSessionUntilHubReady());
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(false, true);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_TRUE(std::filesystem::exists(copies[0].autoSavedFile));
+}
+
+TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    const auto former = browser->currentTenant();
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("Other Team", "business", team).isOk());
+    newDesign(L"Local");
+    Tests::run(L"Commands.Start UserHubsCommand hub string::" + Ks::ToIString(team.url()));
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), team.id);
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_EQ(session->getCurrentLoquoHubUrl(), Ks::ToIString(team.url()));
+
+    Tests::run(L"Commands.Start UserHubsCommand hub string::https://elsewhere name string::<b>Elsewhere</b>");
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), team.id) << "a hub that the user has no access to";
+    Tests::run(L"Commands.Start UserHubsCommand closeDocuments string::no hub string::" +
+               Ks::ToIString(former->hubUrl()));
+    finishTasks();
+    EXPECT_EQ(browser->currentHubId(), former->id());
+}
+
+TEST_F(Session, TheLastTeamIsUsedAgainEvenWhileTheServiceIsAway) {
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("Other Team", "business", team).isOk());
+    Tests::run(L"Commands.Start UserHubsCommand hub string::" + Ks::ToIString(team.url()));
+    finishTasks();
+    for (const wchar_t* trouble : {L"Store.Answers 503 0 hubs", L"Store.Answers nonsense 0 hubs"}) {
+        session->logOut(false);
+        Ks::CloudBrowser::Browser::get()->switchHub(nullptr);
+        Tests::run(trouble);
+        ASSERT_TRUE(session->startSession()) << Ks::ToHString(trouble);
+        EXPECT_EQ(Ks::CloudBrowser::Browser::get()->currentHubId(), team.id) << Ks::ToHString(trouble);
+        Tests::run(L"Store.Answers good");
+    }
+}
+
+TEST_F(Session, ANewTeamDoesNotTakeThePlaceOfTheCurrentOne) {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    const auto current = browser->currentHubId();
+    Ks::Store::Hub team;
+    ASSERT_TRUE(Ks::LocalService::get()->createHub("A Team", "business", team).isOk());
+    EXPECT_EQ(browser->currentHubId(), current);
+}
+
+TEST_F(Session, AReservationIsAboutToEndOnceTheWorkHasArrived) {
+    using Ku::Commands::CollaborationUtil::isUnreservePending;
+    const Ks::HString design = "urn:varn.local:lineage:bracket";
+    const auto arrive = [&design] {
+        Ks::CloudFileStoreEvent event;
+        event.lineageUri = Ks::ToIString(design);
+        Ks::CloudFileStoreEventSource::get()->fireFileUploaded(event);
+    };
+    arrive();
+    EXPECT_FALSE(isUnreservePending(design)) << "nobody has reserved it";
+    Tests::run(L"Collaboration.reserveLineageMock " + Ks::ToIString(design));
+    EXPECT_FALSE(isUnreservePending(design)) << "nothing was saved since";
+    arrive();
+    EXPECT_TRUE(isUnreservePending(design));
+    Tests::run(L"Collaboration.unreserveLineageMock " + Ks::ToIString(design));
+    EXPECT_FALSE(isUnreservePending(design));
+}
+
+TEST_F(Session, MessagesOfTheCloudStandAmongTheNotices) {
+    Tests::run(L"Service.Notice modal \"Import <1>\" \"It failed.\"");
+    const auto notices = Ks::NotificationStore::get()->getNotifications();
+    const auto found = std::find_if(notices.begin(), notices.end(), [](const Ks::NotificationInfo& notice) {
+        return notice.id == L"CloudNotificationMessage";
+    });
+    ASSERT_NE(found, notices.end());
+    EXPECT_EQ(found->heading, L"Import &lt;1&gt;");
+    EXPECT_TRUE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+    Ks::NotificationStore::get()->deleteNotification(found->id);
+    EXPECT_FALSE(Ks::PIM::PIMNotificationMgr::get()->isDisplayingModalNotification());
+}
+
+TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    const auto project = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
+    const auto folder = Ks::LocalService::get()->project(project)->rootFolderId;
+    Tests::run(L"Store.Answers slow 60000 upload");
+    Ks::Status status;
+    const auto file = store->createItem("VeltraDocType", L"Bracket", folder, "", Ks::JSONNode(), {}, status);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "content").isOk());
+    ASSERT_TRUE(store->queueUpload(file).isOk());
+
+    using Exit = Ku::Commands::ExitApplicationCmdDef;
+    EXPECT_TRUE(Exit::shouldCancelExitApplication()) << "a closed question is no answer";
+    Ku::DialogScript::get()->add(L"stayButton", L"click");
+    EXPECT_TRUE(Exit::shouldCancelExitApplication());
+    for (int question = 0; question < 2; ++question)
+        Ku::DialogScript::get()->add(L"goOnButton", L"click");
+    EXPECT_FALSE(Exit::shouldCancelExitApplication());
+    Ku::DialogScript::get()->clear();
+
+    for (const wchar_t* stay : {L"", L"No"}) {
+        if (*stay)
+            answer(stay);
+        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        finishTasks();
+        EXPECT_TRUE(isSignedIn()) << Ks::ToHString(stay);
+    }
+    answer(L"Yes");
+    Tests::run(L"KuCommands.LoquoLogoutCmd");
+    finishTasks();
+    EXPECT_FALSE(isSignedIn());
+    Tests::run(L"Store.Answers good");
+    ASSERT_TRUE(session->startSession());
+    Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    EXPECT_TRUE(Ks::LocalService::get()->itemByName(folder, "Bracket", "v3d"));
+}
+
+/// Leaving and signing out have the same questions about changed designs.
+TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
+    const auto signOut = [] {
+        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        finishTasks();
+        return !isSignedIn();
+    };
+    const auto leave = [] { return !Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication(); };
+    for (const std::function<bool()>& go : {std::function<bool()>(leave), std::function<bool()>(signOut)}) {
+        change(newDesign(L"Bracket"));
+        EXPECT_FALSE(go()) << "a closed question is no answer";
+        answer(L"Cancel");
+        EXPECT_FALSE(go());
+        ASSERT_EQ(documents->documents(), 1);
+        EXPECT_TRUE(documents->document(0)->isDirty());
+        EXPECT_TRUE(isSignedIn());
+        for (const int mark : {Ks::OperationContext::eApplicationExit, Ks::OperationContext::eUserLoggingOut})
+            EXPECT_FALSE(Ks::OperationContext::isOperationActive(mark));
+
+        const auto job = std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::fileExport, "export",
+                                                               Ks::JSONNode(R"({"status":"running"})"));
+        job->onCancel = [] { return true; };
+        Ks::JobManager::Manager::get()->add(job);
+        answer(L"Don't Save");
+        Ku::DialogScript::get()->add(L"goOnButton", L"click");
+        answer(L"Don't Save");
+        EXPECT_TRUE(go());
+        EXPECT_EQ(job->status(), "cancelled");
+        EXPECT_EQ(documents->documents(), 0);
+        Ku::ScriptedAnswers::get()->clear();
+        Ku::DialogScript::get()->clear();
+        Ks::JobManager::Manager::get()->remove(L"export");
+    }
+}
+
+}  // namespace

@@ -1,0 +1,58 @@
+#include "Tests/Support/TestSupport.h"
+#include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
+
+#include <QtTest/QTest>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+namespace {
+
+using Session = Ku::CloudSessionManager;
+
+class HubWait : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(Session::get()->startSession());
+        Ku::QTHubWaitDialog::pollInterval = std::chrono::milliseconds(5);
+        window.resize(900, 700);
+        window.show();
+    }
+    void TearDown() override {
+        Tests::run(L"Store.Answers good");
+        Tests::run(L"Service.Hubs Active");
+        Session::get()->logOut(false);
+    }
+    static QString heading(const QWidget& dialog) {
+        return dialog.findChild<QLabel*>("headingLabel")->text();
+    }
+
+    QWidget window;
+};
+
+TEST_F(HubWait, EndsWhenTheHubIsReadyAndNotBefore) {
+    Tests::run(L"Service.Hubs Setup");
+    Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
+    dialog.show();
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    dialog.close();
+    Ks::waitFor([] { return false; }, 300);
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_TRUE(heading(dialog).contains("Hold tight"));
+    Tests::run(L"Service.Hubs Active");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_EQ(dialog.hubStatus(), Session::eReady);
+}
+
+TEST_F(HubWait, SaysThatTheServiceIsAwayAndOffersAWayOut) {
+    Tests::run(L"Store.Answers 503 0 hubs");
+    Ku::QTHubWaitDialog dialog(&window, false, true, Session::eConfigurationInProgress, {});
+    dialog.show();
+    auto* signIn = dialog.findChild<QPushButton*>("tryLoginAgainButton");
+    Tests::waitUntil([&] { return signIn->isVisible(); }, 20000);
+    EXPECT_TRUE(heading(dialog).contains("Server outage detected"));
+    signIn->click();
+    EXPECT_FALSE(dialog.isVisible());
+    EXPECT_EQ(dialog.hubStatus(), Session::eTryToLoginAgain);
+}
+
+}  // namespace

@@ -1,0 +1,389 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/AddIn/CommandsAddIn.h"
+#include "UI/Commands/Documents/CyclonCmd.h"
+#include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QApplication>
+
+using Ks::CloudService::CloudFileStore;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+/// A signed-in user with an open design that was never saved.
+class CloudDocuments : public testing::Test {
+protected:
+    CloudDocuments() {
+        Ks::Initializer::runAll();
+        addIn->onPostLoad();
+        Ku::WorkspaceMgr::get()->create();
+        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+        auto* browser = Ks::CloudBrowser::Browser::get();
+        browser->switchHub(browser->getFallbackTenant());
+        for (const auto& candidate : service->projects(browser->currentHubId())) {
+            if (!candidate.isSample())
+                project = candidate;
+        }
+        browser->setLastUsedProjectId(project.id);
+        Tests::run(L"KuCommands.NewDocumentCmd");
+    }
+    ~CloudDocuments() override {
+        while (documents->documents() > 0)
+            documents->document(0)->close();
+        Ku::WorkspaceMgr::get()->closeAll();
+        addIn->onUnload(false);
+        addIn->onUnload(true);
+    }
+
+    static Ks::TextCommandResult tryTo(const std::wstring& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line);
+    }
+    Ks::Document* current() const { return documents->currentDocument(); }
+    void change(const Ks::IString& component) const {
+        auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+        adapter->insert(adapter->newComponent(component), adapter->rootComponent(), {});
+    }
+    std::size_t components() const {
+        auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+        return adapter->rootComponent()->instances().size();
+    }
+    /// Saves the current design and answers its lineage once it has arrived.
+    std::wstring save(const std::wstring& arguments) {
+        Tests::run(L"Dashboard.SaveCmd " + arguments);
+        Tests::waitUntil([this] {
+            return CloudFileStore::get()->numQueuedFiles() == 0 && !current()->lineageUrl().empty();
+        });
+        return current()->lineageUrl();
+    }
+    std::vector<Ks::Store::Version> versions(const std::wstring& lineage) const {
+        return service->versions(Ks::ToHString(lineage));
+    }
+
+    std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
+    Ks::DocumentMgr* const documents = Ks::DocumentMgr::get();
+    Ks::LocalService* const service = Ks::LocalService::get();
+    Ks::Store::Project project;
+};
+
+}  // namespace
+
+TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
+    change(L"Arm");
+    const auto bracket = save(L"First Bracket");
+    ASSERT_FALSE(bracket.empty());
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_EQ(current()->documentName(), L"Bracket");
+    change(L"Bolt");
+    save(L"Second \"\" \"For review\" true");
+    ASSERT_EQ(versions(bracket).size(), 2u);
+    EXPECT_EQ(versions(bracket)[0].milestone, "For review");
+
+    change(L"Nut");
+    const auto identifier = current()->identifier();
+    Tests::run(L"Test.Dialog editName Holder");
+    Tests::run(L"Test.Dialog SaveButton click");
+    Tests::run(L"Commands.Start CyclonSaveAsCommand");
+    Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
+    EXPECT_EQ(current()->documentName(), L"Holder");
+    EXPECT_NE(current()->lineageUrl(), bracket);
+    EXPECT_NE(current()->identifier(), identifier);
+    EXPECT_EQ(versions(bracket).size(), 2u) << "the original stays what it was";
+    EXPECT_FALSE(current()->transactionMgr()->canUndo());
+}
+
+TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_again) {
+    save(L"First Bracket");
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    change(L"Arm");
+    const auto lineage = current()->lineageId();
+    const auto refused = tryTo(L"Dashboard.SaveCmd First Bracket");
+    EXPECT_NE(refused.code, 0);
+    EXPECT_THAT(Ks::ToHString(refused.message), HasSubstr("already a design with this name"));
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_TRUE(current()->path().empty());
+    EXPECT_FALSE(current()->isCloud());
+    EXPECT_EQ(current()->lineageId(), lineage);
+    EXPECT_FALSE(save(L"First Holder").empty());
+
+    change(L"Bolt");
+    const auto cancelled = tryTo(L"Dashboard.SaveCmd");
+    EXPECT_EQ(cancelled.code, 1) << "nobody has said what is new";
+    EXPECT_TRUE(current()->isDirty());
+}
+
+TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {
+    const auto lineage = save(L"First Bracket");
+    ASSERT_TRUE(service->trashItem(Ks::ToHString(lineage)).isOk());
+    change(L"Arm");
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Second").code, 1);
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_TRUE(service->item(Ks::ToHString(lineage))->trashed);
+
+    Tests::run(L"Test.Answer \"Bring Back and Save\"");
+    save(L"Second");
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_FALSE(service->item(Ks::ToHString(lineage))->trashed);
+    EXPECT_EQ(versions(lineage).size(), 2u);
+}
+
+TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
+    change(L"Arm");
+    const auto lineage = save(L"First Bracket");
+    change(L"Bolt");
+    save(L"Second");
+    current()->close();
+
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
+    ASSERT_TRUE(current());
+    EXPECT_EQ(components(), 2u);
+    EXPECT_EQ(current()->lineageUrl(), lineage);
+    const Ks::Document* const latest = current();
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
+    EXPECT_EQ(current(), latest);
+
+    const auto first = Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lineage), 1);
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
+    EXPECT_NE(current(), latest);
+    EXPECT_EQ(components(), 1u);
+    EXPECT_TRUE(current()->isReadOnly());
+    EXPECT_FALSE(current()->isTipVersion());
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lineage);
+    EXPECT_EQ(current(), latest) << "the latest one is still open for editing";
+}
+
+TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
+    change(L"Spring");
+    const auto arm = save(L"First Arm");
+    Ks::Document* const part = current();
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + Ks::Strings::quote(part->path()));
+    save(L"First Lamp");
+    Ks::Document* const lamp = current();
+    auto* const session = Ku::SessionMgr::assetSession(lamp->activeAsset());
+    const auto* const root =
+        Ks::query<Ks::Comp::ComponentAssetAdapter>(lamp->activeAsset()->adapter())->rootComponent();
+    const Ks::ObjectPath instance(root->instances().front());
+    const Ks::ObjectPath spring =
+        instance.child(root->instances().front()->targetComponent()->instances().front());
+    session->selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(instance)});
+
+    const auto rename = [&](const Ks::IString& name) {
+        Ks::Status status;
+        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {spring}, {name}))
+            ->execute(status, L"Rename");
+        return status.isOk();
+    };
+    EXPECT_FALSE(rename(L"Coil")) << "an external design isn't changed by accident";
+    Tests::run(L"Commands.Start EditInPlaceCmd");
+    EXPECT_TRUE(rename(L"Coil"));
+    EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
+    EXPECT_TRUE(part->isDirty());
+    const auto isAvailable = [&](const wchar_t* command) {
+        return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(command)->isAvailable(
+            Ku::CommandContext(Ku::CommandContext::menu, session));
+    };
+    EXPECT_FALSE(isAvailable(L"CyclonSaveAsCommand"));
+    EXPECT_TRUE(isAvailable(L"UndoCommand")) << "the history is that of the design that is edited";
+
+    Tests::run(L"Commands.Start EndEditInPlaceCmd");
+    EXPECT_TRUE(isAvailable(L"CyclonSaveAsCommand"));
+    EXPECT_TRUE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
+    EXPECT_TRUE(isAvailable(L"CyclonSaveCommand")) << "saving it saves what was edited inside";
+    EXPECT_EQ(tryTo(L"Commands.Start CyclonSaveAsCommand").status.codes().size(), 1u) << "nobody goes on";
+    save(L"Second");
+    EXPECT_FALSE(Ks::EIPMgr::hasUnsavedCtxChanges(lamp));
+    EXPECT_EQ(versions(arm).size(), 2u);
+}
+
+TEST_F(CloudDocuments, show_in_earlier_versions_what_they_referred_to_then) {
+    const auto arm = save(L"First Arm");
+    const auto armPath = Ks::Strings::quote(current()->path());
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Tests::run(L"Commands.Start VeltraImportCommand path string::" + armPath);
+    const auto lamp = save(L"First Lamp");
+    change(L"Bulb");
+    save(L"Second");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + arm);
+    change(L"Spring");
+    save(L"Second");
+    Tests::run(L"Document.CloseAll");
+
+    const auto partsOfArm = [&] {
+        const Ks::Asset* const shown = current()->activeAsset()->refdAsset(0);
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(shown->adapter())
+            ->rootComponent()
+            ->instances()
+            .size();
+    };
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + lamp);
+    EXPECT_EQ(partsOfArm(), 1u) << "the latest version follows what it refers to";
+    Tests::run(L"Document.CloseAll");
+    Tests::run(L"Dashboard.OpenAttachmentCmd " +
+               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lamp), 1));
+    EXPECT_EQ(partsOfArm(), 0u);
+    EXPECT_THAT(Tests::run(L"Document.DumpOODReferences"), HasSubstr("[XREF] => [Lamp v1 >> Arm"));
+}
+
+TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    change(L"Arm");
+    ASSERT_TRUE(transcripts->startRecording(file).isOk());
+    Tests::run(L"Test.Dialog editName Holder");
+    Tests::run(L"Test.Dialog SaveButton click");
+    Tests::run(L"Commands.Start CyclonSaveCommand");
+    Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
+    const auto first = current()->lineageUrl();
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
+    transcripts->endRecording();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
+
+    current()->close();
+    ASSERT_TRUE(service->trashItem(Ks::ToHString(first)).isOk());
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    Ks::Status status;
+    transcripts->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(current()->documentName(), L"Holder");
+    EXPECT_FALSE(current()->lineageUrl().empty());
+    EXPECT_NE(current()->lineageUrl(), first);
+}
+
+TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
+    const auto first = save(L"First Bracket");
+    Tests::run(L"KuCommands.NewDocumentCmd");
+    save(L"First Holder");
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+
+    auto* const recent = dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(
+        Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
+    recent->handler()->onPrepareList();
+    ASSERT_GE(recent->items().size(), 2u);
+    EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "the last one comes first";
+    recent->choose(recent->items()[1]);
+    ASSERT_TRUE(current());
+    EXPECT_EQ(current()->lineageUrl(), first);
+    EXPECT_EQ(service->recents().size(), 2u) << "pages list them too";
+}
+
+TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {
+    const auto sample = save(L"First Sample");
+    current()->readOnly(Ks::ROType::sample, true);
+    change(L"Arm");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    Tests::run(L"Test.Dialog editName Mine");
+    Tests::run(L"Test.Dialog SaveButton click");
+    EXPECT_EQ(Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(current()), Ks::IDocMgmtHandler::done);
+    EXPECT_EQ(current()->documentName(), L"Mine");
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_EQ(versions(sample).size(), 1u);
+}
+
+TEST_F(CloudDocuments, keep_the_part_numbers_of_their_components) {
+    using Ku::Commands::Utils::DocumentUtils;
+    EXPECT_FALSE(DocumentUtils::getSharedPartNumber(current(), true)) << "nobody knows the design yet";
+    auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+    adapter->rootComponent()->partNumber(L"VB-7");
+    save(L"First Bracket");
+    adapter->rootComponent()->partNumber(L"VB-8");
+    EXPECT_EQ(DocumentUtils::getSharedPartNumber(current(), true), L"VB-7") << "what is stored counts";
+}
+
+TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
+    save(L"First Bracket");
+    const int before = documents->documents();
+    const auto missing = tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone");
+    EXPECT_NE(missing.code, 0);
+    EXPECT_FALSE(missing.message.empty());
+
+    class Guard : public Ku::Commands::OpenAttachmentEventSite {
+        void preOpen(Ku::Commands::OpenAttachmentPreOpenEvent& event) override {
+            event.status().addError(L"Not now.");
+        }
+    } guard;
+    Ku::Commands::OpenAttachmentEventSource::get()->subscribe(&guard);
+    const auto lineage = current()->lineageUrl();
+    const auto refused = tryTo(L"Dashboard.OpenAttachmentCmd " + lineage);
+    EXPECT_THAT(Ks::ToHString(refused.message), HasSubstr("Not now."));
+    EXPECT_EQ(documents->documents(), before);
+    EXPECT_EQ(current()->lineageUrl(), lineage);
+}
+
+TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
+    service->answers("slow", 30000, "download");
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [] {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == "DownloadProgress" && window->isVisible())
+                window->findChild<QAbstractButton*>("cancel")->click();
+        }
+    });
+    look.start(100);
+    const int before = documents->documents();
+    const auto cancelled =
+        tryTo(L"Dashboard.OpenAttachmentCmd urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    EXPECT_EQ(cancelled.code, 1);
+    EXPECT_THAT(Ks::ToHString(cancelled.message), HasSubstr("has been manually canceled"));
+    EXPECT_EQ(documents->documents(), before);
+}
+
+TEST_F(CloudDocuments, are_opened_again_in_their_newest_version) {
+    const auto lineage = save(L"First Bracket");
+    change(L"Arm");
+    EXPECT_EQ(tryTo(L"Document.Refresh").code, 1) << "nobody has given up the changes";
+    EXPECT_TRUE(current()->isDirty());
+    Tests::run(L"Test.Answer \"Don't Save\"");
+    Tests::run(L"Document.Refresh");
+    EXPECT_EQ(current()->lineageUrl(), lineage);
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_EQ(components(), 0u);
+}
+
+TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
+    struct Tab : Ku::Commands::DocumentTabEventHandler {
+        using DocumentTabEventHandler::DocumentTabEventHandler;
+        using DocumentTabEventHandler::documentToolTip;
+    };
+    const auto lineage = save(L"First Bracket");
+    const auto time = QDateTime::fromMSecsSinceEpoch(versions(lineage)[0].created);
+    const Ks::HString shown = QLocale::system().toString(time, QLocale::ShortFormat).toStdString();
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
+    Ks::Utility::isVersionRebrandingEnabled.set(true);
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), HasSubstr("\n" + shown));
+    Ks::Utility::isVersionRebrandingEnabled.set(false);
+}
+
+TEST(CloudItemCommand, reads_only_whole_numbers) {
+    const std::pair<const wchar_t*, long> cases[] = {
+        {L"", -1},           {L"42", 42}, {L"+42", 42}, {L"-2147483648", -2147483648L},
+        {L"2147483648", -1}, {L"4x", -1}, {L" 42", -1}};
+    for (const auto& [text, number] : cases)
+        EXPECT_EQ(Ku::Commands::CyclonCmd::toLong(text), number) << Ks::ToHString(text);
+}

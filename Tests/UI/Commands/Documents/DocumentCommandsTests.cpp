@@ -1,0 +1,200 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+
+namespace {
+
+class DocumentCommands : public Tests::OpenWindow {
+protected:
+    static std::string quoted(const std::filesystem::path& path) {
+        return Ks::ToHString(Ks::Strings::quote(path.wstring()));
+    }
+    static Ks::TextCommandResult tryTo(const std::string& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(Ks::ToIString(line));
+    }
+    static std::string run(const std::string& line) { return Tests::run(Ks::ToIString(line)); }
+
+    /// A design with one component more than an empty one.
+    std::filesystem::path savedDesign(const std::string& name) {
+        run("KuCommands.NewDocumentCmd");
+        change(documents->currentDocument());
+        const auto path = folder / (name + ".v3d");
+        run("KuCommands.SaveDocumentAsCmd " + quoted(path));
+        return path;
+    }
+    static std::size_t components(Ks::Document* document) {
+        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+        return adapter->rootComponent()->instances().size();
+    }
+
+    const std::filesystem::path folder = Tests::newFolder();
+};
+
+}  // namespace
+
+TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
+    const auto path = savedDesign("it's \"one\"");
+    Ks::Document* document = documents->currentDocument();
+    ASSERT_TRUE(document);
+    EXPECT_FALSE(document->isDirty());
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(document)->documentActivated());
+    change(document);
+    run("KuCommands.SaveDocumentCmd");
+    document->close();
+
+    run("KuCommands.OpenDocCmd " + quoted(path));
+    document = documents->currentDocument();
+    ASSERT_TRUE(document);
+    EXPECT_EQ(components(document), 2u);
+
+    std::filesystem::create_directory_symlink(folder, folder / "link");
+    for (const auto& way : {path, folder / "link" / path.filename()}) {
+        run("KuCommands.OpenDocCmd " + quoted(way));
+        EXPECT_EQ(documents->documents(), 1) << "an open design is shown, not opened again";
+    }
+}
+
+TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_designs_alone) {
+    const auto path = savedDesign("kept");
+    Ks::Document* const kept = documents->currentDocument();
+    kept->isCloud(true);
+    Ks::FileUtil::writeFile(folder / "broken.v3d", "no design");
+    Ks::FileUtil::writeFile(folder / "broken.stl", "no mesh");
+    for (const char* name : {"missing.v3d", "broken.v3d", "broken.stl"}) {
+        const auto result = tryTo("KuCommands.OpenDocCmd " + quoted(folder / name));
+        EXPECT_NE(result.code, 0) << name;
+        EXPECT_FALSE(result.message.empty()) << name;
+    }
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_TRUE(kept->isCloud());
+    EXPECT_FALSE(kept->isDirty());
+    EXPECT_EQ(kept->displayName(), L"kept");
+}
+
+TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
+    const auto path = savedDesign("original");
+    const auto lineage = documents->currentDocument()->lineageId();
+    documents->currentDocument()->close();
+    run("Commands.Start NewFromLocalCommand path " +
+        Ks::ToHString(Ks::Strings::quote(L"string::" + path.wstring())));
+    const Ks::Document* const copy = documents->currentDocument();
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(copy->path().empty());
+    EXPECT_TRUE(copy->isDirty());
+    EXPECT_NE(copy->lineageId(), lineage);
+}
+
+TEST_F(DocumentCommands, open_a_file_that_was_chosen_among_the_projects) {
+    const auto path = savedDesign("local");
+    documents->currentDocument()->close();
+    Ks::AddInFileEvent event(path.wstring(), true);
+    Ks::AddInFileEventSource::get()->fireFileOpen(event);
+    Tests::waitUntil([&] { return documents->document(path) != nullptr; });
+    EXPECT_EQ(shown(), documents->document(path));
+}
+
+TEST_F(DocumentCommands, are_replayed_for_the_designs_that_the_script_makes) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    const auto script = folder / "steps.txt";
+    transcripts->startRecording(script);
+    for (int i = 0; i < 2; ++i)
+        run("KuCommands.NewDocumentCmd");
+    ASSERT_TRUE(Ku::Commands::Utils::DocumentUtils::activateDocument(documents->document(0)));
+    transcripts->endRecording();
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+
+    Ks::Status status;
+    transcripts->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    ASSERT_EQ(documents->documents(), 2);
+    EXPECT_EQ(shown(), documents->document(0));
+}
+
+TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
+    const auto path = savedDesign("part");
+    Ks::FileUtil::writeFile(folder / "part.png", "a photo");
+    change(documents->currentDocument());
+    run("KuCommands.SaveDocumentCmd");
+    EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "part.png"), "a photo");
+
+    Ks::FileUtil::writeFile(folder / "taken.v3d", "somebody's");
+    for (const wchar_t* answer : {L"No", L""}) {
+        if (*answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        tryTo("KuCommands.SaveDocumentAsCmd " + quoted(folder / "taken"));
+        EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "taken.v3d"), "somebody's");
+    }
+}
+
+TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
+    const auto path = savedDesign("part");
+    Ks::Document* const document = documents->currentDocument();
+    change(document);
+    const auto moved = folder.parent_path() / "moved";
+    std::filesystem::rename(folder, moved);
+    Ks::FileUtil::writeFile(folder, "in the way");
+    EXPECT_NE(tryTo("KuCommands.SaveDocumentCmd").code, 0);
+    EXPECT_TRUE(document->isDirty());
+    std::filesystem::remove(folder);
+    std::filesystem::rename(moved, folder);
+    run("KuCommands.SaveDocumentCmd");
+    EXPECT_FALSE(document->isDirty());
+}
+
+TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
+    namespace fs = std::filesystem;
+    const auto path = savedDesign("part");
+    auto* const autoSave = Ks::AutoSaveController::get();
+    change(documents->currentDocument());
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(documents->currentDocument()));
+    // Closing the design removes its recovery copy, a crash doesn't.
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+
+    struct Case {
+        const wchar_t* answer;
+        std::size_t components, copiesLeft;
+    };
+    for (const auto& [answer, expected, left] : {Case{L"No", 1, 0}, {L"", 1, 1}, {L"Yes", 2, 1}}) {
+        fs::copy(folder / "left", recovery,
+                 fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+        if (*answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("KuCommands.OpenDocCmd " + quoted(path));
+        Ks::Document* const document = documents->currentDocument();
+        ASSERT_TRUE(document);
+        EXPECT_EQ(components(document), expected) << Ks::ToHString(answer);
+        EXPECT_EQ(document->path(), path.wstring());
+        EXPECT_EQ(document->isDirty(), expected == 2);
+        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
+        document->close();
+    }
+}
+
+TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {
+    namespace fs = std::filesystem;
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    run("KuCommands.NewDocumentCmd");
+    change(documents->currentDocument());
+    ASSERT_TRUE(Ks::AutoSaveController::get()->forceCrashRecoveryBackup(documents->currentDocument()));
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    documents->currentDocument()->close();
+    EXPECT_FALSE(isOffered(L"NotifyAutoSaveFilesCommand"));
+
+    fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    EXPECT_TRUE(isOffered(L"NotifyAutoSaveFilesCommand"));
+    run("Test.Dialog OpenButton click");
+    run("AutoSave.ShowCrashRecoveryDialog");
+    ASSERT_TRUE(documents->currentDocument());
+    EXPECT_EQ(components(documents->currentDocument()), 1u);
+    EXPECT_TRUE(documents->currentDocument()->path().empty());
+    EXPECT_TRUE(documents->currentDocument()->isDirty());
+}

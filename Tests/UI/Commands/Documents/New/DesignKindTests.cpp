@@ -1,0 +1,101 @@
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/DesignExperience.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Framework/CommandContext.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/New/NewDocumentHandler.h"
+
+#include <QtWidgets/QWidget>
+
+#include <fstream>
+
+using Ku::Commands::NewDocumentCmdDef;
+
+namespace {
+
+/// A kind of design that can't do more than be chosen.
+class Kind : public Ku::BaseDocumentCreationInfo {
+public:
+    Kind(int id, bool preselected, bool enabled = true)
+        : BaseDocumentCreationInfo(id, BaseDocumentType::other, L"Kind " + std::to_wstring(id)),
+          enabled_(enabled) {
+        setPreselected(preselected);
+    }
+    bool enabled() const override { return enabled_; }
+    void initialise() override {}
+    Ks::IString getAssetType() const override { return L"Test"; }
+    Ks::IString getCommandId() const override { return L"Make" + std::to_wstring(getId()); }
+    void setCommandArguments(Ku::CommandContext&) override {}
+    QWidget* createRightPanelWidget(QWidget* parent) override { return new QWidget(parent); }
+    void updateFromPanelSettings(const QVariantMap&) override {}
+    void onSelected() override { ++chosen; }
+    int chosen = 0;
+
+private:
+    const bool enabled_;
+};
+
+class DesignKinds : public testing::Test {
+protected:
+    DesignKinds() {
+        Ks::Initializer::runAll();
+        handler->setNewDocCreationInfoObjects({});
+    }
+    void add(int id, bool preselected = false, bool enabled = true) {
+        handler->addNewDocCreationInfoObject(std::make_unique<Kind>(id, preselected, enabled));
+    }
+    /// The command that makes what the user chooses; empty when he chooses nothing.
+    Ks::IString choose(const std::vector<std::pair<const wchar_t*, const wchar_t*>>& steps) {
+        for (const auto& [widget, value] : steps)
+            Ku::DialogScript::get()->add(widget, value);
+        Ku::CommandContext context;
+        Ks::IString command;
+        return handler->setDocumentCreationArguments(context, command) ? command : Ks::IString();
+    }
+    Ku::NewDocumentHandler* const handler = Ku::NewDocumentHandler::getInstance();
+};
+
+}  // namespace
+
+TEST_F(DesignKinds, the_default_is_the_preselected_one_else_the_first) {
+    Ku::CommandContext context;
+    Ks::IString command;
+    for (const int id : {3, 1, 2})
+        add(id);
+    handler->setDefaultDocumentCreationArguments(context, command);
+    EXPECT_EQ(command, L"Make1");
+    add(4, true);
+    handler->setDefaultDocumentCreationArguments(context, command);
+    EXPECT_EQ(command, L"Make4");
+}
+
+TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
+    add(1);
+    add(2, true, false);
+    add(3);
+    EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1") << "the preselected one can't be made";
+    EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
+    EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
+    EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
+}
+
+TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
+    add(1);
+    add(2);
+    const auto file = Tests::newFolder() / "choice.txt";
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording(file).isOk());
+    EXPECT_EQ(choose({{L"DynamicButton_2", L"click"}, {L"OkButton", L"click"}}), L"Make2");
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+
+    const Ks::TextCommandFunction ask{"Test", "Choose", "", "", [this](const Ks::TextCommandParameters&) {
+                                          return Ks::TextCommandResult(0, choose({}));
+                                      }};
+    std::ofstream(file, std::ios::app) << "Test.Choose\n";
+    Ks::Status status;
+    transcripts->replay(file, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 2);
+}

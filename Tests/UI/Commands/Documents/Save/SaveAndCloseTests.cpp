@@ -1,0 +1,204 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Commands/Documents/Save/DocumentUtility.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+
+using namespace Ku::Commands::Utils;
+using OpCode = DocumentUtils::OpCode;
+
+namespace {
+
+/// A design in a file, with a change that is not saved yet.
+class UnsavedChanges : public Tests::OpenWindow {
+protected:
+    UnsavedChanges() {
+        Ku::ScriptedAnswers::get()->automated(true);
+        document->saveAs(file.wstring(), status);
+        change(document);
+    }
+
+    OpCode close(const std::vector<const wchar_t*>& answers) {
+        for (const wchar_t* answer : answers)
+            Ku::ScriptedAnswers::get()->add(answer);
+        return DocumentUtils::handleUnsavedDoc(document);
+    }
+    bool isSaved() const { return Ks::DocumentMgr::get()->isValid(document) && !document->isDirty(); }
+
+    Ks::Status status;
+    const std::filesystem::path file = Tests::newFolder() / "Lamp.v3d";
+    Ks::Document* const document = newDesign(L"Lamp");
+};
+
+TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
+    struct Case {
+        std::vector<const wchar_t*> answers;
+        OpCode result;
+        bool saved;
+    };
+    for (const Case& one :
+         {Case{{L"Cancel"}, OpCode::keepOpen, false},
+          Case{{}, OpCode::keepOpen, false},  // the box was closed
+          Case{{L"Don't Save"}, OpCode::done, false}, Case{{L"Save"}, OpCode::done, true}}) {
+        EXPECT_EQ(close(one.answers), one.result)
+            << (one.answers.empty() ? "none" : Ks::ToHString(one.answers[0]));
+        EXPECT_EQ(isSaved(), one.saved);
+        Ku::ScriptedAnswers::get()->clear();
+    }
+}
+
+TEST_F(UnsavedChanges, ThatCantBeSavedKeepTheDesignOpen) {
+    std::filesystem::remove_all(file.parent_path());
+    Ks::FileUtil::writeFile(file.parent_path(), "no folder any more");
+    EXPECT_EQ(close({L"Save", L"Cancel"}), OpCode::keepOpen);
+    EXPECT_TRUE(document->isDirty());
+    EXPECT_EQ(close({L"Save", L"Close"}), OpCode::done);
+}
+
+TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
+    Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+    EXPECT_EQ(close({}), OpCode::done);
+    EXPECT_TRUE(isSaved());
+    Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+}
+
+TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
+    Ks::IString name, description = DocumentUtils::defaultDescription;
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, {}, &description), OpCode::done);
+    EXPECT_EQ(document->description(), L"User Saved");
+    description = L"Longer arm";
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, {}, &description), OpCode::done);
+    EXPECT_EQ(document->description(), L"Longer arm");
+}
+
+TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
+    document->lineageUrl(L"urn:varn.local:lineage:a");
+    document->url(L"urn:varn.local:file:vf.a?version=3");
+    const auto identifier = document->identifier();
+    Ks::IString name = L"Copy";
+    // A folder that nobody can write to: the item can't be made.
+    const DocumentUtils::FolderPointer nowhere =
+        std::make_shared<Ks::CloudBrowser::Folder>(Ks::Store::Folder{.id = "urn:varn.local:folder:co.none",
+                                                                     .projectId = "none",
+                                                                     .parentId = {},
+                                                                     .name = {},
+                                                                     .createdBy = {}});
+    EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, true, false, true));
+    EXPECT_TRUE(status.isError());
+    EXPECT_EQ(document->path(), file.wstring());
+    EXPECT_EQ(document->lineageUrl(), L"urn:varn.local:lineage:a");
+    EXPECT_EQ(document->url(), L"urn:varn.local:file:vf.a?version=3");
+    EXPECT_EQ(document->identifier(), identifier);
+    EXPECT_TRUE(document->isDirty());
+}
+
+TEST_F(UnsavedChanges, ThatCantBeSavedSayWhy) {
+    EXPECT_TRUE(DocumentUtility::checkSaveDocumentAndNotify(document));
+    document->setDocumentNameSilently(L"<b>Lamp</b>");
+    document->readOnly(Ks::ROType::markedReadOnly, true);
+    EXPECT_FALSE(DocumentUtility::checkSaveDocumentAndNotify(document));
+    const auto notices = Ks::NotificationStore::get()->getNotifications();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_EQ(notices[0].id, L"docutility_readonly");
+    EXPECT_NE(notices[0].message.find(L"&lt;b&gt;Lamp"), Ks::IString::npos);
+}
+
+/// A module with configuration tables.
+struct Configurations : Ks::IConfigMemberUtil {
+    explicit Configurations(ConfigurationState state) : state(state) { mock(this); }
+    ~Configurations() override { mock(nullptr); }
+    int saveState(Ks::Document*, bool) override { return int(state); }
+    ConfigurationState state;
+};
+
+TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
+    using State = ConfigurationState;
+    struct Case {
+        State state;
+        bool saveAs, prompts;
+        const wchar_t* answer;
+        State result;
+        SaveAction action;
+    };
+    const Case cases[] = {
+        {State::standard, false, true, nullptr, State::standard, SaveAction::save},
+        {State::choose, false, true, L"Configured", State::configured, SaveAction::save},
+        {State::choose, false, true, L"Don't Save", {}, SaveAction::dontSave},
+        {State::choose, false, true, nullptr, {}, SaveAction::cancel},
+        {State::choose, false, false, nullptr, State::standard, SaveAction::save},
+        {State::mustConvert, false, true, L"OK", State::convert, SaveAction::save},
+        {State::mustConvert, false, false, nullptr, {}, SaveAction::cancel},
+        {State::mustConvert, true, true, nullptr, State::configured, SaveAction::save},
+        {State::mayConvert, false, true, L"Configured", State::convert, SaveAction::save},
+        {State::mayConvert, true, true, L"Configured", State::configured, SaveAction::save},
+    };
+    for (const Case& one : cases) {
+        const Configurations configurations(one.state);
+        if (one.answer)
+            Ku::ScriptedAnswers::get()->add(one.answer);
+        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts);
+        EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
+        EXPECT_EQ(answer.action, one.action) << "case " << &one - cases;
+        Ku::ScriptedAnswers::get()->clear();
+    }
+}
+
+/// A design of a project with two versions, and drawings of both.
+TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    auto* const service = Ks::LocalService::get();
+    Ks::HString folder;
+    for (const auto& hub : service->hubs())
+        for (const auto& project : service->projects(hub.id))
+            folder = project.isSample() ? folder : project.rootFolderId;
+    const auto content = Tests::newFolder() / "content";
+    Ks::FileUtil::writeFile(content, "x");
+    const auto add = [&](const Ks::HString& item, const char* name, const char* extension, int design = 0,
+                         const Ks::HString& designId = {}) {
+        Ks::Store::NewVersion version;
+        version.itemId = item;
+        version.folderId = folder;
+        version.name = name;
+        version.extension = extension;
+        version.file = content;
+        if (design)
+            version.references = {{.fromVersionId = {},
+                                   .toItemId = designId,
+                                   .toVersion = design,
+                                   .kind = "DRAWING",
+                                   .name = {}}};
+        Ks::Store::Version created;
+        const Ks::Status added = service->addVersion(version, created);
+        EXPECT_TRUE(added.isOk()) << Ks::ToHString(added.toString());
+        return created.id;
+    };
+    const Ks::HString design = Ks::Store::newLineageId();
+    const Ks::HString first = add(design, "Lamp", "v3d"), second = add(design, "Lamp", "v3d");
+    add(Ks::Store::newLineageId(), "Old sheet", "v2d", 1, design);
+    add(Ks::Store::newLineageId(), "Sheet", "v2d", 2, design);
+
+    Ks::Status status;
+    Ks::Document* document =
+        Ks::DocumentMgr::get()->create(Ks::AssetTypeMgr::get()->assetType(Ks::veltraAssetType), status);
+    EXPECT_TRUE(DocumentUtils::getDrawingCounts(document, false).valid) << "a new design has none";
+    EXPECT_FALSE(DocumentUtils::documentHasLinkedDrawings(document));
+    document->lineageUrl(Ks::ToIString(design));
+    document->url(Ks::ToIString(second));
+    const auto counts = DocumentUtils::getDrawingCounts(document, false);
+    EXPECT_TRUE(counts.valid);
+    EXPECT_EQ(counts.drawingCount, 2);
+    EXPECT_EQ(counts.validDrawingCount, 1);
+    EXPECT_EQ(counts.outOfDateDrawingCount, 1);
+    EXPECT_FALSE(DocumentUtils::isHistoricVersion(document, false));
+    document->url(Ks::ToIString(first));
+    EXPECT_TRUE(DocumentUtils::isHistoricVersion(document, false));
+}
+
+}  // namespace

@@ -1,0 +1,272 @@
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "Tests/UI/Commands/Support/ProjectTest.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+#include <QtCore/QRegularExpression>
+
+using namespace Ku;
+using namespace Ks;
+using Intent = SaveDialogSubdialogIntent;
+
+namespace {
+
+class SaveFileDialogTest : public Tests::ProjectTest {
+protected:
+    void SetUp() override {
+        ProjectTest::SetUp();
+        CloudBrowser::Browser::get()->setCurrentFolderPath({project.rootFolderId});
+        local = Tests::newFolder();
+        FileDialogUI::get()->lastDirectory(local.wstring());
+        question.name = L"Bracket";
+    }
+    void TearDown() override {
+        ProjectTest::TearDown();
+        DialogScript::get()->clear();
+        ScriptedAnswers::get()->clear();
+    }
+
+    void image(Intent cloud, Intent computer) {
+        question.filters = L"PNG (*.png);;;;JPEG (*.jpg *.jpeg);;";
+        question.cloud.intent = cloud;
+        question.local.intent = computer;
+        question.local.checkedByDefault = true;
+    }
+    int ask(const std::vector<std::pair<IString, IString>>& steps) {
+        for (const auto& [widget, value] : steps)
+            DialogScript::get()->add(widget, value);
+        return SaveFileDialog::saveDialog(question);
+    }
+
+    SaveQuestion question;
+    std::filesystem::path local;
+};
+
+TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
+    EXPECT_EQ(ask({{L"editName", L"Bracket left  "}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    ASSERT_TRUE(question.cloud.enabled());
+    EXPECT_FALSE(question.local.enabled());
+    EXPECT_EQ(question.cloud.name, L"Bracket left");
+    EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+
+    // In the browser he goes deeper, and the next save begins there.
+    question = SaveQuestion();
+    question.name = L"Bracket";
+    DialogScript::get()->add(L"ExpandButton", L"click");
+    DialogScript::get()->add(L"folderTable", L"zeta", true);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+    question.cloud.folder.reset();
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+}
+
+TEST_F(SaveFileDialogTest, LeavingIsNotSaving) {
+    question.offerDontSave = true;
+    EXPECT_EQ(ask({{L"DoNotSaveButton", L"click"}}), SaveFileDialog::dontSave);
+    for (const wchar_t* button : {L"CancelButton", L"CloseButton"}) {
+        EXPECT_EQ(ask({{button, L"click"}}), SaveFileDialog::cancelled);
+        EXPECT_FALSE(question.cloud.enabled());
+    }
+}
+
+TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
+    image(Intent::notOffered, Intent::always);
+    std::filesystem::create_directory(local / "folder.png");
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* name = panel->findChild<QLineEdit*>("editName");
+    const auto* warning = panel->findChild<QLabel*>("labelWarning");
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    const struct {
+        QString name;
+        const char* problem;
+        bool possible;
+    } cases[] = {{"Bracket", "", true},
+                 {"  ", "", false},
+                 {"a:b", "may not contain", false},
+                 {"../x", "may not contain", false},
+                 {"..", "can't be used", false},
+                 {"folder", "There is a folder with this name", false},
+                 {QString(100, 'n'), "", true},
+                 {QString(101, 'n'), "100 characters", false}};
+    for (const auto& each : cases) {
+        name->setText(each.name);
+        EXPECT_EQ(save->isEnabled(), each.possible) << each.name.toStdString();
+        EXPECT_EQ(warning->isVisible(), *each.problem != 0) << each.name.toStdString();
+        EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr(each.problem));
+    }
+    name->setText("Bracket");
+    std::filesystem::remove_all(local);
+    auto* folder = panel->findChild<ElideLabel*>("labelLocalSavePath");
+    Q_EMIT folder->textChanged();
+    EXPECT_FALSE(save->isEnabled());
+    EXPECT_TRUE(panel->findChild<QLabel*>("labelLocalWarning")->isVisible());
+}
+
+TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* name = panel->findChild<QLineEdit*>("editName");
+    const auto* warning = panel->findChild<QLabel*>("labelWarning");
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return save->isEnabled(); });
+    name->setText("alpha ");
+    EXPECT_FALSE(save->isEnabled());
+    EXPECT_THAT(warning->text().toStdString(), ::testing::HasSubstr("already a design with this name"));
+    // Without a name it is called after the time.
+    name->setText("  ");
+    EXPECT_TRUE(save->isEnabled());
+    EXPECT_EQ(panel->getEditedName(), name->placeholderText());
+    EXPECT_FALSE(panel->getEditedName().contains(QRegularExpression(R"([\s/:])")));
+}
+
+TEST_F(SaveFileDialogTest, ADesignGetsItsOwnPartNumberOrSharesOne) {
+    question.offerPartNumber = true;
+    question.cloud.partNumber = L"P-100";
+    const auto panel = QTSaveFileOptions::create(question);
+    auto* type = panel->findChild<QComboBox*>("partNumberType");
+    EXPECT_THAT(panel->getPartNumber().toStdString(), ::testing::MatchesRegex("[0-9-]+"));
+    type->setCurrentText("Shared Part Number");
+    EXPECT_EQ(panel->getPartNumber(), "");
+    const auto edits = panel->findChildren<QLineEdit*>("editName");
+    EXPECT_EQ(edits.back()->text(), "P-100");
+}
+
+TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
+    ASSERT_TRUE(service.answers("failing").isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* tryAgain = panel->findChild<QPushButton*>("TryAgainButton");
+    Tests::waitUntil([&] { return tryAgain->isVisible(); });
+    // Whether there are projects is not known.
+    EXPECT_FALSE(panel->findChild<QLabel*>("labelInstruction")->isVisible());
+    EXPECT_EQ(panel->findChild<QLineEdit*>("editName")->text(), "Bracket");
+    ASSERT_TRUE(service.answers("good").isOk());
+    tryAgain->click();
+    Tests::waitUntil([&] { return panel->findChild<QPushButton*>("SaveButton")->isEnabled(); });
+}
+
+TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfiguration) {
+    image(Intent::notOffered, Intent::always);
+    question.isExport = true;
+    ConfigExport& options = question.configExport;
+    options.isConfiguredDesign = options.isConfigurableAssembly = options.offerConfiguredDesigns = true;
+    options.activeConfigurationName = L"Long";
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    auto* kind = panel->findChild<QComboBox*>("configExportType");
+    const auto* types = panel->findChild<QComboBox*>("comboType");
+    const auto* nested = panel->findChild<QCheckBox*>("ExportAsConfiguredDesignsButton");
+    const auto* name = panel->findChild<QLineEdit*>("editName");
+    EXPECT_EQ(types->count(), 1);
+    EXPECT_THAT(types->currentText().toStdString(), ::testing::EndsWith("(*.v3z)"));
+    EXPECT_TRUE(nested->isVisible() && nested->isChecked() && !nested->isEnabled());
+
+    kind->setCurrentIndex(1);
+    EXPECT_EQ(options.type, ConfigExport::activeConfiguration);
+    EXPECT_EQ(types->count(), 2);
+    EXPECT_EQ(name->text(), "Long");
+    EXPECT_FALSE(nested->isVisible());
+    EXPECT_THAT(kind->toolTip().toStdString(), ::testing::HasSubstr("Active Configuration"));
+
+    options.nestedDisabled = true;
+    const auto restricted = QTSaveFileOptions::create(question);
+    EXPECT_EQ(restricted->findChild<QComboBox*>("configExportType")->currentIndex(), 1);
+}
+
+TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
+    image(Intent::notOffered, Intent::always);
+    FileUtil::writeFile(local / "Bracket.png", "old");
+    ScriptedAnswers::get()->add(L"No");
+    ScriptedAnswers::get()->add(L"Yes");
+    // After a no the dialog still has what was typed.
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "Bracket.png").wstring());
+    EXPECT_EQ(question.fileType, L"PNG (*.png)");
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::cancelled);
+    EXPECT_EQ(ask({{L"comboType", L"JPEG (*.jpg *.jpeg)"}, {L"SaveButton", L"click"}}),
+              SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "Bracket.jpeg").wstring());
+}
+
+TEST_F(SaveFileDialogTest, OneTargetStaysOn) {
+    image(Intent::optional, Intent::optional);
+    EXPECT_EQ(ask({{L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_TRUE(question.cloud.enabled());
+    EXPECT_FALSE(question.local.enabled());
+    EXPECT_EQ(question.cloud.type, L"png");
+    // Files of other programs become versions of the item with exactly their name.
+    EXPECT_TRUE(question.cloud.itemId.empty());
+    const HString known = add("Bracket", project.rootFolderId, "png");
+    EXPECT_EQ(ask({{L"checkLocalSave", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.itemId, known);
+    EXPECT_EQ((*question.cloud.importDocumentArgs())["CyclonItemName"].asHString(), "Bracket.png");
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_TRUE(question.local.enabled());
+    EXPECT_FALSE(question.cloud.enabled());
+}
+
+TEST_F(SaveFileDialogTest, ExplainsWhyAPlaceCannotBeUsed) {
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    // The remembered place is gone: the dialog begins in another project.
+    const auto* save = panel->findChild<QPushButton*>("SaveButton");
+    Tests::waitUntil([&] { return save->isEnabled(); });
+    EXPECT_NE(panel->getFolder()->id(), project.rootFolderId);
+
+    const HString place = panel->getFolder()->id();
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.setMember(hub, {robin.id, Store::Role::reader}).isOk());
+    ASSERT_TRUE(service.setFolderRole(place, robin.id, Store::Role::reader).isOk());
+    service.signIn(robin.id);
+    Q_EMIT panel->findChild<QTPathControl*>("breadcrumbBar")->pathItemClicked(0);
+    Tests::waitUntil([&] { return !save->isEnabled(); });
+    EXPECT_THAT(save->toolTip().toStdString(), ::testing::HasSubstr("do not have permission"));
+}
+
+TEST_F(SaveFileDialogTest, WithoutAProjectOneCanBeMade) {
+    for (const auto& each : service.projects(hub))
+        ASSERT_TRUE(service.archiveProject(each.id).isOk());
+    const auto panel = QTSaveFileOptions::create(question);
+    panel->show();
+    const auto* instruction = panel->findChild<QLabel*>("labelInstruction");
+    Tests::waitUntil([&] { return instruction->isVisible(); });
+    EXPECT_FALSE(panel->findChild<QPushButton*>("SaveButton")->isEnabled());
+    EXPECT_TRUE(panel->findChild<QPushButton*>("NewProjectButton")->isVisible());
+}
+
+TEST_F(SaveFileDialogTest, ProposesNamesThatOtherProgramsCanUse) {
+    image(Intent::optional, Intent::optional);
+    question.name = L"a/b:c?";
+    question.cloud.assetType = ToIString(nonCadAssetType);
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.local.path, (local / "a_b_c_.png").wstring());
+}
+
+TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {
+    question.show = false;
+    EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+
+    CommandContext context;
+    context.addArgument(CommandContext::pathArgumentName(), L"/tmp/x.png");
+    SaveQuestion scripted;
+    scripted.cloud.intent = Intent::notOffered;
+    scripted.local.intent = Intent::always;
+    scripted.context = &context;
+    EXPECT_EQ(SaveFileDialog::saveDialog(scripted), SaveFileDialog::confirmed);
+    EXPECT_TRUE(scripted.local.enabled());
+    EXPECT_EQ(scripted.local.path, L"/tmp/x.png");
+}
+
+}  // namespace

@@ -1,0 +1,338 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/QtDialogEvents.h"
+#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
+#include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
+
+#include <QtWidgets/QApplication>
+
+using namespace Ks;
+using namespace Ku;
+using CloudBrowser::File;
+
+namespace {
+
+class Destinations : public ::testing::Test, protected CloudBrowser::AggregatorEventSite {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
+        service.signIn(service.localUserId());
+        CloudBrowser::AggregatorEventSource::get()->subscribe(this);
+        project = create("Gearbox");
+        root = service.project(project)->rootFolderId;
+        Store::Folder created;
+        ASSERT_TRUE(service.createFolder(root, "Housing", created).isOk());
+        inner = created.id;
+    }
+    void TearDown() override { DialogScript::get()->clear(); }
+    void onAggregatorEvent(CloudBrowser::AggregatorEvent& event) override { news += event.jsonArgs() + "\n"; }
+
+    HString create(const HString& name) {
+        Store::Project created;
+        EXPECT_TRUE(service.createProject(service.hubs()[0].id, name, created).isOk());
+        return created.id;
+    }
+    HString add(const HString& name, const HString& extension = "v3d") {
+        const auto file = Tests::newFolder() / "file";
+        FileUtil::writeFile(file, name);
+        Store::NewVersion version;
+        version.folderId = root;
+        version.name = name;
+        version.extension = extension;
+        version.file = file;
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+    static HString itemsJson(const HString& id) {
+        return R"([{"id":")" + id + R"(","type":"File","mimeType":"application/vnd.varnholt.veltra"}])";
+    }
+    static void script(std::initializer_list<std::pair<const wchar_t*, const wchar_t*>> steps) {
+        for (const auto& [widget, value] : steps)
+            DialogScript::get()->add(widget, value);
+    }
+
+    LocalService& service = *LocalService::get();
+    Commands::AggregatorUIHelper helper;
+    HString project, root, inner, news;
+};
+
+}  // namespace
+
+TEST_F(Destinations, CopiesAndMovesToTheChosenFolder) {
+    const HString id = add("Bracket");
+    script({{L"folderTable", L"Housing"}, {L"SaveButton", L"click"}});
+    helper.showCopyMoveDialog(L"Copy To", false, itemsJson(id), root);
+    Tests::waitUntil([&] { return service.items(inner).size() == 1; });
+    EXPECT_EQ(service.items(root).size(), 1u);
+
+    const HString other = create("Motor");
+    script({{L"projectTree", L"Motor"}, {L"SaveButton", L"click"}});
+    helper.showCopyMoveDialog(L"Move To", true, itemsJson(id), root);
+    const HString otherRoot = service.project(other)->rootFolderId;
+    Tests::waitUntil([&] { return service.items(otherRoot).size() == 1; });
+    EXPECT_TRUE(service.items(root).empty());
+}
+
+TEST_F(Destinations, ACopyTakesItsDrawingsAlongOnRequest) {
+    const HString id = add("Bracket");
+    Store::NewVersion drawing;
+    drawing.folderId = root;
+    drawing.name = "Sheet";
+    drawing.extension = "v2d";
+    drawing.file = Tests::newFolder() / "file";
+    FileUtil::writeFile(drawing.file, "Sheet");
+    Store::Reference shown;
+    shown.toItemId = id;
+    shown.kind = "DRAWING";
+    drawing.references = {shown};
+    Store::Version created;
+    ASSERT_TRUE(service.addVersion(drawing, created).isOk());
+
+    script({{L"folderTable", L"Housing"}, {L"IncludeDrawingsButton", L"click"}, {L"SaveButton", L"click"}});
+    CloudBrowser::Aggregator::get()->setUIHelperInterface(std::make_unique<Commands::AggregatorUIHelper>());
+    CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + itemsJson(id) + "}", {});
+    Tests::waitUntil([&] { return service.items(inner).size() == 2; });
+    CloudBrowser::Aggregator::get()->setUIHelperInterface(nullptr);
+}
+
+TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
+    const HString id = add("Bracket");
+    script({{L"CancelButton", L"click"}});
+    helper.showCopyMoveDialog(L"Move To", true, itemsJson(id), root);
+    EXPECT_NE(news.find("kActionCancel"), HString::npos);
+    EXPECT_EQ(service.items(root).size(), 1u);
+
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
+    script({{L"CloseButton", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+    EXPECT_EQ(picker->getMergedProjectJson(true), LR"({"move":false,"canceled":true})");
+}
+
+TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {
+    const HString id = add("Bracket");
+    ASSERT_TRUE(CloudBrowser::Browser::get()->getFileById(id));
+    CloudBrowser::Browser::get()->setFileStatus(id, File::saving);
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eMove);
+    picker->setItems(itemsJson(id));
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        const auto* text = picker->findChild<QLabel*>("infoOverlay");
+        if (!text || !text->text().contains("in use"))
+            return false;
+        EXPECT_EQ(text->text(), "This document is in use and cannot be moved.");
+        EXPECT_FALSE(picker->findChild<QPushButton*>("SaveButton")->isVisible());
+        picker->reject();
+        return true;
+    }));
+    script({{L"nothing", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+    CloudBrowser::Browser::get()->setFileStatus(id, File::complete);
+}
+
+TEST_F(Destinations, FilesAreChosenByName) {
+    add("Bracket");
+    const HString id = add("Shaft");
+    add("Photo", "png");
+    script({{L"folderTable", L"Shaft"}, {L"SaveButton", L"click"}});
+    bool localChosen = true;
+    const auto files = helper.selectFiles(L"Insert", "v3d", root, localChosen, false, false, 6);
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0]->id(), id);
+    EXPECT_FALSE(localChosen);
+
+    script({{L"LocalOpenButton", L"click"}});
+    EXPECT_TRUE(helper.selectFiles(L"Open", "v3d", root, localChosen, true, false, 0).empty());
+    EXPECT_TRUE(localChosen);
+}
+
+TEST_F(Destinations, EachUseListsItsOwnFiles) {
+    struct Picker : QTDestinationsDlg {
+        explicit Picker(ActionType action, int category = 0)
+            : QTDestinationsDlg(nullptr, action, {}, DocumentCategory(category)) {}
+        bool lists(const HString& type, const HString& extension, const HString& name = "x") {
+            Store::Item item;
+            item.id = "id";
+            item.name = name;
+            item.extension = extension;
+            item.mimeType = "application/" + type;
+            return canAddDocument(std::make_shared<File>(item));
+        }
+    };
+    const HString design = "vnd.varnholt.veltra", step = "vnd.varnholt.step", board = "vnd.varnholt.vbrd";
+    struct Case {
+        QTDestinationsDlg::ActionType action;
+        int category;
+        const char* filter;
+        HString type, extension, name;
+        bool listed;
+    };
+    const Case cases[] = {
+        {QTDestinationsDlg::eOpen, 0, "x", design, "v3d", "", true},
+        {QTDestinationsDlg::eOpen, 0, "x", step, "step", "", false},
+        {QTDestinationsDlg::eOpen, 0, "x", "pdf", "pdf", "", true},
+        {QTDestinationsDlg::eOpen, 1, "x", design, "v3d", "", false},
+        {QTDestinationsDlg::eOpen, 1, "x", board, "vbrd", "", true},
+        {QTDestinationsDlg::eInsert, 0, "png;jpg", "image", "PNG", "", true},
+        {QTDestinationsDlg::eInsert, 0, "png;jpg", "image", "", "Photo.JPG", true},
+        {QTDestinationsDlg::eInsert, 0, "v3d", design, "v3d", "", false},
+        {QTDestinationsDlg::eSelect, 0, "*", "octet-stream", "abc", "", true},
+        {QTDestinationsDlg::eSelect, 0, "*", board, "vbrd", "", false},
+        {QTDestinationsDlg::eSelect, 0, "abc", "octet-stream", "others", "Notes.abc", true},
+        {QTDestinationsDlg::eSelectDocument, 0, "pdf", design, "v3d", "", true},
+        {QTDestinationsDlg::eSelectDocument, 0, "step", step, "step", "", false},
+        {QTDestinationsDlg::eReplace, 0, "x", design, "v3d", "", true},
+        {QTDestinationsDlg::eInsertItem, 0, "x", step, "step", "", true},
+        {QTDestinationsDlg::eInsertItem, 0, "x", "pdf", "pdf", "", false},
+    };
+    for (const Case& each : cases) {
+        Picker picker(each.action, each.category);
+        picker.setFilter(each.filter);
+        EXPECT_EQ(picker.lists(each.type, each.extension, each.name), each.listed)
+            << each.action << " " << each.type << " " << each.filter;
+    }
+    Picker replacing(QTDestinationsDlg::eReplace);
+    replacing.setFilter("x");
+    replacing.setReplacedId("id");
+    EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design can't replace itself";
+}
+
+TEST_F(Destinations, SaysWhyItemsCantGo) {
+    struct Case {
+        QTDestinationsDlg::ActionType action;
+        const char* reason;
+        bool referenced;
+        int used, users;
+        const char* text;
+    };
+    const Case cases[] = {
+        {QTDestinationsDlg::eCopy, "inUse", false, 1, 0, "This document is in use and cannot be copied."},
+        {QTDestinationsDlg::eCopy, "inUse", false, 2, 1, "Some document is in use and cannot be copied."},
+        {QTDestinationsDlg::eMove, "multipleBranches", false, 0, 0,
+         "Designs of different branches cannot be moved."},
+        {QTDestinationsDlg::eMove, "multiple", true, 1, 0,
+         "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+         "files and "
+         "cannot be moved."},
+        {QTDestinationsDlg::eCopy, "multiple", true, 1, 1,
+         "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
+         "files and "
+         "cannot be copied."},
+    };
+    for (const Case& each : cases) {
+        const auto picker = QTDestinationsDlg::create(each.action);
+        Application::get()->tasks()->add(LambdaTask::make([&] {
+            QMetaObject::invokeMethod(picker.get(), "_cancel", Q_ARG(QString, each.reason),
+                                      Q_ARG(bool, each.referenced), Q_ARG(int, each.used),
+                                      Q_ARG(int, each.users));
+            EXPECT_EQ(picker->findChild<QLabel*>("infoOverlay")->text(), each.text);
+            picker->reject();
+            return true;
+        }));
+        script({{L"nothing", L"click"}});
+        EXPECT_EQ(picker->doModal(), 0);
+        DialogScript::get()->clear();
+    }
+}
+
+TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
+    /// Looks at the check box as soon as it is there.
+    struct Watcher : QObject {
+        Watcher() { qApp->installEventFilter(this); }
+        bool eventFilter(QObject* object, QEvent* event) override {
+            const auto* const box =
+                event->type() == QEvent::Show ? dynamic_cast<QTCheckBox*>(object) : nullptr;
+            if (box) {
+                enabled = box->isEnabled();
+                tooltip = ToHString(box->tooltipText());
+            }
+            return false;
+        }
+        bool enabled = false;
+        HString tooltip;
+    } watcher;
+    const auto drawings = [](int current, int old) {
+        HString list;
+        for (int i = 0; i < current + old; ++i)
+            list += HString(i ? "," : "") + R"({"sourceFromUrn":"d","sourceToUrn":"2","toUrn":")" +
+                    (i < current ? "2" : "1") + "\"}";
+        return R"("designVersionUrn":"v","drawingRelationships":[)" + list + "]";
+    };
+    struct Case {
+        HString item;
+        bool enabled;
+        const char* text;
+    };
+    const Case cases[] = {
+        {R"("noDrawingsFound":true)", false, "No drawings found"},
+        {R"("isCopyWorkerDown":true)", false, "Restart Veltra"},
+        {R"("isConfigDesign":true)", false, "Configured Designs"},
+        {R"("areDependentServicesDown":true)", false, "Health Dashboard"},
+        {drawings(0, 0), false, "There are no drawings related"},
+        {drawings(21, 0), false, "There are 21 drawings"},
+        {drawings(0, 3), false, "All related drawings are out-of-date"},
+        {drawings(1, 0), true, "Copy 1 drawing related to the selected design."},
+        {drawings(20, 0), true, "Copy 20 drawings related to the selected design."},
+        {drawings(1, 2), true, "The 2 drawings that are out-of-date"},
+        {R"("isHistoricCopy":true,)" + drawings(2, 0), true, "that reference the selected design version"},
+    };
+    for (const Case& each : cases) {
+        script({{L"CancelButton", L"click"}});
+        helper.showCopyMoveDialog(
+            L"Copy To", false,
+            R"([{"id":"x","mimeType":"application/vnd.varnholt.veltra",)" + each.item + "}]", root);
+        EXPECT_EQ(watcher.enabled, each.enabled) << each.item;
+        EXPECT_NE(watcher.tooltip.find(each.text), HString::npos) << watcher.tooltip;
+    }
+}
+
+TEST_F(Destinations, ReplayedScriptsLearnWhatIsOffered) {
+    struct Details : QtDialogEventSite {
+        Details() { QtDialogEventSource::get()->subscribe(this); }
+        void onDialogEvent(QtDialogEvent& event) override {
+            last = event.dialogType + event.details.stringify();
+        }
+        HString last;
+    } details;
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eCopy);
+    picker->enableIncludeDrawingsCheckbox(true);
+    picker->setCheckboxTooltipText(L"All of them");
+    picker->fetchDialogDetails();
+    EXPECT_EQ(
+        details.last,
+        "DestinationDialog{\"IsIncludeDrawingCheckboxEnabled\":\"true\",\"IsIncludeDrawingCheckboxChecked\":"
+        "\"false\",\"IncludeDrawingCheckbox_tooltip\":\"All of them\"}");
+}
+
+TEST_F(Destinations, AnActionOfItsOwnDimsWhatDoesNotFit) {
+    const HString bolt = add("Bolt"), nut = add("Nut"), motor = add("Motor");
+    const auto action = std::make_shared<CloudBrowser::AggregatorSelectDocumentCustomAction>();
+    action->buttonText = L"Compare";
+    action->findCompanions = [&](const auto& files, const auto& first, std::set<HString>& ids) {
+        EXPECT_EQ(files.count(), 3);
+        ids = {first->id(), nut};
+    };
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eCustom);
+    picker->setFilter("v3d");
+    picker->setFolderUrn(root);
+    picker->setCustomAction(action);
+    const auto isEnabled = [&](const char* name) {
+        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
+        return bool(table->findItems(name, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
+    };
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (picker->getFiles().empty())
+            return false;
+        EXPECT_TRUE(isEnabled("Nut"));
+        EXPECT_FALSE(isEnabled("Motor"));
+        picker->findChild<QTableWidget*>("folderTable")->clearSelection();
+        EXPECT_TRUE(isEnabled("Motor"));
+        picker->reject();
+        return true;
+    }));
+    script({{L"folderTable", L"Bolt"}, {L"nothing", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+}

@@ -1,0 +1,239 @@
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Tests/UI/Commands/Support/ProjectTest.h"
+
+#include <QtTest/QTest>
+#include <QtWidgets/QLineEdit>
+
+using namespace Ku;
+using namespace Ks;
+
+namespace {
+
+/// The smallest dialog around a folder browser.
+class Picker : public QTFolderBrowser {
+public:
+    explicit Picker(bool samples = false, bool local = false, QTFolderBrowserInfo info = {})
+        : QTFolderBrowser(nullptr, samples, local, info) {
+        auto* column = new QVBoxLayout(this);
+        auto* selector = new QWidget(this);
+        column->addWidget(selector);
+        setupPathSelector(selector, true);
+        m_newFolderButton = new QPushButton("New Folder", this);
+        m_newFolderButton->setObjectName("NewFolderButton");
+        m_newProjectButton = new QPushButton("New Project", this);
+        m_newProjectButton->setObjectName("NewProjectButton");
+        m_saveButton = new QPushButton("Save", this);
+        for (QPushButton* button : {m_newFolderButton, m_newProjectButton, m_saveButton})
+            column->addWidget(button);
+        connectEvents();
+        setupUI();
+        m_samples = CloudBrowser::Browser::get()->getSamplesAndLibrariesAsync();
+        resize(800, 500);
+        show();
+        initializeProjectList(false, false);
+        updateNewProjectButtonState(true);
+    }
+
+    std::vector<std::string> rows() const {
+        std::vector<std::string> names;
+        for (int row = 0; row < m_folderTable->rowCount(); ++row)
+            names.push_back(m_folderTable->item(row, 0)->text().toStdString());
+        return names;
+    }
+    std::string message() const {
+        return m_folderStack->currentIndex() == 1 ? m_messageLabel->text().toStdString() : "";
+    }
+    std::string crumbs() const { return m_breadcrumbBar->labels().join(" > ").toStdString(); }
+    void click(const QString& project, QStandardItem* QTFolderBrowser::*group = &Picker::m_projectsItem) {
+        for (int row = 0; row < (this->*group)->rowCount(); ++row) {
+            if ((this->*group)->child(row)->text() == project)
+                return slotTreeClick((this->*group)->child(row)->index());
+        }
+        ADD_FAILURE() << "no entry " << project.toStdString();
+    }
+    int rowOf(const QString& name) const {
+        const auto items = m_folderTable->findItems(name, Qt::MatchExactly);
+        return items.isEmpty() ? -1 : items.front()->row();
+    }
+    void openRow(const QString& name) { on_folderTable_cellDoubleClicked(rowOf(name), 0); }
+    /// Types a name into the editor that is open.
+    void type(const QString& name, const QString& editorName) {
+        // Former ones go first, as they do in a running program.
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        auto* editor = findChild<QLineEdit*>(editorName);
+        ASSERT_TRUE(editor);
+        QTest::keyClicks(editor, name);
+        QTest::keyClick(editor, Qt::Key_Return);
+    }
+
+    void onFileSelected(const Files& files) override { selected = files; }
+    Files selected;
+
+    using QTFolderBrowser::getFolderHierarchyFromUrn;
+    using QTFolderBrowser::justCreatingProjectOrFolder;
+    using QTFolderBrowser::m_breadcrumbBar;
+    using QTFolderBrowser::m_defaultsItem;
+    using QTFolderBrowser::m_folderTable;
+    using QTFolderBrowser::m_newFolderButton;
+    using QTFolderBrowser::m_newProjectButton;
+    using QTFolderBrowser::m_projectsItem;
+    using QTFolderBrowser::m_projectTree;
+    using QTFolderBrowser::m_samplesItem;
+    using QTFolderBrowser::on_folderTable_cellClicked;
+    using QTFolderBrowser::on_sortingHeader_sectionClicked;
+    using QTFolderBrowser::relativeTime;
+    using QTFolderBrowser::repairString;
+};
+
+using FolderBrowserTest = Tests::ProjectTest;
+using Names = std::vector<std::string>;
+
+TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return !picker.rows().empty(); });
+    EXPECT_EQ(picker.rows(), (Names{"zeta", "alpha", "Beta"}));
+    EXPECT_EQ(picker.crumbs(), "Bridge");
+    picker.openRow("zeta");
+    picker.openRow("inner");
+    Tests::waitUntil([&] { return picker.rows() == Names{"deep"}; });
+    EXPECT_EQ(picker.crumbs(), "Bridge > zeta > inner");
+    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(1);
+    Tests::waitUntil([&] { return picker.rows() == Names{"inner"}; });
+    // The keyboard goes up as well.
+    picker.m_folderTable->setFocus();
+    QTest::keyClick(picker.m_folderTable, Qt::Key_Backspace);
+    EXPECT_EQ(picker.crumbs(), "Bridge");
+
+    picker.m_folderTable->selectRow(picker.rowOf("alpha"));
+    picker.on_folderTable_cellClicked(picker.rowOf("alpha"), 0);
+    ASSERT_EQ(picker.selected.size(), 1u);
+    EXPECT_EQ(picker.selected[0]->name(), "alpha");
+}
+
+TEST_F(FolderBrowserTest, FoldersStandAboveFilesInEitherDirection) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return picker.rows().size() == 3; });
+    picker.on_sortingHeader_sectionClicked(0);
+    EXPECT_EQ(picker.rows(), (Names{"zeta", "Beta", "alpha"}));
+    picker.on_sortingHeader_sectionClicked(1);
+    EXPECT_EQ(picker.rows().front(), "zeta");
+}
+
+TEST_F(FolderBrowserTest, SamplesAreOfferedApart) {
+    Picker picker(true);
+    Tests::waitUntil([&] { return picker.m_samplesItem->rowCount() > 0; });
+    for (int row = 0; row < picker.m_projectsItem->rowCount(); ++row)
+        EXPECT_NE(picker.m_projectsItem->child(row)->text(), "Samples");
+    picker.click("Samples", &Picker::m_samplesItem);
+    Tests::waitUntil([&] { return picker.rowOf("Desk Lamp") >= 0; });
+    EXPECT_FALSE(picker.m_newFolderButton->isEnabled());
+    EXPECT_TRUE(picker.m_folderTable->isColumnHidden(1));
+}
+
+TEST_F(FolderBrowserTest, CreatesFoldersAndProjectsInPlace) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return picker.m_newFolderButton->isEnabled() && picker.rows().size() == 3; });
+    picker.m_newFolderButton->click();
+    picker.type("new one", "controlLineEditFolder");
+    Tests::waitUntil([&] { return service.folders(project.rootFolderId).size() == 2; });
+    Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
+    EXPECT_EQ(picker.rows(), (Names{"new one", "zeta", "alpha", "Beta"}));
+
+    // A refusal says why, and nothing stays behind.
+    Tests::LoggedLines log;
+    picker.m_newFolderButton->click();
+    picker.type("zeta", "controlLineEditFolder");
+    Tests::waitUntil([&] { return picker.rows().size() == 4; });
+    Tests::waitUntil([&] { return log.lines.find("already a folder with this name") != std::string::npos; });
+
+    const int projects = picker.m_projectsItem->rowCount();
+    Tests::waitUntil(
+        [&] { return picker.m_newProjectButton->isEnabled() && !picker.justCreatingProjectOrFolder(); });
+    picker.m_newProjectButton->click();
+    picker.type("Tower", "controlLineEdit");
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > projects; });
+    Tests::waitUntil([&] { return !picker.justCreatingProjectOrFolder(); });
+    picker.click("Tower");
+    Tests::waitUntil([&] { return picker.crumbs() == "Tower"; });
+}
+
+TEST_F(FolderBrowserTest, ASlowOrFailingServiceNeverLeavesOneWaiting) {
+    Picker picker;
+    Tests::waitUntil([&] { return picker.m_projectsItem->rowCount() > 0; });
+    Tests::waitUntil([&] { return picker.crumbs() == "Bridge"; });
+    ASSERT_TRUE(service.answers("failing").isOk());
+    picker.click("Workshop");
+    EXPECT_EQ(picker.message(), "One moment...");
+    Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
+    ASSERT_TRUE(service.answers("good").isOk());
+    picker.findChild<QPushButton*>("TryAgainButton")->click();
+    Tests::waitUntil([&] { return picker.rows() == Names{"Fixtures", "Tools"}; });
+    picker.click("Bridge");
+    Tests::waitUntil([&] { return picker.rows().size() == 3; });
+
+    // An answer for a dialog that is gone, or for a folder that was left, changes nothing.
+    ASSERT_TRUE(service.answers("slow", 50).isOk());
+    auto closed = std::make_unique<Picker>();
+    closed.reset();
+    picker.openRow("zeta");
+    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
+    Tests::waitUntil([&] { return picker.rows().size() == 3; });
+    EXPECT_EQ(picker.crumbs(), "Bridge");
+}
+
+TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
+    const auto root = Tests::newFolder();
+    std::filesystem::create_directories(root / "sub.d" / "deeper");
+    FileUtil::writeFile(root / "part.stl", "solid");
+    Picker picker(false, true, {root.wstring(), L"My designs"});
+    Tests::waitUntil([&] { return picker.rows().size() == 2; });
+    picker.openRow("sub.d");
+    EXPECT_EQ(picker.rows(), Names{"deeper"});
+    EXPECT_EQ(picker.getLocalPath().size(), 2u);
+    Q_EMIT picker.m_breadcrumbBar->pathItemClicked(0);
+    EXPECT_EQ(picker.rows().size(), 2u);
+}
+
+TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {
+    CloudBrowser::Browser::get()->setCurrentFolderPath({project.rootFolderId, zeta.id});
+    Picker picker;
+    Tests::waitUntil([&] { return picker.crumbs() == "Bridge > zeta"; });
+    using Ids = std::vector<HString>;
+    Ids whole{"\"" + project.rootFolderId + "\"", zeta.id, inner.id}, broken{project.rootFolderId, inner.id};
+    EXPECT_EQ(picker.getFolderHierarchyFromUrn(whole).size(), 3u);
+    EXPECT_EQ(picker.getFolderHierarchyFromUrn(broken).size(), 1u);
+}
+
+TEST(FolderBrowserTexts, TimesAndNames) {
+    const auto now = std::uint64_t(Store::now());
+    EXPECT_EQ(Picker::relativeTime(now + 5000), " now");
+    EXPECT_EQ(Picker::relativeTime(now - 1500), " 1 second ago");
+    EXPECT_EQ(Picker::relativeTime(now - 3'599'000), " 59 minutes ago");
+    EXPECT_EQ(Picker::relativeTime(now - 24 * 3'600'000), "");
+    EXPECT_EQ(Picker::repairString(R"(a\\"b)"), R"(a"b)");
+}
+
+TEST(PathControl, ShortensItsMiddle) {
+    QTPathControl bar;
+    bar.setAppearance(Qt::white, Qt::black, Qt::gray, 0, 10, -1);
+    bar.setPathLabels({"Project", "First folder", "Second folder", "Third folder", "Last"});
+    bar.resize(150, 36);
+    bar.grab();
+    std::vector<int> clicked;
+    QObject::connect(&bar, &QTPathControl::pathItemClicked, [&](int index) { clicked.push_back(index); });
+    const QFontMetrics metrics = bar.fontMetrics();
+    const int ellipsis = 10 + metrics.horizontalAdvance("Project") + 6 + 5 + 8;
+    for (const int x : {12, ellipsis, 3})
+        QTest::mouseClick(&bar, Qt::LeftButton, {}, {x, 18});
+    EXPECT_EQ(clicked, (std::vector<int>{0, 3}));
+}
+
+}  // namespace

@@ -1,0 +1,129 @@
+#include "Platform/Base/Files.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Commands/Window/Shells/AssetShell.h"
+
+using Ku::Commands::AssetShell;
+using testing::HasSubstr;
+
+class AssetShells : public Tests::OpenWindow {
+protected:
+    AssetShell* shell() const { return Ku::Commands::findAssetShell(workspace->shellManager()); }
+    Ku::Area* area(const char* name) const {
+        return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
+    }
+    const std::filesystem::path lastLayout =
+        Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+};
+
+TEST_F(AssetShells, divide_the_window_into_canvases) {
+    newDesign(L"Part");
+    const std::pair<const wchar_t*, std::size_t> arrangements[] = {{L"2x2", 4},  {L"1H2V", 3},    {L"2V", 2},
+                                                                   {L"1V3H", 4}, {L"strange", 4}, {L"", 1}};
+    for (const auto& [id, count] : arrangements) {
+        Ku::SplitViewMgr::get()->updateArrangement(id);
+        const auto canvases = Ku::GraphicsCanvas::allCanvases();
+        EXPECT_EQ(canvases.size(), count) << Ks::ToHString(id);
+        std::set<Ku::GraphicsView*> views;
+        for (const Ku::GraphicsCanvas* canvas : canvases)
+            views.insert(canvas->view());
+        EXPECT_EQ(views.size(), count) << "each canvas has a view of its own";
+        EXPECT_FALSE(views.contains(nullptr));
+    }
+}
+
+TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
+    newDesign(L"Part");
+    Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
+    area("BrowserPalette")->collapsed(true);
+    Ku::WorkspaceMgr::get()->closeAll();
+    ASSERT_TRUE(std::filesystem::exists(lastLayout));
+
+    workspace = Ku::WorkspaceMgr::get()->create();
+    newDesign(L"Other");
+    EXPECT_TRUE(area("BrowserPalette")->collapsed());
+    EXPECT_EQ(Ku::GraphicsCanvas::allCanvases().size(), 1u)
+        << "how a design was divided is no matter of the window";
+}
+
+TEST_F(AssetShells, put_a_layout_aside_that_is_damaged_or_of_another_version) {
+    for (const char* content : {"<Layout version=\"1\"><Area", "<Layout version=\"0\"/>", ""}) {
+        Ks::FileUtil::writeFile(lastLayout, content);
+        const Tests::LoggedLines log;
+        newDesign(L"Part");
+        EXPECT_TRUE(area("BrowserWindow")) << "the default layout";
+        EXPECT_THAT(log.lines, HasSubstr("put aside")) << content;
+        EXPECT_FALSE(std::filesystem::exists(lastLayout));
+        Ku::WorkspaceMgr::get()->closeAll();
+        workspace = Ku::WorkspaceMgr::get()->create();
+    }
+}
+
+TEST_F(AssetShells, show_and_hide_panels_as_the_user_wants) {
+    EXPECT_FALSE(isOffered(L"HideBrowserCommand")) << "there is no design to browse";
+    newDesign(L"Part");
+    const std::pair<const wchar_t*, const char*> panels[] = {{L"Browser", "BrowserWindow"},
+                                                             {L"NavigationToolbar", "NavToolbar"},
+                                                             {L"TextCommands", "TextCommands"}};
+    for (const auto& [name, areaName] : panels) {
+        const Ks::IString show = L"Show" + Ks::IString(name) + L"Command",
+                          hide = L"Hide" + Ks::IString(name) + L"Command";
+        const bool wasShown = isOffered(hide.c_str());
+        for (const bool shown : {!wasShown, wasShown}) {
+            Tests::run(L"Commands.Start " + (shown ? show : hide));
+            EXPECT_EQ(area(areaName)->visible(), shown) << areaName;
+            EXPECT_EQ(isOffered(hide.c_str()), shown);
+            EXPECT_EQ(isOffered(show.c_str()), !shown);
+        }
+    }
+}
+
+TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    for (const bool shown : {true, false, true}) {
+        Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+        EXPECT_EQ(area("MainDashboardPalette")->widget()->isVisible(), shown);
+        EXPECT_FALSE(area("BrowserPalette")->collapsed()) << "there is room for both";
+    }
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    frame->resize(900, 900);
+    auto* const browser = qobject_cast<QDockWidget*>(area("BrowserPalette")->widget());
+    shell()->arrangement()->window()->addDockWidget(Qt::RightDockWidgetArea, browser);
+    Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
+    EXPECT_TRUE(area("BrowserPalette")->collapsed());
+}
+
+TEST_F(AssetShells, bring_panels_back_as_large_as_they_were) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    Ku::Area* const browser = area("BrowserPalette");
+    const auto width = [&] { return browser->widget()->width(); };
+    Tests::waitUntil([&] { return width() == 250; });
+    browser->collapsed(true);
+    Tests::waitUntil([&] { return width() < 40; });
+    EXPECT_EQ(browser->size().width(), 250) << "files keep the size of the open panel";
+    browser->collapsed(false);
+    Tests::waitUntil([&] { return width() == 250; });
+}
+
+TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {
+    newDesign(L"Part");
+    const Ku::AssetSession* const session = Ku::SessionMgr::get()->activeAssetSession();
+    const auto at = [session] { return session->activeEnvironment()->id(); };
+    EXPECT_EQ(at(), L"VeltraSolidEnvironment");
+    EXPECT_FALSE(isOffered(L"ReturnToEnvironmentCommand"));
+    Tests::run(L"KuCommands.CycleWorkspacesForwardCmd");
+    EXPECT_EQ(at(), L"VeltraRenderEnvironment");
+    EXPECT_EQ(command(L"ReturnToEnvironmentCommand")->info()->name(), L"Return to Design Workspace");
+    Tests::run(L"KuCommands.ReturnToEnvironmentCmd");
+    EXPECT_EQ(at(), L"VeltraSolidEnvironment");
+    Tests::run(L"KuCommands.CycleWorkspacesBackwardCmd");
+    EXPECT_EQ(at(), L"VeltraRenderEnvironment");
+}

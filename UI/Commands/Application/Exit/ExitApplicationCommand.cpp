@@ -1,0 +1,121 @@
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/PythonAutorunScripts.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::LogType;
+using Ks::OperationContext;
+
+namespace {
+
+bool isSet(const CommandContext& context, const char* name) {
+    int value = 0;
+    return context.argument(name, CommandContext::intType, value) && value != 0;
+}
+
+class ExitApplicationText : public TranscriptedCommandTextCommand {
+public:
+    ExitApplicationText()
+        : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {},
+                                         false, false, ExitApplicationCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const override {
+        Ks::TranscriptMgr::get()->applicationClosing(true);
+        return {};
+    }
+} exitText;
+
+KU_ADDIN_MEMBER(ExitApplicationCmdDef);
+
+}  // namespace
+
+bool ExitApplicationCmd::s_CmdRunning = false;
+
+ExitApplicationCmdDef::ExitApplicationCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+}
+
+Info* ExitApplicationCmdDef::info() {
+    static Info info{L"ExitApplicationCommand", localizedString("ExitApplicationCommand", "Exit Application"),
+                     Resources::Exit()};
+    return &info;
+}
+
+void ExitApplicationCmdDef::onClicked() {
+    CommandContext context = CommandContext::emptyContext();
+    if (!isAvailable(context))
+        return;
+    context.executeImmediately(!Ks::BaseAuth::isGlobalInstanceAuthenticated());
+    appLog(LogType::information, "ExitApplicationCmdDef::onClicked: ExitApplicationCmd");
+    executeCommand(context);
+}
+
+std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
+    if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication())
+        return nullptr;
+    return std::make_unique<ExitApplicationCmd>(this, context);
+}
+
+ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context),
+      restartRequired_(isSet(context, "RestartRequired")),
+      clearUserCache_(isSet(context, "ClearUserCache")),
+      isForced_(isSet(context, "SkipExitChecks")) {
+    repeatable(false);
+}
+
+void leaveApplication() {
+    CommandContext context(CommandContext::programCode);
+    context.addArgument("SkipExitChecks", 1);
+    CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);
+}
+
+void ExitApplicationCmd::onExecute(Ks::Status& status) {
+    if (s_CmdRunning) {
+        appLog(LogType::information, "Ignoring exit command");
+        return;
+    }
+    appLog(LogType::information, "Executing exit command");
+    const Ks::AutoSaveDisabler noAutoSave;
+    if (!OperationContext::isOperationActive(OperationContext::eApplicationExit))
+        OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
+    // Closed designs are let go of when the queues are cleared: one of them may run this command.
+    appLog(LogType::information, "Signal shutdown to script manager");
+    if (!Ks::PythonAutorunScripts::get()->fireClosingDown(status) && !isForced_) {
+        appLog(LogType::information, "Script manager shut down canceled");
+        ExitApplicationCmdDef::cancelApplicationShutdownProcess();
+        return;
+    }
+    appLog(LogType::information, "Exit now");
+    s_CmdRunning = true;
+    if (restartRequired_)
+        restartApplication();
+    else
+        Ks::Application::get()->exit();
+    appLog(LogType::information, "Exit command end");
+}
+
+void ExitApplicationCmd::restartApplication() const {
+    appLog(LogType::information, "ExitApplicationCmd::restartApplication");
+    Ks::OS::platformSetEnvironmentVariable("RESTART_VELTRA", L"1");
+    Ks::Application::get()->restart(clearUserCache_ ? std::vector<std::string>{"-ClearUserCache"}
+                                                    : std::vector<std::string>{});
+}
+
+}  // namespace Ku::Commands

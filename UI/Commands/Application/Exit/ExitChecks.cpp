@@ -1,0 +1,265 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+#include "UI/Commands/Cloud/Session/OptionsUpload.h"
+#include "UI/Commands/Documents/Close/DocumentUtilities.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QScopedValueRollback>
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::LogType;
+using Ks::OperationContext;
+using Job = Ks::JobManager::Job;
+using Jobs = std::vector<std::shared_ptr<Job>>;
+
+namespace {
+
+constexpr const char* abortReason = "User abort on application exit.";
+bool checksRunning = false;
+
+struct Text {
+    const char* key;
+    const char* english;
+};
+
+/// Asks whether to go on, with a button that says what happens. Anything but that button means no.
+bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay = {},
+             const Text& title = {}) {
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    if (title.key)
+        box.title(localizedString(title.key, title.english));
+    box.text(localizedString(text.key, text.english));
+    const int yes = box.addButton(localizedString(goOn.key, goOn.english), !stay);
+    stay ? box.addButton(localizedString(stay->key, stay->english), true) : box.addButton(MessageBox::cancel);
+    return box.show() == yes;
+}
+
+/// Documents that an exit closes, by what has to be asked about them. Collected anew for each step, since the
+/// questions before it may have closed some.
+enum class Kind { automated, changed, clean };
+std::set<Ks::Document*> openDocuments(Kind kind) {
+    std::set<Ks::Document*> result;
+    const auto* manager = Ks::DocumentMgr::get();
+    for (int i = 0; i < manager->documents(); ++i) {
+        Ks::Document* document = manager->document(i);
+        if (document->openedForReference() || document->managedByCommand())
+            continue;
+        const Kind its = isAutomatedDrawing(document) ? Kind::automated
+                         : document->isDirty()        ? Kind::changed
+                                                      : Kind::clean;
+        if (its == kind)
+            result.insert(document);
+    }
+    return result;
+}
+
+void abort(const Jobs& jobs, bool flag) {
+    for (const auto& job : jobs)
+        job->abort(abortReason, flag);
+}
+
+/// Whether a step of the job runs on the service, and goes on without this program.
+bool runsElsewhere(const Job& job) {
+    const auto steps = job.steps();
+    return std::any_of(steps.begin(), steps.end(),
+                       [](const Job::Step& step) { return step.state == 1 || step.state == 2; });
+}
+
+}  // namespace
+
+bool isAutomatedDrawing(const Ks::Document* document) {
+    return document && document->getCustomFlag("IsAutomatedDrawing") == "true";
+}
+
+bool ExitApplicationCmdDef::shouldCancelExitApplication() {
+    if (ExitApplicationCmd::s_CmdRunning) {
+        appLog(LogType::information,
+               "A repeated ExitApplicationCmd was triggered during ExitApplicationCmd running process.");
+        return true;
+    }
+    if (checksRunning) {
+        appLog(LogType::information, "Program is in creating ExitApplicationCmd process.");
+        return true;
+    }
+    const QScopedValueRollback running(checksRunning, true);
+    const Ks::AutoSaveDisabler noAutoSave;
+    for (const auto step : {&confirmRenders, &confirmJobs, &closeChangedDocuments, &closeAutomatedDrawings,
+                            &confirmUploads, &closeOtherDocuments}) {
+        if (!step()) {
+            cancelApplicationShutdownProcess();
+            return true;
+        }
+    }
+    return false;
+}
+
+bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
+    ExitApplicationCmd::s_CmdRunning = false;
+    if (OperationContext::isOperationActive(OperationContext::eApplicationExit))
+        OperationContext::endOperation(OperationContext::eApplicationExit, L"Cancel Application Exit");
+    if (auto* store = Ks::CloudService::CloudFileStore::get())
+        store->startUploadThreads();
+    appLog(LogType::information, "Cancel shut down process (1)");
+    return false;
+}
+
+/// Pictures that are being made on this machine, and are lost without it.
+bool ExitApplicationCmdDef::confirmRenders() {
+    Jobs renders;
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        Ks::JSONNode description;
+        job->toJSON(description);
+        if (description["localRender"].asInt() == 1 && !job->complete())
+            renders.push_back(job);
+    }
+    if (renders.empty())
+        return true;
+    if (!confirm({"BatchRenderInProgress_Message",
+                  "The unfinished local renderings will be lost. Do you really want to quit?"},
+                 {"BatchRenderInProgress_Quit", "Quit"}))
+        return false;
+    abort(renders, true);
+    return true;
+}
+
+bool ExitApplicationCmdDef::confirmJobs() {
+    Jobs translating, unopened, others;
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        Ks::JSONNode description;
+        job->toJSON(description);
+        const bool isTranslation = description["newDesignFromLocalWithCloud"].asInt() == 1;
+        if (isTranslation && !job->complete())
+            translating.push_back(job);
+        else if (isTranslation && description["customPostCompleteStatus"].asHString() != "opened")
+            unopened.push_back(job);
+        else if (job->type() == Job::keepsArchiveName && !job->complete() && !runsElsewhere(*job))
+            others.push_back(job);
+    }
+    const Text quitNow{"TranslationsInProgress_Quit", "Quit now"};
+    if (!unopened.empty()) {
+        const Text showMe{"UnopenedTranslations_ShowMe", "Show me"};
+        if (!confirm({"UnopenedTranslations_Message",
+                      "One or more files are ready to open.  Do you still want to quit ?"},
+                     {"UnopenedTranslations_Quit", "Quit now"}, showMe)) {
+            if (auto* list = QTJobManagerDlg::get())
+                list->showNonModal(QTJobManagerDlg::kUploadsTab);
+            return false;
+        }
+        abort(unopened, false);
+        abort(translating, false);
+        return true;
+    }
+    if (translating.empty() && others.empty())
+        return true;
+    if (!confirm({"TranslationsInProgress_Message",
+                  "One or more files are still being translated. If Veltra is closed, the translation jobs "
+                  "will be "
+                  "cancelled. Do you still want to quit?"},
+                 quitNow))
+        return false;
+    abort(translating, true);
+    abort(others, true);
+    return true;
+}
+
+bool ExitApplicationCmdDef::closeChangedDocuments() {
+    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::changed), false);
+}
+
+bool ExitApplicationCmdDef::closeAutomatedDrawings() {
+    const auto drawings = openDocuments(Kind::automated);
+    if (drawings.empty())
+        return true;
+    if (!confirm(
+            {"AppClose_AutomationIncompleteText",
+             "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
+            {"AppClose_QuitAnyway", "Quit Anyway"}, Text{"ButtonCancel", "Cancel"},
+            {"AutomationIncomplete", "Drawing automation in progress"})) {
+        appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
+        return false;
+    }
+    for (Ks::Document* drawing : drawings) {
+        drawing->setCustomFlag("IsForceClose", "true");
+        drawing->markChange(0, true);
+    }
+    if (DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true))
+        return true;
+    for (Ks::Document* drawing : openDocuments(Kind::automated))
+        drawing->setCustomFlag("IsForceClose", {});
+    return false;
+}
+
+bool ExitApplicationCmdDef::confirmUploads() {
+    const auto* controller = Ks::OnlineStatusController::get();
+    return !controller->isOnline() ||
+           (confirmShutdownWithUserDialogForOptionsUpload() &&
+            (!controller->isOnline() || confirmShutdownWithUserDialogForCloudFiles()));
+}
+
+bool ExitApplicationCmdDef::closeOtherDocuments() {
+    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::clean), true);
+}
+
+bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
+    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() ||
+           showOptionsUploadShutdownDialog();
+}
+
+bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
+    if (Ks::TranscriptMgr::get()->replaying())
+        return true;
+    if (auto* list = QTJobManagerDlg::get())
+        list->closeUI();
+    const Ks::JobManager::DontShowDialog noJobList(true);
+    QWidget* parent = Utility::UI::topLevelWidget();
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    if (!store || store->numQueuedFiles() == 0)
+        return showQTShutdownMenu(parent);
+    UploadShutdownDialog dialog(parent);
+    if (!dialog.ask()) {
+        appLog(LogType::information, "UploadShutdownDialog closed");
+        return false;
+    }
+    if (store->numQueuedFiles() == 0)
+        return showQTShutdownMenu(parent);
+    appLog(LogType::information, "Pause jobs in UploadShutdownDialog");
+    store->stopNonUploadingThreads();
+    return !pauseRunningJobs(parent, store->getRunningUploadJobs()) || showQTShutdownMenu(parent);
+}
+
+bool ExitApplicationCmdDef::pauseRunningJobs(QWidget* parent,
+                                             const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs) {
+    if (jobs.empty())
+        return false;
+    std::vector<Ks::IString> names;
+    for (const auto& job : jobs)
+        names.push_back(job->displayName());
+    UploadJobListDialog(names, parent).ask();
+    appLog(LogType::information, "UploadJobList dialog closed");
+    return true;
+}
+
+bool ExitApplicationCmdDef::showQTShutdownMenu(QWidget* parent) {
+    QTShutdownMenu menu(parent);
+    if (!menu.hasEntries())
+        return true;
+    appLog(LogType::information, "Shut down dialog (1)");
+    return menu.ask();
+}
+
+}  // namespace Ku::Commands

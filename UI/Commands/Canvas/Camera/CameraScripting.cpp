@@ -1,0 +1,188 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Types.h"
+#include "Platform/Scene/Renderer.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
+
+#include <QtCore/QBuffer>
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::PythonTextCommandInfo;
+using Ks::TextCommandFunction;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+using Ks::Scene::Camera;
+
+constexpr int largestSmoothSide = 4096;
+constexpr int largestSide = 16384;
+
+/// A picture of a design as a camera of its own sees it, whatever the views show.
+Result snapshot(const Parameters& parameters) {
+    if (parameters.parameters() < 8)
+        return {1, L"Not enough parameters specified on command line."};
+    Ks::IString error;
+    const Ks::Asset* const asset = assetFromParameter(parameters, 8, error);
+    auto* const adapter = Ks::Scene::SceneAssetAdapter::of(asset);
+    if (!adapter)
+        return {1, asset ? L"This asset has no scene" : error};
+    const double scale = Ks::Types::StringToDouble(parameters[3]);
+    const int width = Ks::Types::StringToInt(parameters[4]), height = Ks::Types::StringToInt(parameters[5]);
+    if (!(scale > 0) || width < 1 || height < 1 || std::max(width, height) > largestSide)
+        return {1,
+                L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
+
+    const auto fragment = Ks::Scene::ViewFragment::make();
+    adapter->show(fragment.get());
+    Camera& camera = *fragment->camera();
+    auto sight = camera.parameters();
+    sight.position = Ks::Types::StringToPoint3d(parameters[0]);
+    sight.target = Ks::Types::StringToPoint3d(parameters[1]);
+    sight.up = Ks::Types::StringToVector3d(parameters[2]);
+    camera.parameters(sight);
+    camera.fit(fragment->bounds(), double(width) / height);
+    camera.zoom(scale);
+
+    Ks::Scene::Renderer::Picture options;
+    options.antiAliasing =
+        !parameters.hasFlag("DisableAntiAliasing") && std::max(width, height) <= largestSmoothSide;
+    options.transparentBackground = parameters.hasFlag("TransparentBackground");
+    if (options.transparentBackground) {
+        fragment->renderParams()->groundPlaneEnabled(false);
+        fragment->renderParams()->layoutGrid(false);
+    }
+    const auto view = Ks::Scene::makeViewNode();
+    view->addFragment(fragment.get());
+    const QImage picture = Ks::Scene::Renderer::picture(*view, {width, height}, options);
+    if (parameters.hasFlag("EncodedString")) {
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        if (!picture.save(&buffer, "PNG"))
+            return {1, L"The picture can't be written."};
+        return {0, Ks::ToIString("data:image/png;base64," + bytes.toBase64().toStdString())};
+    }
+    const Ks::IString file = parameters[7] + parameters[6] + L".png";
+    if (!picture.save(Ks::toQString(file), "PNG"))
+        return {1, L"The picture can't be written to " + file};
+    return {0, L"Camera Snapshot"};
+}
+
+/// Tells a function of a script about each change of a camera.
+class CameraWatch : public Ks::Scene::CameraEventSite {
+public:
+    CameraWatch(Camera* camera, Ks::PythonCallback callback)
+        : camera_(camera), callback_(std::move(callback)) {
+        Ks::Scene::CameraEventSource::get()->subscribe(this);
+    }
+    bool watches(const Camera* camera, const Ks::PythonCallback& callback) const {
+        return camera_.get() == camera && callback_ == callback;
+    }
+
+    void cameraChanged(Ks::Scene::CameraEvent& event) override {
+        if (event.camera() != camera_.get())
+            return;
+        static constexpr const char* changes[] = {"projectionChange", "zoomChange", "attitudeChange"};
+        static constexpr const char* projections[] = {"orthographic", "perspective", "screenspace"};
+        Ks::JSONNode change;
+        change["event"] = changes[event.change()];
+        Ks::Types::Matrix3dToJSON(event.camera()->getViewMatrix(), change["viewMatrix"]);
+        change["projection"] = projections[int(event.camera()->projection()) - 1];
+        callback_(change);
+    }
+
+private:
+    const Ks::PassiveRef<Camera> camera_;
+    const Ks::PythonCallback callback_;
+};
+
+std::vector<std::shared_ptr<CameraWatch>>& watches() {
+    static std::vector<std::shared_ptr<CameraWatch>> watches;
+    return watches;
+}
+
+/// The camera for which `Graphics.Camera` has answered this reference.
+Camera* cameraFromReference(const Parameters& parameters, Ks::IString& error) {
+    const Ks::JSONNode reference(parameters.parameters() > 0 ? Ks::ToHString(parameters[0]) : "");
+    if (parameters.parameters() == 0)
+        error = L"No parameter for the entity ref";
+    else if (!reference.isObject())
+        error = L"Invalid entity ref";
+    else if (Camera* camera = referredCamera(reference); camera)
+        return camera;
+    else
+        error = L"Invalid camera specified";
+    return nullptr;
+}
+
+Result addCameraPostChange(const Parameters& parameters) {
+    Ks::IString error;
+    Camera* const camera = cameraFromReference(parameters, error);
+    if (!camera)
+        return {1, error};
+    Ks::PythonCallback callback(parameters.parameters() > 1 ? parameters[1] : Ks::IString());
+    if (!callback.isValid())
+        return {1, L"Only a script can name the function to call."};
+    watches().push_back(std::make_shared<CameraWatch>(camera, std::move(callback)));
+    return {};
+}
+
+Result removeCameraPostChange(const Parameters& parameters) {
+    Ks::IString error;
+    const Camera* const camera = cameraFromReference(parameters, error);
+    if (!camera)
+        return {1, error};
+    const Ks::PythonCallback callback(parameters.parameters() > 1 ? parameters[1] : Ks::IString());
+    const auto removed = std::stable_partition(watches().begin(), watches().end(), [&](const auto& watch) {
+        return !watch->watches(camera, callback);
+    });
+    const auto count = watches().end() - removed;
+    for (auto watch = removed; watch != watches().end(); ++watch) {
+        Ks::Scene::CameraEventSource::get()->unsubscribe(watch->get());
+        // It may be the one whose function has called us.
+        Ks::Application::get()->tasks(0)->add([ended = *watch] {});
+    }
+    watches().erase(removed, watches().end());
+    return {0, std::to_wstring(count)};
+}
+
+const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane graphics functionality",
+                                   false);
+
+const TextCommandFunction snapshotText{
+    "Camera", "Snapshot",
+    "[/TransparentBackground][/DisableAntiAliasing][/EncodedString]Set the camera properties and image size",
+    "", snapshot};
+const PythonTextCommandInfo snapshotCall(
+    snapshotText, {.arguments = "OOOdiiss|iO",
+                   .keywords = {"camera_position", "camera_target", "camera_upvector", "scale", "image_width",
+                                "image_height", "image_name", "save_location", "asset_id", "flags"},
+                   .flags = {"TransparentBackground", "DisableAntiAliasing", "EncodedString"},
+                   .result = 's',
+                   .module = "kvn_ui",
+                   .function = "snapshot"});
+
+const TextCommandFunction addText{"Graphics", "AddCameraPostChange",
+                                  "<entityRef> <pythonFunction> calls the python function just after the "
+                                  "camera is changed. The python function takes "
+                                  "a dictionary argument that describes the change.",
+                                  "", addCameraPostChange};
+const PythonTextCommandInfo addCall(addText, {.arguments = "OO",
+                                              .keywords = {"entityRef", "pythonCallbackFunction"},
+                                              .module = "kvn_grx",
+                                              .function = "subscribe_to_camera_post_change"});
+
+const TextCommandFunction removeText{
+    "Graphics", "RemoveCameraPostChange",
+    "<entityRef> <pythonFunction> stops calling the python function just before the entity is changed.", "",
+    removeCameraPostChange};
+const PythonTextCommandInfo removeCall(removeText, {.arguments = "OO",
+                                                    .keywords = {"entityRef", "pythonCallbackFunction"},
+                                                    .result = 'd',
+                                                    .module = "kvn_grx",
+                                                    .function = "unsubscribe_to_camera_post_change"});
+
+}  // namespace
+}  // namespace Ku::Commands

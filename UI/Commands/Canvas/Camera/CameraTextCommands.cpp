@@ -1,0 +1,209 @@
+#include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
+
+#include "Platform/Base/Python.h"
+#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Types.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+
+#include <numbers>
+#include <sstream>
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::TextCommandFunction;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+using Ks::Scene::Camera;
+
+Camera* currentCamera() {
+    const GraphicsView* view = ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+    return view ? view->camera() : nullptr;
+}
+
+void redraw() {
+    if (auto* window = WorkspaceWindow::activeWorkspaceWindow())
+        window->invalidate();
+}
+
+Result set(const Parameters& parameters) {
+    if (parameters.parameters() < 8)
+        return {1, L"Not enough parameters specified on command line."};
+    // Each value counts as soon as it is read: those before a wrong one stay.
+    using namespace Ks::Types;
+    using Set = void (*)(Camera&, const Ks::IString&);
+    static constexpr Set steps[] = {
+        [](Camera& c, const Ks::IString& text) { c.position(StringToPoint3d(text)); },
+        [](Camera& c, const Ks::IString& text) { c.target(StringToPoint3d(text)); },
+        [](Camera& c, const Ks::IString& text) { c.up(StringToVector3d(text)); },
+        [](Camera& c, const Ks::IString& text) { c.clipNear(StringToDouble(text)); },
+        [](Camera& c, const Ks::IString& text) { c.clipFar(StringToDouble(text)); },
+        [](Camera& c, const Ks::IString& text) { c.extentsWidth(StringToDouble(text)); },
+        [](Camera& c, const Ks::IString& text) { c.extentsHeight(StringToDouble(text)); },
+        [](Camera& c, const Ks::IString& text) { c.projection(Ks::Scene::EProjection(StringToInt(text))); },
+        [](Camera& c, const Ks::IString& text) { c.perspectiveAngle(StringToDouble(text), true); },
+        [](Camera& c, const Ks::IString& text) { c.focalDistance(float(StringToDouble(text))); },
+        [](Camera& c, const Ks::IString& text) { c.lensRadius(float(StringToDouble(text))); },
+        [](Camera& c, const Ks::IString& text) { c.aspectRatioWidth(StringToInt(text)); },
+        [](Camera& c, const Ks::IString& text) { c.aspectRatioHeight(StringToInt(text)); },
+        [](Camera& c, const Ks::IString& text) {
+            const int mirrors = StringToInt(text);
+            c.mirrorX(mirrors & 1);
+            c.mirrorY(mirrors & 2);
+        },
+    };
+    if (Camera* camera = currentCamera()) {
+        try {
+            for (int i = 0; i < std::min(parameters.parameters(), int(std::size(steps))); ++i)
+                steps[i](*camera, parameters[i]);
+        } catch (const std::invalid_argument&) {
+            return {1, L"Parameter value is not qualified."};
+        }
+    }
+    redraw();
+    return {};
+}
+
+Result dump(const Parameters&) {
+    const Camera* camera = currentCamera();
+    if (!camera)
+        return {};
+    const auto& now = camera->parameters();
+    std::wostringstream text;
+    text.imbue(std::locale::classic());
+    text << L"Camera: E" << Ks::Types::Point3dToString(now.position) << L" P"
+         << Ks::Types::Point3dToString(now.target) << L" U" << Ks::Types::Vector3dToString(now.up) << L" Near"
+         << now.clipNear << L" Far" << now.clipFar << L" Width" << now.extentsWidth << L" Height"
+         << now.extentsHeight << L' ' << int(now.projection);
+    return {0, text.str()};
+}
+
+Result zoom(const Parameters& parameters, double factor, const wchar_t* done) {
+    if (parameters.parameters() > 0)
+        factor = Ks::Types::StringToDouble(parameters[0]);
+    if (!(factor > 0) || !std::isfinite(factor))
+        return {1, L"The factor must be greater than 0."};
+    if (Camera* camera = currentCamera())
+        camera->zoom(factor);
+    redraw();
+    return {0, done};
+}
+
+Result perspectiveAngle(const Parameters& parameters) {
+    Camera* camera = currentCamera();
+    if (!camera)
+        return {};
+    constexpr double degree = std::numbers::pi / 180;
+    if (parameters.parameters() == 0) {
+        wchar_t text[64];
+        std::swprintf(text, std::size(text), L"%.17g", camera->perspectiveAngle() / degree);
+        return {0, L"The current perspective angle is " + Ks::IString(text)};
+    }
+    const double angle = Ks::Types::StringToDouble(parameters[0]);
+    if (!(angle > 0 && angle < 180))
+        return {1, L"The angle must lie between 0 and 180 degrees."};
+    camera->perspectiveAngle(angle * degree, parameters.hasFlag("DollyZoom"));
+    redraw();
+    return {0, L"Change Perspective Angle."};
+}
+
+Result sceneBounds(const Parameters& parameters) {
+    Ks::IString error;
+    const Ks::Asset* asset = assetFromParameter(parameters, 0, error);
+    const auto* adapter = Ks::Scene::SceneAssetAdapter::of(asset);
+    if (!adapter)
+        return {1, asset ? L"This asset has no scene" : error};
+    const Ks::BBox box = adapter->bounds();
+    Ks::JSONNode answer;
+    Ks::Types::Point3dToJSON(box.minPt(), answer["minPt"]);
+    Ks::Types::Point3dToJSON(box.maxPt(), answer["maxPt"]);
+    Ks::Types::Point3dToJSON(box.midPt(), answer["midPt"]);
+    Ks::Types::Point3dToJSON(DrGePoint3d::kOrigin + box.size(), answer["size"]);
+    answer["diameter"] = box.diameter();
+    return {0, Ks::ToIString(answer.stringify(false))};
+}
+
+Result graphicsCamera(const Parameters& parameters) {
+    Ks::IString error;
+    if (!assetFromParameter(parameters, 0, error))
+        return {1, error};
+    Camera* camera = currentCamera();
+    if (!camera)
+        return {1, L"There is no view to use"};
+    return {0, cameraReference(camera).toIString()};
+}
+
+const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera", true};
+const TextCommandFunction setText{"Camera", "Set", "Set various properties for the current camera", "", set};
+const TextCommandFunction dumpText{"Camera", "Dump", "Dump various properties for the current camera", "",
+                                   dump};
+const TextCommandFunction zoomInText{
+    "Camera", "ZoomIn", "Zoom in camera with a <factor> or default factor like one mouse wheel event", "",
+    [](const Parameters& parameters) { return zoom(parameters, 0.9, L"Zoom in."); }};
+const TextCommandFunction zoomOutText{
+    "Camera", "ZoomOut", "Zoom Out camera with a <factor> or default factor like one mouse wheel event", "",
+    [](const Parameters& parameters) { return zoom(parameters, 1.1, L"Zoom Out."); }};
+const TextCommandFunction angleText{"Camera", "PerspectiveAngle",
+                                    "[/DollyZoom] Modify the <perspective angle> of the camera", "",
+                                    perspectiveAngle};
+const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bounds", "", sceneBounds};
+const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "", graphicsCamera};
+
+// How Python calls them.
+const Ks::PythonTextCommandInfo setCall(setText, {.arguments = "OOOddddi",
+                                                  .keywords = {"position", "target", "upvector", "near",
+                                                               "far", "width", "height", "projection"}});
+const Ks::PythonTextCommandInfo dumpCall(dumpText, {.result = 's'});
+const Ks::PythonTextCommandInfo zoomInCall(zoomInText, {.arguments = "d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo zoomOutCall(zoomOutText, {.arguments = "d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo boundsCall(boundsText,
+                                           {.arguments = "|i", .keywords = {"asset_id"}, .result = 'j'});
+const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i",
+                                                        .keywords = {"assetid"},
+                                                        .result = 'j',
+                                                        .module = "kvn_grx",
+                                                        .function = "get_camera"});
+
+}  // namespace
+
+/// The cameras that scripts have asked for.
+static std::vector<Ks::PassiveRef<Camera>>& referredCameras() {
+    static std::vector<Ks::PassiveRef<Camera>> cameras;
+    return cameras;
+}
+
+Ks::JSONNode cameraReference(Camera* camera) {
+    std::erase_if(referredCameras(), [camera](const auto& known) { return !known || known.get() == camera; });
+    referredCameras().emplace_back(camera);
+    Ks::JSONNode reference;
+    reference["type"] = "Camera";
+    reference["id"] = camera->id();
+    return reference;
+}
+
+Camera* referredCamera(const Ks::JSONRef& reference) {
+    for (const auto& camera : referredCameras())
+        if (camera && camera->id() == reference["id"].asInt() && reference["type"].asHString() == "Camera")
+            return camera.get();
+    return nullptr;
+}
+
+Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IString& error) {
+    if (index >= parameters.parameters()) {
+        Ks::Asset* const active = ActiveAssetUtils::asset();
+        if (!active)
+            error = L"There is no active asset to use";
+        return active;
+    }
+    const int id = parameters.parameterAsInt(index);
+    auto* asset = Ks::TextCommandsContext::get()->find<Ks::Asset>(id, Ks::UniqueString::find("asset", true));
+    if (!asset)
+        error = id == 0 ? L"Invalid assetID specified" : L"No asset found for the specified assetID";
+    return asset;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Commands/Canvas/Camera/CameraCommand.h"
+#include "UI/Commands/Canvas/Camera/OrbitReticle.h"
+
+namespace Ku::Commands {
+
+class FreeOrbitCmdDef : public CameraCmdDef {
+public:
+    FreeOrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
+    static Info* info();
+
+protected:
+    FreeOrbitCmdDef(Info* info, bool constrained) : CameraCmdDef(info), constrained_(constrained) {}
+    bool onIsApplicable(const CommandContext* context) const override;
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    const bool constrained_;
+};
+
+/// Keeps the design upright.
+class ConstrainedOrbitCmdDef : public FreeOrbitCmdDef {
+public:
+    ConstrainedOrbitCmdDef() : FreeOrbitCmdDef(info(), true) {}
+    static Info* info();
+
+protected:
+    bool onAddToContextMenu(const CommandContext*) const override { return isOverNothing(); }
+};
+
+/// The button for both, which remembers the one that was used last.
+class OrbitCmdDef : public FreeOrbitCmdDef, public IListControlHandler {
+public:
+    OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
+    ~OrbitCmdDef() override;
+    static Info* info();
+    /// The name of the argument that holds the id of one of the two commands.
+    static const Ks::UniqueString* orbitType();
+    static CommandDefinition* usedOrbitCommandDefinition();
+    /// Shows the button pressed while an orbit runs.
+    static void activeInputControl(bool active);
+
+    void onListSelectionChanged(Info* chosen) override;
+
+protected:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+    bool isInputControlCreated() override;
+
+private:
+    ListControl* list_ = nullptr;
+};
+
+/// Turns the view. A chosen orbit shows a reticle, and the place where a drag begins there says what it
+/// turns; one that the mouse has started turns freely.
+class OrbitCmd : public CameraCmd {
+public:
+    OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);
+
+    void mouseMove(MouseEvent& event) override;
+    void mouseUp(MouseEvent& event) override;
+    void mouseDragBegin(MouseEvent& event) override;
+    void mouseDrag(MouseEvent& event) override;
+    void mouseDragEnd(MouseEvent& event) override;
+    void messageBoxShown(MessageBoxEvent& event) override;
+
+protected:
+    void onActivate() override;
+    void onDeactivate() override;
+
+private:
+    void mode(OrbitMode mode);
+    void orbit(double dx, double dy, double roll);
+    double rollBetween(QPoint from, QPoint to) const;
+    void click(const MouseEvent& event);
+    void endPivot();
+
+    OrbitReticle reticle_;
+    OrbitMode mode_ = OrbitMode::free;
+    Ks::StrongRef<GraphicsView> view_;
+    Ks::StrongRef<Ks::Scene::Camera> camera_;
+    DrGeVector3d up_ = DrGeVector3d::kZAxis;
+    QPoint last_;
+    bool dragged_ = false;
+    bool ownPivot_ = false;
+    const bool constrained_;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,175 @@
+#include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
+
+#include "UI/Client/Canvas/TouchGestures.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/Canvas/Camera/OrbitCommand.h"
+#include "UI/Commands/Canvas/Camera/PanCommand.h"
+#include "UI/Commands/Canvas/Camera/ZoomCommand.h"
+#include "UI/Commands/Canvas/Camera/ZoomWindowViewCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+enum class Move { nothing, pan, zoom, orbit, trackball, axisOrbit, zoomWindow };
+
+constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::RightButton,
+              any = left | middle | right;
+constexpr int shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
+
+/// The mouse does `move` when one of the buttons goes down with all keys of `with` and none of `without`.
+struct Rule {
+    int mode;
+    int buttons;
+    int with;
+    int without;
+    int key;
+    Move move;
+};
+
+// The first rule that fits counts. Most modes keep the habits of the first one for what they leave open.
+constexpr int habits = UIBaseOptionGroup::veltra;
+constexpr Rule rules[] = {
+    {UIBaseOptionGroup::contoura, left, shift | alt, ctrl, 0, Move::orbit},
+    {UIBaseOptionGroup::contoura, middle, shift | alt, ctrl, 0, Move::pan},
+    {UIBaseOptionGroup::contoura, right, shift | alt, ctrl, 0, Move::zoom},
+
+    {UIBaseOptionGroup::artifex, left, 0, 0, Qt::Key_F2, Move::pan},
+    {UIBaseOptionGroup::artifex, left, 0, 0, Qt::Key_F3, Move::zoom},
+    {UIBaseOptionGroup::artifex, left, 0, 0, Qt::Key_F4, Move::orbit},
+
+    {UIBaseOptionGroup::solid, middle, ctrl, 0, 0, Move::pan},
+    {UIBaseOptionGroup::solid, middle, shift, 0, 0, Move::zoom},
+    {UIBaseOptionGroup::solid, middle, 0, 0, 0, Move::orbit},
+
+    {UIBaseOptionGroup::buildlet, right, 0, 0, 0, Move::orbit},
+
+    {UIBaseOptionGroup::grindel, middle, 0, shift | ctrl, 0, Move::trackball},
+    {UIBaseOptionGroup::grindel, right, shift | ctrl, 0, 0, Move::trackball},
+    {UIBaseOptionGroup::grindel, any, shift | alt, 0, 0, Move::axisOrbit},
+    {UIBaseOptionGroup::grindel, middle | right, shift, ctrl, 0, Move::pan},
+    {UIBaseOptionGroup::grindel, middle | right, ctrl, shift, 0, Move::zoom},
+    {UIBaseOptionGroup::grindel, middle, shift | ctrl, 0, 0, Move::zoomWindow},
+
+    {habits, middle, 0, shift, 0, Move::pan},
+    {habits, middle, shift, ctrl, 0, Move::orbit},
+    {habits, middle, shift | ctrl, 0, 0, Move::zoom},
+};
+
+Move moveFor(int mode, int button, int modifiers, int key) {
+    const bool own = mode == UIBaseOptionGroup::solid || mode == UIBaseOptionGroup::grindel;
+    for (const Rule& rule : rules) {
+        const bool known = rule.mode == mode || (rule.mode == habits && !own);
+        if (known && (rule.buttons & button) && (modifiers & rule.with) == rule.with &&
+            !(modifiers & rule.without) && (rule.key == 0 || rule.key == key))
+            return rule.move;
+    }
+    return Move::nothing;
+}
+
+bool canLookAround() {
+    return ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+}
+
+CommandContext passiveContext(AssetSession* session) {
+    CommandContext context = CameraCmdDef::passiveContext();
+    context.accessPoint(CommandContext::click);
+    context.assetSession(session);
+    return context;
+}
+
+}  // namespace
+
+PassiveCameraCmdAgent* PassiveCameraCmdAgent::get() {
+    static PassiveCameraCmdAgent instance;
+    return &instance;
+}
+
+PassiveCameraCmdAgent::PassiveCameraCmdAgent() {
+    MouseEventSource::get()->subscribe(this);
+    KeyEventSource::get()->subscribe(this);
+}
+
+CommandDefinition* PassiveCameraCmdAgent::definitionForMouseDown(const MouseEvent& event) const {
+    auto& mode = UIBaseOptionGroup::get()->mouseNavigationMode;
+    if (mode() > UIBaseOptionGroup::grindel || mode() < UIBaseOptionGroup::veltra)
+        mode(UIBaseOptionGroup::veltra);
+    const auto find = [](const wchar_t* id) {
+        return CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+    };
+    switch (moveFor(mode(), event.button(), event.modifierMask(), lastKey_)) {
+        case Move::nothing:
+            return nullptr;
+        case Move::pan:
+            return find(L"PanCommand");
+        case Move::zoom:
+            return find(L"ZoomCommand");
+        case Move::orbit:
+            return OrbitCmdDef::usedOrbitCommandDefinition();
+        case Move::trackball:
+            return find(L"TrackballOrbitCommand");
+        case Move::axisOrbit:
+            return find(L"PowerAxisOrbitCommand");
+        case Move::zoomWindow:
+            return find(L"ZoomWindowViewCommand");
+    }
+    return nullptr;
+}
+
+void PassiveCameraCmdAgent::mouseDown(MouseEvent& event) {
+    if (!canLookAround() || (startButton_ && startButton_ != event.button()))
+        return;
+    startButton_ = event.button();
+    startedCommand_ = {};
+    CommandDefinition* definition = definitionForMouseDown(event);
+    auto* manager = CommandMgr::getActiveCommandManager(-1);
+    const CommandContext context = passiveContext(manager->assetSession());
+    if (!definition || !definition->isApplicable(&context))
+        return;
+    manager->executeCommand(definition, context);
+    startedCommand_ = manager->activeCommand();
+}
+
+void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
+    if (event.button() != startButton_)
+        return;
+    startButton_ = 0;
+    CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand();
+    if (!command || command != startedCommand_.get())
+        return;
+    // The release may still mean something to it, before it ends.
+    if (auto* orbit = dynamic_cast<OrbitCmd*>(command))
+        orbit->mouseUp(event);
+    if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
+        command->destroy(CommandBase::completed);
+}
+
+void PassiveCameraCmdAgent::mouseDoubleClick(MouseEvent& event) {
+    if (!canLookAround() || (event.button() != middle && event.modifierMask() != alt))
+        return;
+    auto* manager = CommandMgr::getActiveCommandManager(-1);
+    manager->executeCommand(L"FitCommand", passiveContext(manager->assetSession()));
+}
+
+void PassiveCameraCmdAgent::mouseScroll(MouseEvent& event) {
+    if (!canLookAround())
+        return;
+    const int mode = UIBaseOptionGroup::get()->mouseNavigationMode(), modifiers = event.modifierMask();
+    const bool busy = (mode == UIBaseOptionGroup::veltra && modifiers == shift) ||
+                      (mode == UIBaseOptionGroup::contoura && (startButton_ & (left | middle)) &&
+                       modifiers == (shift | alt)) ||
+                      (mode == UIBaseOptionGroup::artifex && startButton_ == left &&
+                       (lastKey_ == Qt::Key_F3 || lastKey_ == Qt::Key_F4)) ||
+                      (mode == UIBaseOptionGroup::solid && startButton_ == middle);
+    const bool pinches = event.windowsLegacyGesture();
+    if (busy || (!pinches && TouchGestures::takeTheWheel()))
+        return;
+    if (UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures() && !(modifiers & ctrl) && !pinches)
+        PanCmd::panByScroll(event);
+    else
+        ZoomCmd::zoomByScroll(event);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,48 @@
+#include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
+
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+template <class T>
+T* onlySelection() {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    return selection && selection->size() == 1 ? Ks::query<T>(selection->selections().front().get())
+                                               : nullptr;
+}
+
+}  // namespace
+
+Ks::StrongRef<Ks::Scene::Camera> NamedViewsUtils::getActiveCamera() {
+    const GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+    return view ? view->camera() : nullptr;
+}
+
+Ks::StrongRef<Ks::NameView::NamedView> NamedViewsUtils::getSelectedNamedView() {
+    const auto* const selection = onlySelection<Ks::CommonData::NamedViewSelection>();
+    return selection ? selection->namedView() : nullptr;
+}
+
+Ks::StrongRef<Ks::NameView::NamedViews> NamedViewsUtils::getSelectedNamedViews() {
+    const auto* const selection = onlySelection<Ks::CommonData::NamedViewsSelection>();
+    return selection ? selection->namedViews() : nullptr;
+}
+
+Ks::StrongRef<Ks::NameView::NamedViews> NamedViewsUtils::getNamedViews() {
+    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(ActiveAssetUtils::asset());
+    if (!settings)
+        return {};
+    if (Ks::NameView::NamedViews* const own = settings->namedViews())
+        return own;
+    if (const auto selected = getSelectedNamedViews())
+        return selected;
+    const auto view = getSelectedNamedView();
+    return view ? Ks::query<Ks::NameView::NamedViews>(view->parent()) : nullptr;
+}
+
+}  // namespace Ku::Commands

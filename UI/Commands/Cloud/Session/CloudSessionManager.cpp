@@ -1,0 +1,318 @@
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/ApplicationBarWidget.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+using Ks::appLog;
+using Ks::BaseAuth;
+using Ks::LogType;
+using Ks::OperationContext;
+
+namespace Cloud {
+
+PulsaroEventHandler::~PulsaroEventHandler() {
+    Ks::PulsaroEventSource::get()->unsubscribe(this);
+}
+
+void PulsaroEventHandler::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
+    if (!sessionStarting || event.messageType() == Ks::PulsaroEvent::signedIn)
+        CloudSessionManager::get()->pulsaroEventHandler(event);
+}
+
+void PulsaroEventHandler::onAuthenticated(Ks::AuthenticationEvent&) {
+    CloudSessionManager::get()->onAuthenticated();
+}
+
+namespace {
+
+/// Of the news that were held back while the user tried to sign in, only the newest of each kind matters, and
+/// no news of signing out.
+class PulsaroDelayedEventsCleaner {
+public:
+    ~PulsaroDelayedEventsCleaner() {
+        std::set<int> seen;
+        Ks::DelayedEventMgr::get()->removeEventsInReverseOrder([&seen](const Ks::Event& event) {
+            const auto* news = dynamic_cast<const Ks::PulsaroEvent*>(&event);
+            return news && (news->messageType() == Ks::PulsaroEvent::signingOut ||
+                            news->messageType() == Ks::PulsaroEvent::signedOut ||
+                            !seen.insert(news->messageType()).second);
+        });
+    }
+};
+
+}  // namespace
+}  // namespace Cloud
+
+namespace {
+
+constexpr int secondsWithoutSignIn = 7 * 24 * 60 * 60;
+constexpr int stampInterval = 30000;
+
+std::int64_t secondsSinceEpoch() {
+    return std::chrono::duration_cast<std::chrono::seconds>(
+               std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+bool isLeaving() {
+    return OperationContext::isOperationActive(OperationContext::eApplicationExit);
+}
+
+/// Tells the cloud browser that a session starts, until the last holder lets go.
+class SessionStartUpScope {
+public:
+    SessionStartUpScope() { tell(true); }
+    ~SessionStartUpScope() { tell(false); }
+    SessionStartUpScope(const SessionStartUpScope&) = delete;
+    SessionStartUpScope& operator=(const SessionStartUpScope&) = delete;
+
+private:
+    static void tell(bool starting) {
+        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting, true);
+    }
+};
+
+bool wantsCloudDialogs() {
+    const Ks::IString wish = Ks::OS::platformGetEnvironmentVariable("KORVANE_SHOW_CLOUD_DIALOGS");
+    return (!wish.empty() && !Ks::Strings::equalIgnoringCase(wish, L"NO")) ||
+           Ks::BootstrapOptionGroup::get()->enableDebugAnalytics();
+}
+
+bool runsScripts() {
+    const auto* commandLine = Ks::CommandLineMgr::get();
+    return ScriptedAnswers::get()->automated() || commandLine->actionInCommandLine("fullTest") ||
+           commandLine->actionInCommandLine("perfTest") || Ks::Test::TestMgr::testContext();
+}
+
+/// The first switch. It decides between online and offline work, and later signals change that.
+void goOnlineAtStart() {
+    auto* controller = Ks::OnlineStatusController::get();
+    if (!BaseAuth::isGlobalInstanceAuthenticated() || controller->onlineState() != Ks::OnlineState::eUnknown)
+        return;
+    controller->goOnlineAsync(Ks::OnlineStateChangeReason::eStartup, {});
+}
+
+}  // namespace
+
+void CloudSessionManager::showStage(const Ks::HString& key, const Ks::HString& text) {
+    auto* window = WorkspaceWindow::activeWorkspaceWindow();
+    if (!window)
+        return;
+    const Ks::IString stage = Commands::localizedString(key, text);
+    window->mainWindow1()->showWallpaper(true, Ks::toQString(stage));
+    window->updateTitle(L"", stage + L" - ");
+}
+
+CloudSessionManager* CloudSessionManager::get() {
+    static CloudSessionManager instance;
+    return &instance;
+}
+
+CloudSessionManager::CloudSessionManager()
+    : eventHandler(std::make_unique<Cloud::PulsaroEventHandler>()),
+      lastTimeStamp(secondsSinceEpoch()),
+      showCloudDialogs(wantsCloudDialogs()),
+      automatedRun(runsScripts()),
+      autoRegister(Ks::CommandLineMgr::get()->actionInCommandLine("autoregister")),
+      buildMachine(Ks::Utility::isBuildMachine()) {
+    Ks::PulsaroEventSource::get()->subscribe(eventHandler.get());
+    Ks::OS::NetworkMonitor::get()->subscribe(this);
+}
+
+CloudSessionManager::~CloudSessionManager() {
+    eventHandler.reset();
+    Ks::OS::NetworkMonitor::get()->unsubscribe(this);
+}
+
+bool CloudSessionManager::showDialogs() const {
+    return showCloudDialogs || (!automatedRun && !buildMachine);
+}
+
+bool CloudSessionManager::startSession() {
+    const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
+    eventHandler->sessionStarting = true;
+    Ks::IString errors;
+    const bool started = __startSession(errors);
+    if (isLeaving())
+        return false;
+    eventHandler->sessionStarting = false;
+    // What was begun for a user who was signed out again ends here, since that news was not heard.
+    if (!BaseAuth::isGlobalInstanceAuthenticated()) {
+        stop();
+        if (auto* store = Ks::CloudService::CloudFileStore::get())
+            store->logOut();
+    }
+    return started;
+}
+
+bool CloudSessionManager::startSessionUntilHubReady() {
+    const auto left = [] {
+        if (isLeaving())
+            appLog(LogType::detail, "startSessionWithHubReady terminated: eApplicationExit");
+        return isLeaving();
+    };
+    if (left())
+        return false;
+    std::optional<Cloud::PulsaroDelayedEventsCleaner> cleaner;
+    while (!startSession() && !buildMachine && !automatedRun &&
+           BaseAuth::globalInstance()->canShowLoginPage()) {
+        if (left())
+            return false;
+        if (!cleaner)
+            cleaner.emplace();
+    }
+    return !left();
+}
+
+bool CloudSessionManager::__startSession(Ks::IString& errors) {
+    const StartupClock clock(L"startSession", "***startSession");
+    appLog(LogType::information, "***startSession: BEGIN");
+    showStage("SplashSigningIn", "Signing in");
+    auto startingUp = std::make_shared<SessionStartUpScope>();
+
+    bool signedIn = false;
+    {
+        const StartupClock signingIn(L"authenticateStartup", "***authenticateStartup");
+        appLog(LogType::information, "authenticate:begin");
+        bool retry = false;
+        signedIn = authenticate(retry);
+        if (isLeaving())
+            return false;
+        if (retry) {
+            signedIn = authenticate(retry);
+            appLog(LogType::information, signedIn ? "authenticate:retry: 1" : "authenticate:retry: 0");
+        }
+        appLog(LogType::information, "authenticate:end");
+    }
+
+    showStage("SplashPreparing", "Preparing your projects");
+    if (signedIn) {
+        HubStatus status = eReady;
+        if (!checkHubStatus(status, errors, false, signedIn))
+            return false;
+        // The first switch follows soon, and finds the answer.
+        if (auto* controller = Ks::OnlineStatusController::get();
+            controller->onlineState() == Ks::OnlineState::eUnknown)
+            controller->startCanGoOnlineCheck();
+        if (!whenAuthenticated_postCheck(signedIn, status))
+            return false;
+        userIdUpdated();
+    } else {
+        errors += (errors.empty() ? L"" : L"\n\r") +
+                  Commands::localizedString("NotSignedIn", "You are not signed in.");
+        appLog(LogType::warning, "Not authenticated");
+    }
+    if (auto* window = WorkspaceWindow::activeWorkspaceWindow())
+        window->updateTitle(L"");
+    appLog(LogType::information, "***startSession: END");
+
+    Ks::Application::get()->tasks()->add([startingUp]() mutable {
+        startingUp.reset();
+        Ks::CloudFileStoreEvent event(Ks::CloudBrowser::Browser::get()->currentRegionId());
+        Ks::CloudFileStoreEventSource::get()->fireSessionReady(event);
+        goOnlineAtStart();
+    });
+    return signedIn;
+}
+
+bool CloudSessionManager::ensureSessionAndActivateUI() {
+    const auto log = [](const Ks::HString& text) {
+        appLog(LogType::detail, "CloudSessionManager::ensureSessionAndActivateUI" + text);
+    };
+    const bool hasToken = Ks::ApplicationOptions::hasKey(L"bearer");
+    log(": BEGIN");
+    if (!showLoginDialog() && !hasToken) {
+        log(": Login dialog not required");
+        return false;
+    }
+    while (!BaseAuth::isGlobalInstanceAuthenticated()) {
+        {
+            auto* bar = ApplicationBar::get();
+            const QPointer<QWidget> widget = bar ? bar->widget() : nullptr;
+            if (widget)
+                widget->hide();
+            startSession();
+            if (widget)
+                widget->show();
+        }
+        if (isLeaving()) {
+            log(" terminated: eApplicationExit");
+            return false;
+        }
+        if (OperationContext::isOperationActive(OperationContext::eUserLoggingOut)) {
+            log(" not ready: eUserLoggingOut");
+            return false;
+        }
+        if (hasToken) {
+            log(": Bearer token mode, breaking login loop");
+            break;
+        }
+        // Somebody who has closed the page is not asked again and again.
+        if (!showLoginDialog())
+            break;
+    }
+    if (!BaseAuth::isGlobalInstanceAuthenticated() && !hasToken) {
+        log(": END - Not authenticated");
+        return false;
+    }
+    log(": Authenticated, activating home tab if needed");
+    Commands::HomeTabSelectionUtility::showHomeTab(false);
+    log(": END - Success");
+    return true;
+}
+
+void CloudSessionManager::connectivityChanged(Ks::ConnectivityChangeEvent& event) {
+    if (BaseAuth::isGlobalInstanceAuthenticated() || event.status() != Ks::OS::NetworkMonitor::connected)
+        return;
+    if (ensureSessionAndActivateUI() && !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience())
+        Commands::NewDocumentCmd::executeCreateNewDocumentTask(true, L"", true, false, false);
+}
+
+bool CloudSessionManager::initializeCloudFileStore() const {
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    if (!store || !BaseAuth::isGlobalInstanceAuthenticated())
+        return false;
+    const Ks::ClockPerfLog clock("initializeCloudFileStore");
+    const bool loggedOut = store->logOut();
+    return store->authenticate() && loggedOut;
+}
+
+void CloudSessionManager::timerEvent(QTimerEvent*) {
+    checkTimeStamp();
+}
+
+void CloudSessionManager::stampTime() {
+    lastTimeStamp = secondsSinceEpoch();
+    start(stampInterval);
+}
+
+void CloudSessionManager::checkTimeStamp() {
+    // The ticks renew the stamp: only a machine that slept comes this far.
+    if (secondsSinceEpoch() - std::exchange(lastTimeStamp, secondsSinceEpoch()) <= secondsWithoutSignIn)
+        return;
+    appLog(LogType::warning, "Logging out, User has been signed in for more than the allowed time.");
+    logOut(false);
+}
+
+}  // namespace Ku

@@ -1,0 +1,546 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/VeltraTeamManager.h"
+#include "UI/Client/Cloud/UsageConsent.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Application/Exit/Exit.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Cloud/Session/HubsData.h"
+#include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
+#include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <charconv>
+
+namespace Ku {
+
+using Ks::appLog;
+using Ks::LogType;
+using Browser = Ks::CloudBrowser::Browser;
+
+namespace {
+
+constexpr auto patienceForHubs = std::chrono::seconds(5);
+constexpr int requestTooLate = 28;
+constexpr int requestGivenUp = 42;
+
+/// A member whatever the case of its key: answers of the hub service differ in that.
+Ks::JSONRef member(const Ks::JSONRef& object, std::string_view key) {
+    for (const Ks::JSONRef& child : object.children()) {
+        if (Ks::Strings::equalIgnoringCase(Ks::ToIString(child.name()), Ks::ToIString(key)))
+            return child;
+    }
+    return object[key];
+}
+
+Ks::JSONRef body(const Ks::JSONNode& document) {
+    return member(member(document, "success"), "body");
+}
+
+/// Ids and names in the answer stay out of the log.
+void logSitesApiResult(const Ks::HString& message, int httpCode, const Ks::HString& json) {
+    appLog(LogType::detail, "SitesAPIResult " + message + " (code: " + std::to_string(httpCode) + "): " +
+                                (json.empty() ? "Empty JSON file" : std::to_string(json.size()) + " bytes"));
+}
+
+bool isConnected() {
+    return Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::connected;
+}
+
+bool worksOffline() {
+    return !isConnected() || Ks::OfflineFileCache::get()->isOffline() ||
+           Ks::NetworkOptionGroup::get()->workInManualOfflineMode() ||
+           UIApplication::isMajorUpdateAvailable();
+}
+
+/// The hub is as it is, or nobody can tell.
+bool isSettled(CloudSessionManager::HubStatus status) {
+    using Session = CloudSessionManager;
+    switch (status) {
+        case Session::eReady:
+        case Session::eServersDown:
+        case Session::eProgressProblem:
+        case Session::eEmptyStringResponse:
+        case Session::eTryToLoginAgain:
+        case Session::eSkipCheckAndUseChache:
+            return true;
+        default:
+            return false;
+    }
+}
+
+template <void (Ks::CloudFileStoreEventSource::*fire)(Ks::CloudFileStoreEvent&)>
+void tell() {
+    Ks::CloudFileStoreEvent event(Browser::get()->currentRegionId());
+    (Ks::CloudFileStoreEventSource::get()->*fire)(event);
+}
+
+}  // namespace
+
+Ks::HString CloudSessionManager::toString(HubStatus status) {
+    static const char* const names[] = {"eReady",
+                                        "eConfigurationPending",
+                                        "eConfigurationInProgress",
+                                        "eConfigurationFailed",
+                                        "eUnexpectedJson",
+                                        "eProgressProblem",
+                                        "eEmptyStringResponse",
+                                        "eNoProjectsAtAll",
+                                        "eNoUsableProjects",
+                                        "eServersDown",
+                                        "eTryToLoginAgain",
+                                        "eSkipCheckAndUseChache",
+                                        "eTryToLoginAgainAfterRateLimitError",
+                                        "eUnknownHubStatus"};
+    return std::size_t(status) < std::size(names)
+               ? names[status]
+               : "Missing toString() translation HubStatus enum value! Please supplement me";
+}
+
+struct CloudSessionManager::HubCheck {
+    HubStatus& status;
+    int httpCode = 200;
+    Ks::HString json = {};
+    bool hasPersonalSite = false;
+    bool hasTeamHub = false;
+    /// The service has listed the user's hubs, so that what is missing really is.
+    bool isListed = false;
+};
+
+bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors, bool, bool&) {
+    if (Ks::VASUtil::isVASContext())
+        return true;
+    const StartupClock clock(L"checkHubStatus", "checkHubStatus");
+    teamHubUrl.clear();
+    const auto* cache = Ks::OfflineFileCache::get();
+    HubCheck check{status};
+    if (worksOffline()) {
+        check.hasPersonalSite = cache->hasAPersonalSite();
+        check.hasTeamHub = cache->hasTeamHub();
+    } else {
+        askForHubs(check);
+        if (!classify(check))
+            return false;
+    }
+    appLog(LogType::information,
+           "CloudSessionManager::checkHubStatus hasAPersonalSite: " + std::to_string(check.hasPersonalSite) +
+               " hasTeamHub: " + std::to_string(check.hasTeamHub) + " " + toString(status));
+    const bool needsRepair = !worksOffline() && !isSettled(status);
+    if (needsRepair && !repair(check, errors))
+        return false;
+    if (status == eReady || status == eSkipCheckAndUseChache) {
+        Ks::ThreadPool::sharedThreadPool()->push([] {
+            const Ks::NamedThread thread("VeltraTeamManager::getPublicShareStatus");
+            Ks::VeltraTeamManager::get()->getPublicShareStatus();
+        });
+        tell<&Ks::CloudFileStoreEventSource::fireHubReady>();
+    } else {
+        appLog(LogType::warning,
+               (check.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
+                                     "downloaded, hubReady won't be fired. Reason: "
+                                   : "Encountered a problem determining HubStatus. Reason: ") +
+                   toString(status));
+    }
+    // A person who has just been asked about a team is spared this question until the next start.
+    if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
+        Ks::Application::get()->tasks()->add([] { UsageConsent::ask(); }, "UsageConsent");
+    return true;
+}
+
+/// A service that takes long doesn't hold up a user whose hub is known.
+void CloudSessionManager::askForHubs(HubCheck& check) {
+    if (!hubsJsonFuture.valid())
+        return;
+    const auto* cache = Ks::OfflineFileCache::get();
+    const bool knowsHub =
+        (cache->hasAPersonalSite() || cache->hasTeamHub()) && Browser::get()->currentTenant() != nullptr;
+    const auto ready = [this] {
+        return hubsJsonFuture.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    };
+    const auto patience = knowsHub ? patienceForHubs : std::chrono::minutes(2);
+    if (!Ks::waitFor(ready, int(std::chrono::milliseconds(patience).count()))) {
+        check.status = eSkipCheckAndUseChache;
+        appLog(LogType::detail,
+               "checkHubStatus: geting the status is taking more time than usual. Offline cache is "
+               "going to be used for initialization.");
+        return;
+    }
+    std::tie(check.httpCode, check.json) = hubsJsonFuture.get();
+    if (check.json.empty())
+        appLog(
+            LogType::warning,
+            "checkHubStatus: hubsJsonFuture.get() could not get information about hubs from the services.");
+}
+
+/// False: the user was signed out, or the program ends.
+bool CloudSessionManager::classify(HubCheck& check) {
+    auto* cache = Ks::OfflineFileCache::get();
+    const bool knowsHub = cache->hasAPersonalSite() || cache->hasTeamHub();
+    const HubsData hubs(check.json);
+    if (check.status == eSkipCheckAndUseChache)
+        return true;
+    bool stop = false;
+    if (check.httpCode == 401) {
+        check.status = eTryToLoginAgain;
+        logSitesApiResult("User Unauthorized", check.httpCode, check.json);
+        setCreatedSiteUrl({});
+        return handleHubStatus(check.status, stop, true);
+    }
+    if (check.httpCode == 429) {
+        appLog(LogType::warning,
+               Ks::HString("checkHubStatus: Rate limit exceeded, using cache if available: ") +
+                   (knowsHub ? "1" : "0"));
+        logSitesApiResult("Too Many Requests", check.httpCode, check.json);
+        check.status = knowsHub ? eSkipCheckAndUseChache : eTryToLoginAgainAfterRateLimitError;
+        return knowsHub || handleHubStatus(check.status, stop, true);
+    }
+    const bool refused =
+        Ks::HTTPResponse::isClientError(check.httpCode) || Ks::HTTPResponse::isServerError(check.httpCode);
+    check.status =
+        refused && !knowsHub ? eConfigurationInProgress : getHubStatusFromJson(check.json, check.httpCode);
+    if (check.status == eSkipCheckAndUseChache)
+        return true;
+    if (check.status == eProgressProblem || check.status == eEmptyStringResponse ||
+        check.status == eServersDown) {
+        setCreatedSiteUrl({});
+        return true;
+    }
+
+    check.isListed = body(Ks::JSONNode(check.json)).isObject();
+    if (!check.isListed) {
+        // Some other page in place of the answer, as a network's sign-in page, says nothing about hubs.
+        // Whoever has worked here before goes on with what is known.
+        check.hasPersonalSite = cache->hasAPersonalSite();
+        check.hasTeamHub = cache->hasTeamHub();
+        if (knowsHub && check.status == eConfigurationPending)
+            check.status = eSkipCheckAndUseChache;
+        return true;
+    }
+    const auto personal = hubs.personalHub();
+    cache->hasAPersonalSite(check.hasPersonalSite = personal != nullptr);
+    cache->hasTeamHub(check.hasTeamHub = hubs.firstActiveBusinessHub() != nullptr);
+    if (const auto primary = hubs.primaryHub())
+        setCreatedSiteUrl(primary->href);
+    if (personal && !personal->isReadOnly())
+        PersonalHubRetirement(check.status);
+    return true;
+}
+
+/// Makes what is missing, or waits for what is under way. False: the session must not go on.
+bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
+    // A team that is being set up is worth the wait: its user needs no other one.
+    const bool isComing = check.status == eConfigurationInProgress;
+    if (check.isListed && !isComing && !check.hasPersonalSite && !check.hasTeamHub)
+        return makeHub(check, errors);
+    if ((buildMachine || automatedRun) && !autoRegister)
+        return true;
+    if (check.json.empty())
+        check.json = getAllHubsJson(check.httpCode, false);
+    check.status = getHubStatusFromJson(check.json, check.httpCode);
+    if (check.status == eReady || check.status == eSkipCheckAndUseChache)
+        return true;
+    check.status = runHubWaitDialog(check.status);
+    bool stop = false;
+    return handleHubStatus(check.status, stop, true);
+}
+
+bool CloudSessionManager::makeHub(HubCheck& check, Ks::IString& errors) {
+    const auto request = std::make_shared<Ks::NWReqInfo>("onboard", true);
+    bool stop = false;
+    if ((buildMachine || automatedRun) && !autoRegister) {
+        const Ks::HString site = getSiteUrlFromCreateJson(createDefaultSite(check.httpCode, request));
+        if (!site.empty())
+            setCreatedSiteUrl(site);
+        else
+            errors += (errors.empty() ? L"" : L"\n") +
+                      Commands::localizedString("Ks_SiteCreateError", "Error creating personal site.");
+        return true;
+    }
+    appLog(LogType::information, "Creating Hub");
+    if (createOrJoinTeam(true, check.status))
+        return check.status == eReady && handleHubStatus(eReady, stop, false);
+    check.status = runHubWaitDialogWithSiteCheck(check.status, request);
+    return handleHubStatus(check.status, stop, true);
+}
+
+CloudSessionManager::HubStatus CloudSessionManager::hubStatus(bool cachedOnly) {
+    if (cachedOnly || !isConnected())
+        return lastHubStatus;
+    int code = 0;
+    const Ks::HString json = getAllHubsJson(code, false);
+    return getHubStatusFromJson(json, code);
+}
+
+CloudSessionManager::HubStatus CloudSessionManager::getHubStatusFromJson(const Ks::HString& json,
+                                                                         int httpCode) {
+    lastHubStatus = eConfigurationPending;
+    if (hubHttpResponseInvalid(json, httpCode))
+        return lastHubStatus;
+    const Ks::JSONNode document(json);
+    if (!body(document).isObject()) {
+        if (!member(document, "errors").isValid()) {
+            logSitesApiResult("Unexpected JSON", httpCode, json);
+            return eConfigurationPending;
+        }
+        const auto id = member(member(member(document, "errors"), "error"), "id").asHString();
+        const bool refused = id == "MESSAGE_NOT_AUTHORISED";
+        logSitesApiResult(refused ? "Not authorized message in JSON" : "Forced into \"in-progress\"",
+                          httpCode, json);
+        return refused ? eTryToLoginAgain : eConfigurationInProgress;
+    }
+    if (countFromJson(json) == 0) {
+        logSitesApiResult("\"Count\" missing in JSON", httpCode, json);
+        return lastHubStatus = eUnexpectedJson;
+    }
+    const HubsData hubs(json);
+    if (const auto oldest = hubs.oldestOwnHub())
+        Browser::get()->startDateEstimate(oldest->creationTime);
+    static const std::map<Ks::IString, HubStatus> statuses = {
+        {L"active", eReady}, {L"setup", eConfigurationInProgress}, {L"failed", eConfigurationFailed}};
+    HubStatus status = eUnexpectedJson;
+    const auto usable = hubs.primaryHub();
+    if (const auto primary = usable ? usable : hubs.firstInSetup()) {
+        const auto known = statuses.find(QString::fromStdString(primary->status).toLower().toStdWString());
+        if (known != statuses.end())
+            status = known->second;
+    }
+    if (status == eUnexpectedJson)
+        logSitesApiResult("Unexpected JSON, no defined result", httpCode, json);
+    return lastHubStatus = status;
+}
+
+bool CloudSessionManager::hubHttpResponseInvalid(const Ks::HString& json, int httpCode) {
+    const auto invalid = [&](HubStatus status, const char* message) {
+        lastHubStatus = status;
+        logSitesApiResult(message, httpCode, json);
+        return true;
+    };
+    if (Ks::HTTPResponse::isClientError(httpCode))
+        return invalid(eSkipCheckAndUseChache, "Error response received, using cache if possible");
+    if (Ks::HTTPResponse::isServerError(httpCode))
+        return invalid(eServersDown, "Servers down");
+    if (httpCode == requestGivenUp || httpCode == requestTooLate)
+        return invalid(eProgressProblem, "Progress problem");
+    return json.empty() && invalid(eEmptyStringResponse, "Empty string response");
+}
+
+int CloudSessionManager::countFromJson(const Ks::HString& json) {
+    const Ks::JSONRef count = member(body(Ks::JSONNode(json)), "count");
+    if (!count.isString())
+        return count.asInt();
+    const Ks::HString text = count.asHString();
+    int number = 0;
+    const auto [end, error] =
+        std::from_chars(text.data() + text.starts_with('+'), text.data() + text.size(), number);
+    return error == std::errc() && end == text.data() + text.size() ? number : 0;
+}
+
+bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool personal) const {
+    stop = status != eReady;
+    switch (status) {
+        case eReady:
+            tell<&Ks::CloudFileStoreEventSource::fireNewHubReady>();
+            personal ? Ks::OfflineFileCache::get()->hasAPersonalSite(true)
+                     : Ks::OfflineFileCache::get()->hasTeamHub(true);
+            return true;
+        case eTryToLoginAgain:
+        case eTryToLoginAgainAfterRateLimitError:
+            appLog(LogType::warning, "Logout and load login: HubStatus = " + toString(status));
+            showErrorMsg(status == eTryToLoginAgain ? 2 : 7);
+            logOut(false);
+            return false;
+        case eConfigurationPending:
+        case eUnexpectedJson:
+        case eProgressProblem:
+        case eEmptyStringResponse:
+        case eServersDown:
+            appLog(LogType::warning, "Exit Application: Due to hubstatus issues");
+            showErrorMsg(2);
+            Commands::leaveApplication();
+            return false;
+        default:
+            appLog(LogType::warning, "Logout and Exit Application: Due to hubstatus not ready");
+            showErrorMsg(2);
+            logOut(true);
+            return false;
+    }
+}
+
+bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
+    Ks::HString team;
+    if (!TeamPickerMgr::get()->getNewTeamUrlForRetirement(team))
+        return false;
+    status = eReady;
+    setCreatedSiteUrl(team);
+    teamHubUrl = team;
+    return true;
+}
+
+bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
+    Ks::HString team;
+    if (!showPicker || !TeamPickerMgr::get()->getNewTeamUrl(team))
+        return false;
+    if (team.empty()) {
+        appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
+        status = eTryToLoginAgain;
+        logOut(false);
+        return true;
+    }
+    status = eReady;
+    setCreatedSiteUrl(team);
+    teamHubUrl = team;
+    return true;
+}
+
+HubsData CloudSessionManager::getAllHubs() {
+    return HubsData(Browser::get()->getLatestTenants(nullptr, true, false).first);
+}
+
+Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode, bool force) {
+    auto [json, code] = Browser::get()->getLatestTenants(nullptr, true, force);
+    httpCode = code;
+    return json;
+}
+
+// Making the first hub.
+
+namespace {
+
+/// Whether the same request may succeed in a moment.
+bool canChange(int httpCode) {
+    return Ks::HTTPResponse::isServerError(httpCode) || httpCode == 408 || httpCode == 429;
+}
+
+}  // namespace
+
+Ks::HString CloudSessionManager::createDefaultSite(int& httpCode,
+                                                   const std::shared_ptr<Ks::NWReqInfo>& request) {
+    const Ks::HString base = Ks::Utility::isVeltraTeamGatewayAPIsEnabled()
+                                 ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint()
+                                 : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
+    return createDefaultSite(base, !Ks::ApplicationOptions::isTeamHub(), httpCode, request);
+}
+
+Ks::HString CloudSessionManager::createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
+                                                   const std::shared_ptr<Ks::NWReqInfo>& request) {
+    const auto* tests = Ks::Test::TestMgr::get();
+    if (personal && (tests->testContext() || tests->inAutoLogin()))
+        return {};
+    if (request)
+        request->requestId = "postsites";
+    const bool gateway = Ks::Utility::isVeltraTeamGatewayAPIsEnabled();
+    Ks::HTTPRequest post;
+    post.setAuthType(Ks::HTTPRequest::AuthType::user);
+    post.setMethod(Ks::HTTPRequest::Method::post);
+    post.reqInfo(request, "CloudSessionManager", true);
+    post.useCircuitBreaker(false);
+    post.setHeader("Accept", "application/json");
+    post.setHeader("Content-Type", "application/json");
+    post.setURL(
+        std::string_view(baseUrl + (gateway ? "login/v2/" : "/api/") + (personal ? "sites" : "hubs")));
+    post.setData(personal ? R"({"edition":"personal"})" : R"({"edition":"business"})");
+
+    constexpr double pauses[] = {0.5, 1, 2.5, 5, 10, 20, 30, 60, 90, 120};
+    for (std::size_t attempt = 0;; ++attempt) {
+        const Ks::HTTPResponse response = Ks::HTTPClient(true).Execute(post, true);
+        httpCode = response.getCode();
+        if (response.isSuccessful())
+            return response.getData();
+        if (attempt == std::size(pauses) || !canChange(httpCode)) {
+            if (!isConnected())
+                appLog(LogType::warning, "Create Default site: Network connectivity issues");
+            return {};
+        }
+        Ks::Utility::sleep(pauses[attempt]);
+    }
+}
+
+Ks::HString CloudSessionManager::getSiteUrlFromCreateJson(const Ks::HString& text) {
+    const Ks::JSONNode document(text);
+    const Ks::JSONRef created = body(document);
+    if (member(created, "@type").asHString() == "hub")
+        return member(member(member(created, "links"), "link"), "href").asHString();
+    return member(created, "siteUrl").asHString(member(member(created, "objects")[0], "siteUrl").asHString());
+}
+
+Ks::HString CloudSessionManager::getCreatedSiteUrl() const {
+    const std::lock_guard lock(siteUrlMutex);
+    return createdSiteUrl;
+}
+
+void CloudSessionManager::setCreatedSiteUrl(const Ks::HString& url) {
+    const std::lock_guard lock(siteUrlMutex);
+    createdSiteUrl = url;
+}
+
+// The current hub.
+
+std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub(bool& found) const {
+    auto* browser = Browser::get();
+    std::shared_ptr<Ks::CloudBrowser::Tenant> hub;
+    if (!teamHubUrl.empty()) {
+        hub = browser->getTenantByHubUrl(teamHubUrl);
+        if (!hub)
+            KS_BUG("pTenant");
+    } else {
+        auto* options = UserMachineSpecificOptionGroup::get();
+        const Ks::HString last = Ks::ToHString(options->lastUserHubUrl());
+        if (!last.empty() && options->lastUserHubUserId() == userId && browser->isHubInCurrentConfig(last))
+            hub = browser->getTenantByHubUrl(last);
+        if (!hub)
+            hub = browser->getFallbackTenant();
+    }
+    found = found || hub;
+    return hub;
+}
+
+void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub,
+                                             const Ks::IString& reason) {
+    auto* options = UserMachineSpecificOptionGroup::get();
+    options->lastUserHubUrl(Ks::ToIString(hub->hubUrl()));
+    options->lastUserHubName(Ks::ToIString(hub->name()));
+    options->lastUserHubRegionId(Ks::ToIString(hub->region()));
+    options->lastUserHubUserRole(Ks::ToIString(hub->role()));
+    options->lastUserHubUserId(userId);
+    auto* browser = Browser::get();
+    if (!browser->getCurrentUserAsync())
+        browser->getCurrentUserAsync(
+            [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
+    const bool isCurrent = browser->currentHubId() == hub->hubId();
+    // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
+    if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
+        appLog(LogType::error, status.toString());
+        return;
+    }
+    if (isCurrent)
+        return;
+    appLog(LogType::information,
+           "ClientDelivery Side :: Hub Switch : CloudSessionManager::setHubAndSendEvent");
+    Ks::CloudFileStoreEvent event(hub->region());
+    event.hubUrl = hub->hubUrl();
+    event.contextText = reason;
+    Ks::CloudFileStoreEventSource::get()->fireHubSwitched(event);
+    WorkspaceWindow::updateTitleOfAllWindows(L"");
+}
+
+Ks::IString CloudSessionManager::getCurrentLoquoHubUrl() const {
+    return UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
+}
+
+Ks::IString CloudSessionManager::getCurrentLoquoHubRegionId() const {
+    return UserMachineSpecificOptionGroup::get()->lastUserHubRegionId();
+}
+
+}  // namespace Ku

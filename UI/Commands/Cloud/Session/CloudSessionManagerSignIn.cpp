@@ -1,0 +1,210 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Cloud/SignIn.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+
+namespace Ku {
+
+using Ks::appLog;
+using Ks::BaseAuth;
+using Ks::LogType;
+using Ks::OperationContext;
+
+namespace {
+
+void trackCancelledLogin() {
+    Ks::Analytics::trackEvent(Ks::Analytics::Report(L"NimboLogin Cancelled", L"Spawned"));
+}
+
+}  // namespace
+
+void CloudSessionManager::setUpSignIn() const {
+    const Ks::NimboConfiguration configuration;
+    const bool mock = Ks::Test::TestMgr::get()->mockLogin() != 0;
+    if (BaseAuth::isGlobalInstanceInitialized() && !mock &&
+        BaseAuth::globalInstance()->targetType() == configuration.serverTarget)
+        return;
+    if (Ks::ApplicationOptions::hasKey(L"bearer")) {
+        BearerAuth::initializeGlobalInstance(configuration);
+        appLog(LogType::information, "Initialized bearer token based authentication.");
+    } else if (mock || automatedRun) {
+        // An automated run works as the person at this machine, and never waits for a page.
+        MockAuth::initializeGlobalInstance(configuration);
+        appLog(LogType::information, "Initialized mocking authentication.");
+    } else {
+        StandardAuth::initializeGlobalInstance(configuration);
+        appLog(LogType::information, "Initialized standard authentication.");
+    }
+}
+
+bool CloudSessionManager::authenticate(bool& retry) {
+    const Ks::ClockPerfLog clock("authenticate");
+    retry = false;
+    setUpSignIn();
+    if (OperationContext::isOperationActive(OperationContext::eApplicationExit)) {
+        appLog(LogType::warning, "login terminated");
+        return false;
+    }
+    if (!waitForRunningLogin())
+        return false;
+
+    appLog(LogType::information, "login start");
+    auto* service = BaseAuth::globalInstance();
+    if (!service->hasSession())
+        Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
+    service->login(showLoginDialog());
+    appLog(LogType::information, "login end");
+    if (!BaseAuth::isGlobalInstanceAuthenticated())
+        return reportFailedLogin(retry);
+    takeOverUser();
+    return BaseAuth::isGlobalInstanceAuthenticated();
+}
+
+bool CloudSessionManager::waitForRunningLogin() const {
+    const auto* service = BaseAuth::globalInstance();
+    while (service->isLoggingIn()) {
+        if (service->isLoginCancelled()) {
+            showErrorMsg(3);
+            trackCancelledLogin();
+            Ks::Application::get()->exit();
+            return false;
+        }
+        Ks::waitFor([&] { return !service->isLoggingIn() || service->isLoginCancelled(); }, 1000);
+    }
+    return true;
+}
+
+/// Always answers false.
+bool CloudSessionManager::reportFailedLogin(bool& retry) const {
+    if (!BaseAuth::globalInstance()->canShowLoginPage() || buildMachine || automatedRun ||
+        OperationContext::isOperationActive(OperationContext::eApplicationExit))
+        return false;
+    trackCancelledLogin();
+    retry = Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected;
+    showErrorMsg(retry ? 2 : 1);
+    if (!retry)
+        Ks::Application::get()->exit();
+    return false;
+}
+
+void CloudSessionManager::takeOverUser() {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    browser->forceLoadCache();
+    hubsJsonFuture = std::async(std::launch::async, [browser] {
+        const Ks::NamedThread thread("CSManager::authenticate");
+        const auto [json, code] = browser->getLatestTenants(nullptr, true, true);
+        return std::pair(code, json);
+    });
+    auto* service = BaseAuth::globalInstance();
+    service->getUserId(userId);
+    OptionFileUtility::setUserId(userId);
+    Ks::HString token;
+    if (BaseAuth::isCircuitBreakerEnabled() && !service->getAccessToken(token))
+        forceOffline();
+
+    auto* network = Ks::NetworkOptionGroup::get();
+    network->lastUserId(userId);
+    Ks::IString name;
+    if (network->lastFullUserName().empty() && service->getUserName(name))
+        network->lastFullUserName(name);
+    Ks::AppLogMgr::get()->refresh();
+    Ks::OfflineFileCache::get()->reinitOfflineCache();
+    initializeCloudFileStore();
+    static bool clearCache = Ks::CommandLineMgr::get()->optionInCommandLine("ClearUserCache");
+    if (std::exchange(clearCache, false))
+        Ks::CloudService::CloudFileStore::get()->clearCache();
+    stampTime();
+}
+
+/// Signed in, but without a token no request will be answered.
+void CloudSessionManager::forceOffline() const {
+    appLog(LogType::error, "Failed to acquire access token during startup");
+    auto* breaker = Ks::CircuitBreakerStateStoreMgr::get()->getStateStore(Ks::UniqueString::find("Auth"));
+    for (int i = 0; i < Ks::CircuitBreakerStateStore::failuresToOpen; ++i)
+        breaker->record(false);
+    Ks::DelayedEventMgr::get()->fireEvents();
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
+}
+
+/// Goes on with the hub in which the user worked last. False: there is none.
+bool CloudSessionManager::settleOnHub() {
+    UserMachineSpecificOptionGroup::get()->loadForCurrentUser();
+    bool found = false;
+    const auto hub = discoverCurrentHub(found);
+    if (found)
+        setHubAndSendEvent(hub, L"");
+    return found;
+}
+
+void CloudSessionManager::leaveWithoutHub() const {
+    auto* network = Ks::NetworkOptionGroup::get();
+    if (network->workInManualOfflineMode()) {
+        network->workInManualOfflineMode(false);
+        return;
+    }
+    appLog(LogType::warning, "Logout and load login page : Unable to discover current hub for the user");
+    if (showDialogs())
+        showErrorMsg(2);
+    logOut(automatedRun);
+}
+
+bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus status) {
+    // While the service is away nobody can tell whether there is a hub, and the user keeps working.
+    if (!settleOnHub() && (status == eReady || status == eSkipCheckAndUseChache)) {
+        leaveWithoutHub();
+        return false;
+    }
+    if (signedIn)
+        updateUserFilterData();
+    return true;
+}
+
+bool CloudSessionManager::showLoginDialog() const {
+    return Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected &&
+           BaseAuth::globalInstance()->canShowLoginPage() &&
+           (showDialogs() || Ks::Test::TestMgr::get()->inTestingLogout());
+}
+
+void CloudSessionManager::userIdUpdated() {
+    auto* service = BaseAuth::globalInstance();
+    if (userId.empty())
+        service->getUserId(userId);
+    Ks::JobManager::Manager::get()->logIn(userId, setFullPathOfFilesThatAreStillInTheQueueToUpload());
+}
+
+/// What must not appear in logs: the names of the user and the password of the proxy.
+void CloudSessionManager::updateUserFilterData() const {
+    const auto hide = [](const Ks::IString& text) {
+        if (!text.empty())
+            Ks::AppLogMgr::get()->hide(Ks::ToHString(text));
+    };
+    const auto* service = BaseAuth::globalInstance();
+    Ks::IString text;
+    for (const auto read : {&BaseAuth::getUserName, &BaseAuth::getEmail}) {
+        (service->*read)(text);
+        hide(text);
+    }
+    hide(Ks::NetworkOptionGroup::get()->proxyUser());
+    hide(Ks::NetworkOptionGroup::get()->proxyPassword());
+}
+
+void CloudSessionManager::onAuthenticated() const {
+    Ks::AutoSaveOptionsGroup::get()->switchUserRecoveryLocation();
+}
+
+}  // namespace Ku

@@ -1,0 +1,202 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Application/Exit/Exit.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+using Ks::appLog;
+using Ks::BaseAuth;
+using Ks::LogType;
+using Ks::OperationContext;
+
+namespace {
+
+constexpr int patienceForUploads = 60000;
+
+void endSigningOut() {
+    if (OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
+        OperationContext::endOperation(OperationContext::eUserLoggedOutElsewhere,
+                                       L"User logged out using single sign on");
+    OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User logged out");
+}
+
+/// Unsaved work goes into recovery copies. Answers whether that succeeded for all designs; the others keep
+/// their changes, and the user is asked about them.
+bool backUpUnsavedWork() {
+    bool complete = true;
+    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments()) {
+        if (Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document))
+            document->clearChange();
+        else
+            complete = false;
+    }
+    return complete;
+}
+
+void leaveCrashRecoveryMark() {
+    const auto folder = Ks::PathInfo::crashRecoveryDirectory();
+    std::error_code ignored;
+    if (std::filesystem::exists(folder, ignored) &&
+        !std::filesystem::exists(folder / "VeltraClosed.txt", ignored))
+        Ks::FileUtil::writeFile(folder / "VeltraClosed.txt", Ks::HString());
+}
+
+class LogoutTask : public Ks::Task {
+    KS_INTERFACE("Ku::Cloud::LogoutTask", LogoutTask, Ks::Task)
+
+protected:
+    bool onExecute() override {
+        const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
+        CloudSessionManager::showStage("SplashSigningOut", "Signing out");
+        CloudSessionManager::get()->logOut(false);
+        // Also when nobody was signed in, or the sign-out failed: else no sign-in would ever start again.
+        endSigningOut();
+        return true;
+    }
+};
+
+}  // namespace
+
+void CloudSessionManager::pulsaroEventHandler(Ks::PulsaroEvent& event) {
+    switch (event.messageType()) {
+        case Ks::PulsaroEvent::signedIn:
+            return whenSignedIn();
+        case Ks::PulsaroEvent::signingOut:
+            return whenSigningOut();
+        case Ks::PulsaroEvent::signedOut:
+            return whenSignedOut();
+    }
+}
+
+void CloudSessionManager::whenSignedIn() {
+    auto* service = BaseAuth::globalInstance();
+    if (!service->getUserId(userId))
+        return;
+    OptionFileUtility::setUserId(userId);
+    auto* network = Ks::NetworkOptionGroup::get();
+    Ks::IString name;
+    if (network->lastFullUserName().empty() && service->getUserName(name))
+        network->lastFullUserName(name);
+    Ks::AutoSaveController::get()->switchUserRecoveryFolder();
+    userIdUpdated();
+    Ks::OfflineFileCache::get()->reinitOfflineCache();
+}
+
+void CloudSessionManager::whenSigningOut() {
+    appLog(LogType::detail, "LoggingOut event: starting logout process");
+    Ks::AutoSaveController::get()->remoteTermination(true);
+    const bool complete = backUpUnsavedWork();
+    if (!complete)
+        MessageBox::warning(Commands::localizedString(
+            "SignOut_BackupFailed",
+            "Some changes could not be backed up. Save them now, or they are lost when you are signed out."));
+    if (!OperationContext::isOperationActive(OperationContext::eUserLoggingOut)) {
+        // Nobody is asked about documents that are closed from elsewhere.
+        if (complete)
+            OperationContext::startOperation(OperationContext::eUserLoggedOutElsewhere,
+                                             L"User started logging out using single sign on");
+        OperationContext::startOperation(OperationContext::eUserLoggingOut, L"User started logging out");
+    }
+    closeAllDocuments();
+    Ks::CloudFileStoreEvent event(Ks::CloudBrowser::Browser::get()->currentRegionId());
+    Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);
+    UIBaseOptionGroup::get()->lastVersionLaunched(
+        Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
+    Ks::OptionMgr::get()->save(false, true, false);
+    OptionFileUtility::forceUploadFiles();
+    leaveCrashRecoveryMark();
+}
+
+void CloudSessionManager::closeAllDocuments() const {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(true);
+    auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CloseAllDocumentsCommand");
+    if (!definition)
+        return;
+    definition->executeCommand(context);
+    // Who signs out here has agreed that uploads go on at the next sign-in.
+    if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
+        return;
+    // What isn't uploaded by then goes on at the next sign-in.
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    Ks::waitFor(
+        [store] { return !store || !store->isUploading() || !BaseAuth::isGlobalInstanceAuthenticated(); },
+        patienceForUploads);
+}
+
+void CloudSessionManager::whenSignedOut() {
+    stop();
+    if (auto* store = Ks::CloudService::CloudFileStore::get())
+        store->logOut();
+    Ks::JobManager::Manager::get()->logOut();
+    Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
+    OptionFileUtility::setUserId({});
+    Ks::AppLogMgr::get()->clearHidden();
+    Ks::AutoSaveController::get()->switchUserRecoveryFolder();
+    Ks::AutoSaveController::get()->remoteTermination(false);
+    Ks::OldNotificationCenter::get()->removeAll();
+    WorkspaceWindow::updateTitleOfAllWindows(L"");
+    Ks::CloudBrowser::Browser::get()->startDateEstimate({});
+    endSigningOut();
+
+    if (OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
+        Ks::Test::TestMgr::testing()) {
+        appLog(LogType::detail, "LoggingOut event: Skipping login page.");
+        return;
+    }
+    appLog(LogType::detail, "LoggedOut event: scheduling login page display");
+    Ks::Application::get()->tasks()->add(
+        [this] {
+            appLog(LogType::detail, "Deferred task: showing login page after logout");
+            if (!OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
+                !Ks::Test::TestMgr::testing() && !buildMachine)
+                ensureSessionAndActivateUI();
+        },
+        "ShowLoginAfterLogout");
+}
+
+void CloudSessionManager::addLogoutTask(const Ks::IString&, bool, bool) {
+    Ks::Application::get()->tasks()->add(std::make_unique<LogoutTask>());
+}
+
+bool CloudSessionManager::logOut(bool exitApplication) const {
+    std::optional<Ks::OperationContextSetter> loggingOut;
+    if (!OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+        loggingOut.emplace(OperationContext::eUserLoggingOut, L"CloudSessionManager::logOut");
+    bool done = true;
+    if (BaseAuth::isGlobalInstanceAuthenticated()) {
+        Ks::PushNotificationManager::get()->logout();
+        done = BaseAuth::globalInstance()->logOut(false);
+        Ks::NetworkOptionGroup::get()->lastFullUserName(L"");
+        Ks::NetworkOptionGroup::get()->lastUserId(L"");
+    }
+    if (exitApplication) {
+        Commands::leaveApplication();
+        appLog(LogType::warning, "Logout and Exit");
+    }
+    return done;
+}
+
+}  // namespace Ku

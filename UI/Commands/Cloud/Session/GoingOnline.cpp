@@ -1,0 +1,228 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "UI/Client/Cloud/OnlineStatusUIEvents.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Cloud/Session/OnlineStatusControllerImpl.h"
+
+namespace Ku {
+
+using Ks::appLog;
+using Ks::LogType;
+using Ks::OnlineState;
+using Reason = Ks::OnlineStateChangeReason;
+
+namespace {
+
+constexpr auto checkIsFresh = std::chrono::seconds(60);
+
+/// Why the program stays offline, which need not be why it tried to go online.
+Reason causeOf(const Ks::OnlineStatusController::ResultInfo& result, Reason otherwise) {
+    using Result = Ks::OnlineStatusController::ResultInfo;
+    static constexpr std::pair<int, Reason> causes[] = {
+        {Result::notConnected, Reason::eConnectivity},
+        {Result::manuallyOffline, Reason::eManual},
+        {Result::outage, Reason::eHdsOutage},
+        {Result::maintenance, Reason::eHdsMaintenance},
+        {Result::circuitBreakerOpen, Reason::eCircuitBreaker},
+        {Result::serversDown, Reason::eVeltraServiceDown},
+        {Result::noCloudInformation, Reason::eVeltraServiceDown}};
+    for (const auto& [flag, reason] : causes) {
+        if (result[flag])
+            return reason;
+    }
+    return otherwise;
+}
+
+bool isUnfinished(const std::future<void>& attempt) {
+    return attempt.valid() && attempt.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+}
+
+}  // namespace
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOnline(const ReasonInfo& reason) {
+    ResultInfo result;
+    goOnlineImpl(false, reason, [&result](const ResultInfo& outcome) { result = outcome; });
+    return result;
+}
+
+void OnlineStatusControllerImpl::goOnlineAsync(const ReasonInfo& reason, const Callback& done) {
+    goOnlineImpl(Ks::OS::platformGetEnvironmentVariable("RUNCLOUDBROWSERTESTS") != L"YES", reason, done);
+}
+
+void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reason,
+                                              const Callback& callback) {
+    const Callback done = callback ? callback : [](const ResultInfo&) {};
+    if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
+        return;
+    if (onlineState() == OnlineState::eOnline) {
+        announceOnline(reason);
+        return done({});
+    }
+    if (isUnfinished(attempt_)) {
+        appLog(LogType::information,
+               "[Online] goOnline thread is ongoing, request queued and merged to one transition");
+        done({});
+        return scheduleRetry(reason);
+    }
+    StatusIconChangeEvent switching(StatusIconChangeEvent::switching);
+    OnlineStatusUIEventSource::get()->fireSwitcherStatusChanged(switching);
+    if (reason.reason() == Reason::eManual)
+        Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
+
+    const auto finish = [this, reason, done](const ResultInfo& check) {
+        ResultInfo result = check;
+        if (result.success())
+            result = switchOnline(reason);
+        if (!result.success())
+            onlineSwitchFailed(result, reason);
+        done(result);
+    };
+    if (!async)
+        return finish(canGoOnline());
+    attempt_ = std::async(std::launch::async, [this, finish] {
+        const Ks::NamedThread thread("OSCImpl::goOnlineImpl");
+        const ResultInfo result = canGoOnline();
+        Ks::Application::get()->tasks()->add([finish, result] { finish(result); }, "SwitchTask");
+    });
+}
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(const ReasonInfo& reason) {
+    const Ks::AutoSaveDisabler noAutoSave;
+    ResultInfo result;
+    result.set(ResultInfo::refusedByCache, !Ks::OfflineFileCache::get()->goOnline(reason));
+    if (!result.success())
+        return result;
+    trackTransition(reason.reason());
+    Ks::CircuitBreakerMonitor::get()->stopPollingService();
+    Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
+    announceOnline(reason);
+    Ks::PIM::PIMNotificationMgr::get()->restoreJobStatusNotification();
+    if (reason.reason() != Reason::eHdsOutage && reason.reason() != Reason::eHdsMaintenance)
+        queryHDS(true);
+    return result;
+}
+
+void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason) {
+    appLog(LogType::information, L"[Online] Status onlineSwitchFailed: " + result.message());
+    // After a failed start the program works offline. Undecided, it would not hear when the service is back.
+    if (onlineState() == OnlineState::eUnknown)
+        Ks::OfflineFileCache::get()->goOffline(reason, result);
+    announceOffline(ReasonInfo(result, causeOf(result, reason.reason())));
+    if (result[ResultInfo::serversDown] || result[ResultInfo::noCloudInformation])
+        scheduleRetry(Reason::eVeltraServiceDown);
+}
+
+// The check. It takes its time, since the service is asked.
+
+void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
+    const std::lock_guard lock(checkMutex_);
+    if (earlyCheck_.valid())
+        return;
+    earlyCheck_ = std::async(std::launch::async, [this] {
+        const Ks::NamedThread thread("CanGoOnlineChecker");
+        const ResultInfo result = checkConditions();
+        earlyCheckEnd_ = std::chrono::steady_clock::now();
+        return result;
+    });
+}
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::canGoOnline() {
+    std::future<ResultInfo> early;
+    {
+        const std::lock_guard lock(checkMutex_);
+        early = std::move(earlyCheck_);
+    }
+    if (early.valid()) {
+        const ResultInfo result = early.get();
+        if (std::chrono::steady_clock::now() - earlyCheckEnd_.load() < checkIsFresh)
+            return result;
+        appLog(LogType::information, "[Online] Can-go-online result stale, discarding");
+    }
+    return checkConditions();
+}
+
+OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditions() {
+    const Ks::ClockPerfLog clock("OnlineStatusControllerImpl::canGoOnline");
+    const bool atStart = onlineState() == OnlineState::eUnknown;
+    const auto* options = Ks::NetworkOptionGroup::get();
+    ResultInfo result;
+    result.set(ResultInfo::notConnected,
+               Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected);
+    result.set(ResultInfo::manuallyOffline, options->workInManualOfflineMode());
+    result.set(ResultInfo::circuitBreakerOpen, Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen());
+    result.set(ResultInfo::updatePending,
+               UIApplication::isMajorUpdateAvailable() || options->workInOfflineModeOnUpdatePending());
+    if (!result.success())
+        return result;
+
+    if (getHealthStatus() <= noAnswer || atStart)
+        queryHDS(false, atStart);
+    result.set(ResultInfo::outage, getHealthStatus() == outage);
+    result.set(ResultInfo::maintenance, getHealthStatus() == maintenance);
+    result.set(ResultInfo::startupDelayed, atStart && waitingToGoOnline());
+    if (!result.success())
+        return result;
+
+    appLog(LogType::information, "[Online] Checking Veltra hub status before going online.");
+    using Session = CloudSessionManager;
+    auto hub = Session::get()->hubStatus(atStart);
+    if (hub == Session::eUnknownHubStatus)
+        hub = Session::get()->hubStatus(false);
+    result.set(ResultInfo::serversDown, hub == Session::eServersDown);
+    result.set(ResultInfo::noCloudInformation, hub == Session::eProgressProblem ||
+                                                   hub == Session::eEmptyStringResponse ||
+                                                   !Ks::CloudBrowser::Browser::get()->currentTenant());
+    return result;
+}
+
+// Trying again.
+
+namespace {
+
+class ScheduledOnlineSwitchTask : public Ks::Utility::SchedulerTask {
+public:
+    explicit ScheduledOnlineSwitchTask(std::function<void()> attempt) : attempt_(std::move(attempt)) {}
+    void doExecute() override { attempt_(); }
+
+private:
+    const std::function<void()> attempt_;
+};
+
+}  // namespace
+
+void OnlineStatusControllerImpl::scheduleRetry(const ReasonInfo& reason) {
+    const bool serviceDown = reason.reason() == Reason::eVeltraServiceDown;
+    if ((retry_ && !serviceDown) || Ks::Utility::isBuildMachine())
+        return;
+    if (retry_)
+        Ks::Utility::Scheduler::get()->removeIntervalSchedule(retry_);
+    const unsigned seconds = serviceDown ? delay_.veltraServiceDownWithUpdate() : delay_.maxWithReset();
+    appLog(LogType::information, "[Online] Going online unsuccessful reason " +
+                                     std::to_string(int(reason.reason())) + ", retry in " +
+                                     std::to_string(seconds) + "sec.");
+    const auto tryAgain = [this, reason] {
+        goOnlineAsync(reason, [this](const ResultInfo& result) {
+            if (result.success() && onlineState() == OnlineState::eOnline)
+                cancelRetry();
+        });
+    };
+    retry_ = Ks::Utility::Scheduler::get()->addIntervalSchedule(
+        new ScheduledOnlineSwitchTask(tryAgain), "ScheduledOnlineSwitchTask", int(seconds) * 1000);
+}
+
+void OnlineStatusControllerImpl::cancelRetry() {
+    if (!retry_)
+        return;
+    delay_.maxWithReset();
+    Ks::Utility::Scheduler::get()->removeIntervalSchedule(std::exchange(retry_, 0));
+}
+
+}  // namespace Ku

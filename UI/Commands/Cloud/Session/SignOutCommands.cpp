@@ -1,0 +1,240 @@
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Cloud/Session/OptionsUpload.h"
+#include "UI/Commands/Cloud/Session/UserMenuCommands.h"
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::BaseAuth;
+using Ks::LogType;
+using Ks::OperationContext;
+
+namespace {
+
+/// Renames a sign-out control after the user, and keeps the user menu in step.
+void nameControl(CommandDefinition& definition, const char* key, const Ks::IString& userName) {
+    auto* menu = CommandDefinitionMgr::get()->findCommandDefinitionById(ShareCmdDef::info()->key());
+    if (auto* share = dynamic_cast<ShareCmdDef*>(menu))
+        share->updateInfo(userName);
+    if (!userName.empty())
+        definition.changeAppearance(localizedString(key, "Log off ") + userName, Resources::CloudLogout());
+}
+
+}  // namespace
+
+/// Signs out at once.
+class CloudLogoutCmdDef : public CommandDefinition {
+public:
+    CloudLogoutCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"CloudLogoutCommand", localizedString("CloudLogoutCommand", "Sign Out of Nimbo"),
+                         Resources::CloudLogout()};
+        return &info;
+    }
+    void updateInfo(const Ks::IString& userName) { nameControl(*this, "CloudLogoutCommandLog", userName); }
+
+protected:
+    bool onIsApplicable(const CommandContext*) const override {
+        return !BaseAuth::cloudDisabled() && BaseAuth::isGlobalInstanceAuthenticated();
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+};
+
+class CloudLogoutCmd : public Command {
+public:
+    CloudLogoutCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status&) override {
+        if (!BaseAuth::isGlobalInstanceAuthenticated())
+            return;
+        if (BaseAuth::globalInstance()->logOut(false))
+            static_cast<CloudLogoutCmdDef*>(commandDefinition())->updateInfo({});
+        else
+            MessageBox::error(localizedString("CLOUD_LOGOUT_ERR", "User could not be logged out"));
+    }
+};
+
+std::unique_ptr<CommandBase> CloudLogoutCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<CloudLogoutCmd>(this, context);
+}
+
+/// Signs out after everything that is still under way was looked after.
+class LoquoLogoutCmdDef : public CommandDefinition {
+public:
+    LoquoLogoutCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+    }
+    static Info* info() {
+        static Info info{L"LoquoLogoutCommand", localizedString("LoquoLogoutCommand", "Sign Out"),
+                         Resources::CloudLogout()};
+        return &info;
+    }
+    void updateInfo(const Ks::IString& userName) { nameControl(*this, "LoquoLogoutCommandLog", userName); }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return !BaseAuth::cloudDisabled() && onIsVisible(context) &&
+               BaseAuth::isGlobalInstanceAuthenticated();
+    }
+    bool onIsVisible(const CommandContext*) const override {
+        return !Ks::OfflineFileCache::get()->isOffline();
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+};
+
+class LoquoLogoutCmd : public Command {
+public:
+    LoquoLogoutCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status&) override {
+        auto* store = Ks::CloudService::CloudFileStore::get();
+        const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
+        if (asks && !showOptionsUploadSignoutDialog())
+            return;
+        UploadOptionsThread::get()->stop();
+        const bool stopsUploads = asks && store && store->isUploading();
+        if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
+            return;
+        if (stopsUploads)
+            store->stopUploadThreads();
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        CommandMgr::get()->executeCommand(L"CloseAllDocumentsAndLogoutCommand", context);
+        if (stopsUploads && !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+            store->startUploadThreads();
+    }
+
+private:
+    static bool confirmUploads() {
+        if (Ks::AutoSaveController::get()->remoteTermination() || Ks::ApplicationOptions::hasKey(L"bearer"))
+            return true;
+        const auto text =
+            localizedString("SignOut-UploadingCloudFile",
+                            "You have data uploads in progress which will be stopped if you sign "
+                            "out.\n\nUploads will automatically "
+                            "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
+        const auto product = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
+        MessageBox box;
+        box.title(localizedString("QuitSignOut-UploadingCloudFile", "Upload in progress"));
+        box.text((boost::wformat(text) % Ks::ToIString(product)).str());
+        box.icon(MessageBox::question);
+        const int yes = box.addButton(MessageBox::yes);
+        box.addButton(MessageBox::no, true);
+        return box.show() == yes;
+    }
+
+    bool shouldCancelSignOut() const {
+        if (Ks::TranscriptMgr::get()->replaying())
+            return false;
+        QTJobManagerDlg* const list = QTJobManagerDlg::get();
+        const bool wasShown = list && list->isVisible();
+        if (wasShown)
+            list->closeUI();
+        QTSignOutMenu menu(Utility::UI::topLevelWidget());
+        {
+            const Ks::JobManager::DontShowDialog noJobList(true);
+            if (!menu.hasEntries() || menu.ask())
+                return false;
+        }
+        if (wasShown)
+            list->showNonModal(QTJobManagerDlg::kUploadsTab);
+        return true;
+    }
+};
+
+std::unique_ptr<CommandBase> LoquoLogoutCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<LoquoLogoutCmd>(this, context);
+}
+
+/// Closes all designs, with the usual questions, and signs out when none is left.
+class CloseAllDocumentsAndLogoutCmdDef : public CloseAllDocumentsCmdDef {
+public:
+    CloseAllDocumentsAndLogoutCmdDef() : CloseAllDocumentsCmdDef(info()) {}
+    static Info* info() {
+        static Info info{L"CloseAllDocumentsAndLogoutCommand",
+                         localizedString("CloseAllDocumentsAndLogoutCommand", "Close All and Sign Out"),
+                         Resources::CloseAll()};
+        return &info;
+    }
+
+protected:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+};
+
+class CloseAllDocumentsAndLogoutCmd : public CloseAllDocumentsCmd {
+public:
+    using CloseAllDocumentsCmd::CloseAllDocumentsCmd;
+
+protected:
+    void onPreCloseDocuments(const CommandContext&) override {
+        appLog(LogType::information, "CloseAllDocumentsAndLogoutCmd::onPreCloseDocuments");
+        OperationContext::startOperation(OperationContext::eUserLoggingOut, L"User started logging out");
+    }
+
+    void onPostCloseDocuments(const CommandContext&) override {
+        appLog(LogType::information, "CloseAllDocumentsAndLogoutCmd::onPostCloseDocuments");
+        if (!Ks::DocumentMgr::get()->dirtyDocuments().empty()) {
+            // The user has kept a design open.
+            OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User stays logged in");
+            return;
+        }
+        Ks::OptionMgr::get()->save(false, true, false);
+        CloudSessionManager::get()->addLogoutTask({}, true, false);
+    }
+};
+
+std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
+    const CommandContext& context) {
+    // Whatever ends the program while questions are open, the work is there again afterwards.
+    for (Ks::Document* document : Ks::DocumentMgr::get()->dirtyDocuments())
+        Ks::AutoSaveController::get()->forceCrashRecoveryBackup(document);
+    if (!notifyDocumentsHandlers())
+        return nullptr;
+    return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);
+}
+
+namespace {
+KU_ADDIN_MEMBER(CloudLogoutCmdDef);
+KU_ADDIN_MEMBER(LoquoLogoutCmdDef);
+KU_ADDIN_MEMBER(CloseAllDocumentsAndLogoutCmdDef);
+const KuCommandsTextCommand cloudLogoutText{"CloudLogoutCmd", "Log off cloud.", CloudLogoutCmdDef::info()};
+const KuCommandsTextCommand loquoLogoutText{"LoquoLogoutCmd", "Log off cloud.", LoquoLogoutCmdDef::info()};
+}  // namespace
+
+}  // namespace Ku::Commands

@@ -1,0 +1,341 @@
+#include "UI/Commands/Cloud/Teams/QTHubWaitDialog.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+#include <boost/format.hpp>
+
+namespace Ku {
+
+using Commands::localizedQString;
+using Commands::localizedString;
+using Ks::appLog;
+using Ks::LogType;
+using Ks::OperationContext;
+using Session = CloudSessionManager;
+
+namespace {
+
+constexpr int tickInterval = 100;
+constexpr auto patience = std::chrono::minutes(2);
+constexpr int failuresAllowed = 10;
+/// A long wait says nothing new.
+constexpr int answersLogged = 10;
+
+/// Empty for answers that the log doesn't need.
+Ks::HString describe(Session::HubStatus status) {
+    static const std::map<int, const char*> texts = {
+        {Session::eReady, "Ready"},
+        {Session::eConfigurationPending, "Hub is not yet created"},
+        {Session::eConfigurationInProgress, "In-progress"},
+        {Session::eConfigurationFailed, "Failed"},
+        {Session::eUnexpectedJson, "Unexpected Json"},
+        {Session::eProgressProblem, "Progress problem"},
+        {Session::eEmptyStringResponse, "Empty string response"},
+        {Session::eServersDown, "Servers down"},
+        {Session::eUnknownHubStatus, "Unknown Hub Status"}};
+    const auto text = texts.find(status);
+    return text != texts.end() ? text->second : "";
+}
+
+bool isConnected() {
+    return Ks::PingStatus::getPingStatus() != Ks::OS::NetworkMonitor::disconnected;
+}
+
+/// Fills the places of a text, as many as it has.
+QString fill(const Ks::IString& text, const std::vector<Ks::IString>& values) {
+    boost::wformat format(text);
+    format.exceptions(boost::io::no_error_bits);
+    for (const Ks::IString& value : values)
+        format % value;
+    return Ks::toQString(format.str());
+}
+
+Ks::IString productName() {
+    return Ks::ToIString(Ks::Services::ApplicationEditionService::get()->frontFacingProductName());
+}
+
+}  // namespace
+
+struct QTHubWaitDialog::Texts {
+    const char* headingKey;
+    const char* heading;
+    const char* bodyKey;
+    const char* body;
+    /// What stands for %1%, %2% … in the body.
+    std::vector<Ks::IString> values;
+    bool isError = true;
+
+    static Texts waiting() {
+        return {"hubwait_text1_label", "<p><font size=\"5\">Hold tight...</font></p>",
+                "hubwait_text2_label", "Just another minute as we finish setting up %1%.",
+                {productName()},       false};
+    }
+    static Texts notSetUp(const char* bodyKey, const char* body, std::vector<Ks::IString> values) {
+        return {"hubwait_error_text1_label", "<p><b>Unable to set up %1% for your Varnholt account.</b></p>",
+                bodyKey, body, std::move(values)};
+    }
+    static Texts connectionLost() {
+        return notSetUp("hubwait_error_text4_label",
+                        "<p>The connection has been lost. Please check your connectivity and re-start the "
+                        "application. We apologize for the inconvenience.</p>",
+                        {});
+    }
+    static Texts account() {
+        return notSetUp("hubwait_ssl_error_text2_label",
+                        "<p>Please click <a href = \"%1%\">here</a> to check your <a href = \"%1%\">Varnholt "
+                        "account</a> and restart %2% to resolve this issue. We apologize for the "
+                        "inconvenience.</p>",
+                        {Ks::ApplicationOptions::tryGet(L"homePageUrl"), productName()});
+    }
+    static Texts outage() {
+        return {"hubwait_internal_errorServersDown_text1_label",
+                "<p><b>Server outage detected</b></p>",
+                "hubwait_errorServersDown_text2_label",
+                "<p>Please visit this <a href = \"%1%\">page</a> for more details or contact us through the "
+                "<a href = "
+                "\"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
+                "inconvenience.</p>",
+                {Ks::ApplicationOptions::tryGet(L"homePageUrl"),
+                 Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()}};
+    }
+    static Texts generic() {
+        return notSetUp(
+            "hubwait_error_text2_label",
+            "<p>Please contact us through the <a href = \"%1%\">%2% Help & Support forum</a> to resolve "
+            "this issue. We apologize for the inconvenience.</p>",
+            {Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(), productName()});
+    }
+};
+
+QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay, HubStatus status,
+                                 std::shared_ptr<Ks::NWReqInfo> request)
+    : QDialog(parent), status_(status) {
+    if (overlay && parent) {
+        setWindowFlag(Qt::FramelessWindowHint);
+        background_ = new QWidget(parent);
+        background_->setObjectName("backgroundWidget");
+        background_->setAutoFillBackground(true);
+        background_->setGeometry(parent->rect());
+        background_->show();
+        background_->raise();
+        parent->installEventFilter(this);
+    }
+    closeAllowed_ = !overlay;
+    setupUi();
+    if (createSite) {
+        question_ = std::async(std::launch::async, [this, request] {
+            const Ks::NamedThread thread("threadCreateAndCheckDefaultSite");
+            bool lasting = false;
+            const HubStatus made = createHub(request, lasting);
+            failureLasts_ = lasting;
+            return made;
+        });
+    }
+    connect(&timer_, &QTimer::timeout, this, &QTHubWaitDialog::tick);
+    timer_.start(tickInterval);
+}
+
+QTHubWaitDialog::~QTHubWaitDialog() {
+    delete background_;
+    if (question_.valid())
+        question_.wait();
+}
+
+void QTHubWaitDialog::setupUi() {
+    setObjectName("qtHubWaitDialogClass");
+    setWindowTitle(Ks::toQString(productName()));
+    setMinimumSize(550, 240);
+    heading_ = new QLabel(this);
+    heading_->setObjectName("headingLabel");
+    heading_->setWordWrap(true);
+    body_ = new QLabel(this);
+    body_->setObjectName("bodyLabel");
+    body_->setWordWrap(true);
+    connect(body_, &QLabel::linkActivated, this,
+            [](const QString& link) { Ks::OS::platformShellOpen(link.toStdWString()); });
+    progress_ = new QProgressBar(this);
+    progress_->setRange(0, 0);
+    progress_->setTextVisible(false);
+    tryLoginAgainButton_ = new QPushButton(localizedQString("TryToLoginAgain", "Sign In"), this);
+    tryLoginAgainButton_->setObjectName("tryLoginAgainButton");
+    connect(tryLoginAgainButton_, &QPushButton::clicked, this, [this] {
+        appLog(LogType::detail, "TryToLoginAgain");
+        finish(Session::eTryToLoginAgain);
+    });
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(32, 28, 32, 28);
+    layout->setSpacing(16);
+    layout->addStretch();
+    layout->addWidget(heading_);
+    layout->addWidget(body_);
+    layout->addWidget(progress_);
+    layout->addWidget(tryLoginAgainButton_, 0, Qt::AlignLeft);
+    layout->addStretch();
+    showTexts(Texts::waiting());
+}
+
+void QTHubWaitDialog::showTexts(const Texts& texts) {
+    heading_->setText(fill(localizedString(texts.headingKey, texts.heading), {productName()}));
+    // An installation without support pages can't send people there.
+    const bool isComplete = std::ranges::none_of(texts.values, &Ks::IString::empty);
+    body_->setText(isComplete ? fill(localizedString(texts.bodyKey, texts.body), texts.values)
+                              : fill(localizedString("hubwait_error_later",
+                                                     "<p>Please try again in a few minutes. We "
+                                                     "apologize for the inconvenience.</p>"),
+                                     {}));
+    for (QLabel* label : {heading_, body_})
+        label->setAlignment(texts.isError ? Qt::AlignLeft | Qt::AlignVCenter : Qt::AlignCenter);
+    progress_->setVisible(!texts.isError);
+    tryLoginAgainButton_->setVisible(texts.isError && background_);
+}
+
+void QTHubWaitDialog::tick() {
+    collect();
+    if (OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
+        OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+        return finish(status_);
+    if (gaveUp_ || question_.valid() || std::chrono::steady_clock::now() < nextQuestion_)
+        return;
+    if (!isConnected())
+        return showTexts(Texts::connectionLost());
+
+    switch (status_) {
+        case Session::eConfigurationPending:
+        case Session::eConfigurationInProgress:
+        case Session::eUnexpectedJson:
+            showTexts(Texts::waiting());
+            // Nobody has to wait for ever.
+            tryLoginAgainButton_->setVisible(background_ &&
+                                             std::chrono::steady_clock::now() - shown_ > patience);
+            return ask();
+        case Session::eConfigurationFailed:
+            return handleFailure("hub failed", Texts::generic());
+        case Session::eProgressProblem:
+            return handleFailure("problem with json download progress", Texts::generic());
+        case Session::eEmptyStringResponse:
+            return handleFailure("found and empty string instead of a json object/array", Texts::account());
+        case Session::eServersDown:
+            return handleFailure("hub servers down", Texts::outage());
+        default:
+            // Ready, or something that waiting doesn't change.
+            appLog(LogType::detail, status_ == Session::eReady ? "Hub is ready" : "Nothing to wait for");
+            return finish(status_);
+    }
+}
+
+void QTHubWaitDialog::ask() {
+    question_ = std::async(std::launch::async, [] {
+        const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
+        return Session::get()->hubStatus(false);
+    });
+}
+
+/// Takes the answer, if it is there.
+void QTHubWaitDialog::collect() {
+    if (!question_.valid() || question_.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    status_ = question_.get();
+    nextQuestion_ = std::chrono::steady_clock::now();
+    if (status_ != Session::eReady && !failureLasts_)
+        nextQuestion_ += pollInterval;
+    const Ks::HString answer = describe(status_);
+    if (!answer.empty() && ++answers_ <= answersLogged)
+        appLog(LogType::detail, "Checking hub status. Result: " + answer);
+}
+
+void QTHubWaitDialog::handleFailure(const char* reason, const Texts& texts) {
+    if (++failures_ <= failuresAllowed && !failureLasts_)
+        return ask();
+    appLog(LogType::warning, Ks::HString("Hub failure: ") + reason);
+    gaveUp_ = true;
+    showTexts(texts);
+}
+
+Session::HubStatus QTHubWaitDialog::createHub(const std::shared_ptr<Ks::NWReqInfo>& request, bool& lasting) {
+    auto* session = Session::get();
+    int code = 0;
+    appLog(LogType::detail, "createDefaultSite call");
+    const Ks::HString document = session->createDefaultSite(code, request);
+    appLog(LogType::detail, "checking createDefaultSite call result");
+    const Ks::HString site = session->getSiteUrlFromCreateJson(document);
+    if (code >= 200 && code < 300 && !site.empty()) {
+        appLog(LogType::detail, "createDefaultSite call was successful. Waiting for the hub...");
+        session->setCreatedSiteUrl(site);
+        return session->hubStatus(false);
+    }
+    lasting = true;
+    appLog(LogType::detail, (code > 400 ? "createDefaultSite (create site error - servers down): "
+                                        : "createDefaultSite (create site error): ") +
+                                (document.empty() ? "<empty site json>" : std::to_string(code)));
+    return code > 400 ? Session::eServersDown : Session::eConfigurationFailed;
+}
+
+void QTHubWaitDialog::finish(HubStatus status) {
+    timer_.stop();
+    status_ = status;
+    closeAllowed_ = true;
+    accept();
+}
+
+QTHubWaitDialog::HubStatus QTHubWaitDialog::wait() {
+    DialogScript::get()->run(*this);
+    timer_.stop();
+    return status_;
+}
+
+void QTHubWaitDialog::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Escape)
+        QDialog::keyPressEvent(event);
+}
+
+void QTHubWaitDialog::closeEvent(QCloseEvent* event) {
+    event->setAccepted(closeAllowed_);
+}
+
+bool QTHubWaitDialog::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Resize && background_ && object == parentWidget())
+        background_->setGeometry(parentWidget()->rect());
+    return QDialog::eventFilter(object, event);
+}
+
+Session::HubStatus runHubWaitDialog(Session::HubStatus status) {
+    return QTHubWaitDialog(Utility::UI::topLevelWidget(), false, true, status, {}).wait();
+}
+
+Session::HubStatus runHubWaitDialogWithSiteCheck(Session::HubStatus status,
+                                                 const std::shared_ptr<Ks::NWReqInfo>& request) {
+    return QTHubWaitDialog(Utility::UI::topLevelWidget(), true, true, status, request).wait();
+}
+
+namespace {
+
+const Ks::TextCommandSubjectArea hubWaitArea("HubWait", "Text commands for HubWait workflows");
+
+const Ks::TextCommandFunction waitCommand(
+    "HubWait", "Wait", "Displays the HubWait dialog", {}, [](const Ks::TextCommandParameters&) {
+        auto* session = Session::get();
+        const auto before = session->hubStatus(true);
+        const auto returned = runHubWaitDialog(Session::eConfigurationInProgress);
+        return Ks::TextCommandResult(
+            0, Ks::ToIString("HubStatus cached before: " + Session::toString(before) +
+                             ", returned: " + Session::toString(returned) +
+                             ", cached after: " + Session::toString(session->hubStatus(true))));
+    });
+
+}  // namespace
+}  // namespace Ku

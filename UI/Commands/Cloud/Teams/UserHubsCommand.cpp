@@ -1,0 +1,285 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Application/Exit/Exit.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Documents/Close/DocumentUtilities.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QScopeGuard>
+#include <QtGui/QCursor>
+#include <QtGui/QGuiApplication>
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::LogType;
+using Ks::OperationContext;
+using Hub = std::shared_ptr<Ks::CloudBrowser::Tenant>;
+
+namespace {
+
+Ks::IString argument(const CommandContext& context, const char* name) {
+    return context.argumentAsString(name);
+}
+
+/// By its address, or the first one for "any".
+Hub findHub(const Ks::IString& url) {
+    auto* browser = Ks::CloudBrowser::Browser::get();
+    return Ks::Strings::equalIgnoringCase(url, L"any") ? browser->getTenants()[0]
+                                                       : browser->getTenantByHubUrl(Ks::ToHString(url));
+}
+
+/// Goes over to the other hub once the command that asked for it has ended.
+class SwitchUserHubTask : public Ks::Task {
+    KS_INTERFACE("Ku::Commands::SwitchUserHubTask", SwitchUserHubTask, Ks::Task)
+public:
+    explicit SwitchUserHubTask(const CommandContext& context)
+        : hub_(argument(context, "hub")),
+          name_(argument(context, "name")),
+          fileUrl2Open_(argument(context, "fileUrl2Open")),
+          projectId_(argument(context, "projectId")),
+          fromHomeTab_(argument(context, "source") == L"Hometab") {}
+
+    static void add(const CommandContext& context) {
+        if (!argument(context, "hub").empty())
+            Ks::Application::get()->tasks()->add(std::make_unique<SwitchUserHubTask>(context));
+    }
+
+protected:
+    bool onExecute() override {
+        appLog(LogType::information, "SwitchUserHubTask: onExecute");
+        const AssetSession* design = SessionMgr::get()->activeAssetSession();
+        if (design && design->currentInteraction() != 0) {
+            appLog(LogType::information, "SwitchUserHubTask: interactions active");
+            return false;
+        }
+        for (const int type : {OperationContext::eApplicationExit, OperationContext::eApplicationClosing,
+                               OperationContext::eUserLoggingOut}) {
+            if (OperationContext::isOperationActive(type) || !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
+                appLog(LogType::warning, "SwitchUserHubTask: interrupted");
+                return true;
+            }
+        }
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        const auto cursor = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+        if (Ks::CloudBrowser::Browser::get()->getTenants().empty()) {
+            appLog(LogType::error, "SwitchUserHubTask: Found no tenants!");
+            CommandMgr::get()->executeCommand(L"WorkOfflineCommand",
+                                              CommandContext::activeContext(CommandContext::programCode));
+            return true;
+        }
+        const Hub hub = findHub(hub_);
+        if (!hub) {
+            showMessageWhenSwitchNoAccessHub();
+            return true;
+        }
+        if (auto* jobs = QTJobManagerDlg::get())
+            jobs->closeUI();
+        appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");
+        CloudSessionManager::get()->setHubAndSendEvent(hub, projectId_);
+        if (Ks::OptionMgr::get()->save().isError())
+            KS_BUG("status.isOk()");
+        if (!fileUrl2Open_.empty()) {
+            CommandContext open(CommandContext::programCode);
+            open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
+            CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
+        }
+        if (fromHomeTab_)
+            HomeTabSelectionUtility::reloadUDAHomeTab();
+        return true;
+    }
+
+private:
+    void showMessageWhenSwitchNoAccessHub() const {
+        MessageBox box;
+        box.title(localizedString("AccessDenied", "Access Denied"));
+        box.text(localizedString("HubSwitchNoAccess", "You don't have access to <b>") +
+                 Ks::Strings::sanitizeName(name_) + L"</b>.<br>" +
+                 localizedString("HubSwitchContactAdmin", "Contact the admin to request access."));
+        box.icon(MessageBox::informationIcon);
+        box.addButton(MessageBox::ok);
+        box.show();
+    }
+
+    const Ks::IString hub_, name_, fileUrl2Open_, projectId_;
+    const bool fromHomeTab_;
+};
+
+/// Designs of the hub that is left. What was never in a hub stays open.
+bool belongsToHub(const Ks::Document* document) {
+    return !document->lineageUrl().empty() || document->isCloud();
+}
+
+std::set<Ks::Document*> hubDocuments(bool automated) {
+    std::set<Ks::Document*> result;
+    const auto* manager = Ks::DocumentMgr::get();
+    for (int i = 0; i < manager->documents(); ++i) {
+        Ks::Document* document = manager->document(i);
+        if (belongsToHub(document) && isAutomatedDrawing(document) == automated)
+            result.insert(document);
+    }
+    return result;
+}
+
+Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
+    if (!document)
+        return {};
+    if (document->linkMgr()->allLinkInfos().empty())
+        return (boost::wformat(
+                    localizedString("ClosingDirtyDocumentOnHubSwitch_generic",
+                                    "If you don't save, your unsaved changes to <b>%1%</b> will be "
+                                    "discarded.")) %
+                Ks::Strings::sanitizeName(document->displayName()))
+            .str();
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    return (boost::wformat(
+                localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",
+                                "The design contains references from <b>%1%</b> so it must be saved in this "
+                                "team.<br></br><br></br>If this design is not saved before switching to a "
+                                "different Team, then it "
+                                "will be closed without saving.")) %
+            Ks::Strings::sanitizeName(hub ? Ks::ToIString(hub->name()) : Ks::IString()))
+        .str();
+}
+
+bool confirmSwitchDuringAutomation() {
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("AutomationIncomplete", "Drawing automation in progress"));
+    box.text(localizedString(
+        "HubSwitch_AutomationIncompleteText",
+        "If you switch team now, drawing automation will be cancelled.\nDo you really want to "
+        "switch team?"));
+    const int yes = box.addButton(localizedString("HubSwitch_SwitchAnyway", "Switch Anyway"));
+    box.addButton(localizedString("ButtonCancel", "Cancel"), true);
+    return box.show() == yes;
+}
+
+/// Configured designs can't be moved to a personal hub, so they have to be saved before.
+bool confirmPersonalHub(const Hub& hub) {
+    if (hub->type() != Ks::CloudBrowser::Tenant::personal)
+        return true;
+    const auto unsaved = Ks::DocumentMgr::get()->dirtyDocuments();
+    if (std::none_of(unsaved.begin(), unsaved.end(),
+                     [](const Ks::Document* document) { return document->isConfiguredDesign(); }))
+        return true;
+    MessageBox box;
+    box.icon(MessageBox::errorIcon);
+    box.title(localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
+    box.text(localizedString("PersonalHubWarning",
+                             "Cannot switch to <b>Personal Storage</b> because one or more open designs "
+                             "contains <b>Configuration</b> "
+                             "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
+                             "team, then switch to <b>Personal "
+                             "Storage</b>."));
+    box.addButton(MessageBox::ok);
+    box.show();
+    return false;
+}
+
+/// Asks about everything that the switch would cost.
+bool closingIsFine() {
+    using Handler = Ks::IDocMgmtHandler;
+    if (Handler::notifyPreClosingDocuments(hubDocuments(false)) == Handler::keepOpen)
+        return false;
+    const auto answer =
+        Handler::notifyClosingDirtyDocuments(hubDocuments(false), hubSwitchDirtyDocumentMessage);
+    if (answer == Handler::keepOpen || answer == Handler::saveFailed)
+        return false;
+    const auto drawings = hubDocuments(true);
+    if (drawings.empty())
+        return true;
+    if (!confirmSwitchDuringAutomation())
+        return false;
+    for (Ks::Document* drawing : drawings) {
+        drawing->setCustomFlag("IsForceClose", "true");
+        drawing->markChange(0, true);
+    }
+    DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true);
+    return true;
+}
+
+/// The user stays where he is. The page on which he chose the other hub must show that.
+void notifyHomeTabSwitchCancelled(const CommandContext& context) {
+    if (argument(context, "source") == L"UDAHometab")
+        HomeTabSelectionUtility::hubSwitchCancelled();
+}
+
+/// Switches without touching the open designs.
+class UserHubsKeepDocumentsOpenCmd : public Command {
+public:
+    using Command::Command;
+
+protected:
+    void onExecute(Ks::Status&) override {
+        appLog(LogType::information, "UserHubsKeepDocumentsOpenCmd::onExecute");
+        SwitchUserHubTask::add(commandContext());
+    }
+};
+
+/// Closes the designs of the old hub first.
+class UserHubsCmd : public CloseAllDocumentsCmd {
+public:
+    UserHubsCmd(CommandDefinition* definition, const CommandContext& context)
+        : CloseAllDocumentsCmd(definition, context) {
+        keepLocalDocuments = true;
+    }
+
+protected:
+    void onPostCloseDocuments(const CommandContext& context) override {
+        appLog(LogType::information, "CloseAllDocumentsAndSwitchHubCmd::onPostCloseDocuments");
+        SwitchUserHubTask::add(context);
+    }
+};
+
+}  // namespace
+
+/// Works with another hub: a team, or the personal one.
+class UserHubsCmdDef : public CommandDefinition {
+public:
+    UserHubsCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"UserHubsCommand", localizedString("UserHubsCommand", "Switch Team")};
+        return &info;
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext*) const override { return false; }
+
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        if (argument(context, "closeDocuments") == L"no")
+            return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
+        const Hub hub = findHub(argument(context, "hub"));
+        if (hub && !confirmPersonalHub(hub))
+            return nullptr;
+        if (closingIsFine())
+            return std::make_unique<UserHubsCmd>(this, context);
+        notifyHomeTabSwitchCancelled(context);
+        return nullptr;
+    }
+};
+
+namespace {
+KU_ADDIN_MEMBER(UserHubsCmdDef);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,87 @@
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Commands/Collaboration/Presence/CollabUIController.h"
+
+namespace Ku::Commands {
+
+std::vector<std::shared_ptr<Ks::CloudBrowser::User>> CollaborationUtil::getCollaborationData(
+    const Ks::Document* document, bool excludeCurrentUser) {
+    if (!document)
+        throw std::invalid_argument("Null document ptr");
+    if (document->findAssets(Ks::veltraAssetType).empty())
+        return {};
+    auto designs = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(document));
+    designs.push_back(const_cast<Ks::Document*>(document));
+
+    const auto* const store = Ks::CollaborationDataStore::get();
+    std::vector<Ks::CollaborationState> states;
+    for (const Ks::Document* design : designs) {
+        const Ks::HString lineage = Ks::ToHString(design->lineageUrl());
+        if (lineage.empty())
+            continue;
+        std::ranges::copy(store->getInUseByData(lineage), std::back_inserter(states));
+        if (Ks::CollaborationState reservation; store->getReservedUser(lineage, reservation))
+            states.push_back(reservation);
+    }
+    std::ranges::stable_sort(states, std::greater(), &Ks::CollaborationState::time);
+
+    Ks::IString own;
+    Ks::BaseAuth::globalInstance()->getUserId(own);
+    std::set<Ks::HString> known;
+    if (excludeCurrentUser)
+        known.insert(Ks::ToHString(own));
+    std::vector<std::shared_ptr<Ks::CloudBrowser::User>> people;
+    for (const Ks::CollaborationState& state : states) {
+        if (known.insert(state.userId).second)
+            people.push_back(Ks::ICollaborationService::get()->getUser(state.userId));
+    }
+    return people;
+}
+
+namespace {
+
+/// Unsaved work on the newest version, for which the reservation is still needed.
+bool holdsReservation(Ks::Document* document, int newestVersion) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(document->path());
+    return Ks::ICollaborationService::get()->canBeReserved(document) && file &&
+           file->versionNumber >= newestVersion &&
+           (document->isSmudge() ? Ks::Utility::hasDirtyXRefs(document) : document->isDirty());
+}
+
+}  // namespace
+
+bool CollaborationUtil::isUnreservePending(const Ks::HString& lineage) {
+    if (!Ks::Utility::isImplicitReservationEnabled() || !Ks::OnlineStatusController::get()->isOnline())
+        return false;
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    bool pending = Ks::CollaborationDataStore::get()->hasLineage(lineage) &&
+                   (store->isLineageUploading(lineage) || CollabUIController::hasPendingUnreserve(lineage));
+    if (pending) {
+        const auto newest = store->fileById(lineage);
+        const int version = newest ? newest->versionNumber : 0;
+        const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
+        pending = std::none_of(open.begin(), open.end(), [version](Ks::Document* document) {
+            return holdsReservation(document, version);
+        });
+    }
+    if (!pending)
+        CollabUIController::removePendingUnreserve(lineage);
+    return pending;
+}
+
+void CollaborationUtil::refreshDesignRootCompBrowserEntry(const Ks::Document* document) {
+    const Ks::Asset* const asset = document ? document->findAsset(Ks::veltraAssetType) : nullptr;
+    const auto* const design = asset ? Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter()) : nullptr;
+    if (design && design->rootComponentInstance())
+        const Ks::EntityChange change(design->rootComponentInstance()->targetComponentBase());
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,114 @@
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Commands/CloseDocumentCommand.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtCore/QScopedValueRollback>
+
+namespace Ku::Commands {
+
+CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+}
+
+CloseAllDocumentsCmdDef::CloseAllDocumentsCmdDef(Info* info) : CommandDefinition(info, true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+}
+
+Info* CloseAllDocumentsCmdDef::info() {
+    static Info info{L"CloseAllDocumentsCommand", localizedString("CloseAllDocumentsCommand", "Close All"),
+                     Resources::CloseAll()};
+    return &info;
+}
+
+bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {
+    using Handler = Ks::IDocMgmtHandler;
+    std::set<Ks::Document*> documents;
+    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
+        documents.insert(Ks::DocumentMgr::get()->document(i));
+    if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere))
+        return true;
+    if (Handler::notifyPreClosingDocuments(documents) == Handler::keepOpen)
+        return false;
+    // Whoever was asked first may have closed some.
+    std::erase_if(documents,
+                  [](const Ks::Document* document) { return !Ks::DocumentMgr::get()->isValid(document); });
+    const auto answer = Handler::notifyClosingDirtyDocuments(documents);
+    return answer != Handler::keepOpen && answer != Handler::saveFailed;
+}
+
+bool CloseAllDocumentsCmdDef::onIsApplicable(const CommandContext* context) const {
+    return context && context->assetSession();
+}
+
+std::unique_ptr<CommandBase> CloseAllDocumentsCmdDef::onCreateCommand(const CommandContext& context) {
+    cancelled_ = !notifyDocumentsHandlers();
+    return cancelled_ ? nullptr : std::make_unique<CloseAllDocumentsCmd>(this, context);
+}
+
+CloseAllDocumentsCmd::CloseAllDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+void CloseAllDocumentsCmd::onExecute(Ks::Status&) {
+    const QScopedValueRollback executing(executing_, true);
+    onPreCloseDocuments(commandContext());
+    CloseAllDocuments(commandContext(), keepLocalDocuments);
+    onPostCloseDocuments(commandContext());
+}
+
+bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLocalDocuments) {
+    Ks::appLog(Ks::LogType::information, L"CloseAllDocuments");
+    const Ks::AutoSaveDisabler noAutoSave;
+    auto* const documents = Ks::DocumentMgr::get();
+    std::vector<Ks::StrongRef<Ks::Document>> open;
+    for (int i = documents->documents() - 1; i >= 0; --i)
+        open.emplace_back(documents->document(i));
+
+    Ks::StrongRef<Ks::Document> kept;
+    for (const auto& document : open) {
+        // Closing one may have closed others.
+        if (!documents->isValid(document.get()) || !SessionMgr::documentSession(document.get()))
+            continue;
+        const bool isLocal = document->lineageUrl().empty() && !document->isCloud();
+        if (keepLocalDocuments && isLocal) {
+            if (!kept && !document->openedForReference())
+                kept = document;
+            continue;
+        }
+        Ks::DocumentEvent event(document.get(), Ks::Event::before);
+        event.timeStamp(documents->documentTimestamp(document.get()));
+        Ks::DocumentEventSource::get()->fireDocumentPreClose(event);
+        CloseDocumentCmd::closeDocument(document.get());
+    }
+
+    if (HomeTabSelectionUtility::isHomeTabShown())
+        return true;
+    if (DocumentSession* const session = SessionMgr::documentSession(kept.get()))
+        session->activateDocument();
+    else if (Workspace* const primary = WorkspaceMgr::get()->primaryWorkspace())
+        primary->shellManager()->activateDefaultShell();
+    return true;
+}
+
+KU_ADDIN_MEMBER(CloseAllDocumentsCmdDef);
+static const KuCommandsTextCommand closeAllDocuments{
+    "CloseAllDocumentsCmd", "Close all the active documents.", CloseAllDocumentsCmdDef::info()};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,34 @@
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+
+namespace Ks {
+
+/// Asks about unsaved changes before designs are closed, one design after the other.
+class DirtyDocHandler : public IDocMgmtHandler {
+protected:
+    EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
+        const auto* const open = DocumentMgr::get();
+        // In the order of the tabs, which is the one that people see.
+        std::vector<Document*> ordered;
+        for (int i = 0; i < open->documents(); ++i) {
+            if (documents.contains(open->document(i)))
+                ordered.push_back(open->document(i));
+        }
+        for (Document* document : ordered) {
+            // The question before may have closed it.
+            if (!open->isValid(document) || document->openedForReference())
+                continue;
+            const bool isUnsaved = document->isDirty(false) || Utility::hasDirtyXRefs(document);
+            if (isUnsaved &&
+                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)
+                return keepOpen;
+        }
+        return done;
+    }
+};
+
+static DirtyDocHandler dirtyDocHandler;
+
+}  // namespace Ks

@@ -1,0 +1,55 @@
+#include "UI/Commands/Documents/Close/DocumentUtilities.h"
+
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Commands/CloseDocumentCommand.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// The active document, else any.
+Ks::Document* takeNext(std::set<Ks::Document*>& documents) {
+    auto next = std::find_if(documents.begin(), documents.end(), [](const Ks::Document* document) {
+        const DocumentSession* const session = SessionMgr::documentSession(document);
+        return session && session->isActive();
+    });
+    return documents.extract(next != documents.end() ? next : documents.begin()).value();
+}
+
+}  // namespace
+
+Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Document* document,
+                                                                     bool useGlobalManager) {
+    if (!Ks::DocumentMgr::get()->isValid(document))
+        return Ks::IDocMgmtHandler::done;
+    AssetSession* const session = SessionMgr::assetSession(document->activeAsset());
+    CommandContext context(CommandContext::programCode, session);
+    context.addVoidPointerArgument("DocumentPointer", document);
+    CommandMgr* const own = CommandMgr::find(session);
+    CommandMgr* const manager = own && (!useGlobalManager || session->isActive()) ? own : CommandMgr::get();
+    manager->executeCommand(CloseDocumentCmdDef::info()->key(), context);
+
+    auto* const command = dynamic_cast<CloseDocumentCmdDef*>(
+        CommandDefinitionMgr::get()->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
+    const bool cancelled = !command || command->popCloseCancelState();
+    return cancelled ? Ks::IDocMgmtHandler::keepOpen : Ks::IDocMgmtHandler::done;
+}
+
+bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents,
+                                                             bool useGlobalManager) {
+    std::set<Ks::Document*> open = documents;
+    while (!open.empty()) {
+        if (closeDocument(takeNext(open), useGlobalManager) != Ks::IDocMgmtHandler::keepOpen)
+            continue;
+        if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
+            Ks::OperationContext::endOperation(Ks::OperationContext::eApplicationExit,
+                                               L"Cancel Application Exit");
+        return false;
+    }
+    return true;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,47 @@
+#include "UI/Commands/Documents/CyclonCmd.h"
+
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+#define ARGUMENT_NAME(function, text)                                       \
+    const Ks::UniqueString* CyclonCmdDef::function() {                      \
+        static const auto* const name = Ks::UniqueString::find(text, true); \
+        return name;                                                        \
+    }
+ARGUMENT_NAME(workspaceId, "CyclonWorkspaceId")
+ARGUMENT_NAME(linkedItemId, "CyclonLinkedItemId")
+ARGUMENT_NAME(linkedItemWorkspaceId, "CyclonLinkedItemWorkspaceId")
+#undef ARGUMENT_NAME
+
+Ks::IString CyclonCmdDef::getCyclon_TM() {
+    static const Ks::IString text = localizedString("Cyclon_TradeMark", "Cyclon");
+    return text;
+}
+
+CyclonCmdDef::CyclonCmdDef(Info* info) : CommandDefinition(info, true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+}
+
+bool CyclonCmdDef::onIsApplicable(const CommandContext*) const {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    return store && !store->isBlocking() && store->isSignedIn();
+}
+
+CyclonCmd::CyclonCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+long CyclonCmd::toLong(const Ks::IString& text) {
+    if (text.empty() || std::iswspace(std::wint_t(text.front())) || std::iswspace(std::wint_t(text.back())))
+        return -1;
+    bool ok = false;
+    const int number = Ks::toQString(text).toInt(&ok);
+    return ok ? number : -1;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,72 @@
+#include "UI/Commands/Documents/New/DocumentTypeSelectorDialog.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Documents/New/DocumentTypeReplay.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+namespace {
+
+QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDialog::Infos& infos) {
+    // TODO(first launch): the guide to parts and assemblies comes before the first choice.
+    const auto title = Commands::localizedString("DocumentTypeSelectorTitle", "What do you want to design?");
+    auto* const parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
+    return new QTDocumentTypeSelectorDialog(Ks::toQString(title), infos, parent);
+}
+
+}  // namespace
+
+int DocumentTypeSelectorDialog::show() {
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    const auto dialog = makeDialog(infos_);
+    if (transcripts->replaying())
+        DocumentTypeReplay::setupDialogReplayTimer(dialog);
+
+    WorkspaceMgr::get()->showOverlay(true, false, dialog, -1);
+    const bool accepted = DialogScript::get()->run(*dialog) == QDialog::Accepted;
+    WorkspaceMgr::get()->showOverlay(false, false, nullptr, -1);
+
+    // The dialog goes with its window, should that be closed meanwhile.
+    selectedId_ = accepted && dialog ? dialog->getSelectedDocumentId() : -1;
+    if (transcripts->recording() && !transcripts->replaying())
+        DocumentTypeRecording::recordDialogInteraction(accepted, dialog ? dialog->rightPanel() : nullptr);
+    // What a script has left over is not meant for the next dialog.
+    DocumentTypeReplay::clear();
+    delete dialog;
+    return selectedId_;
+}
+
+BaseDocumentCreationInfo* DocumentTypeSelectorDialog::getSelectedDocumentInfo() const {
+    const auto found = std::find_if(infos_.begin(), infos_.end(),
+                                    [this](auto* info) { return info->getId() == selectedId_; });
+    return found != infos_.end() ? *found : nullptr;
+}
+
+Ks::IString DocumentTypeSelectorDialog::getSelectedAssetType() const {
+    const BaseDocumentCreationInfo* const info = getSelectedDocumentInfo();
+    return info ? info->getAssetType() : Ks::IString();
+}
+
+void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<void(int)> chosen) {
+    const auto dialog = makeDialog(infos);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->installClickOutsideFilter();
+    QObject::connect(dialog, &QDialog::accepted, dialog, [dialog, chosen = std::move(chosen)] {
+        const int id = dialog->getSelectedDocumentId();
+        if (id > 0 && chosen)
+            Ks::Application::get()->tasks(0)->add([chosen, id] { chosen(id); },
+                                                  "DocumentTypeSelectorDialogAcceptedCallback");
+    });
+    const auto* const tests = Ks::Test::TestMgr::get();
+    if (tests->testing() || tests->inAutoLogin())
+        QObject::connect(dialog, &QTDocumentTypeSelectorDialog::dialogShown, dialog, &QDialog::accept,
+                         Qt::QueuedConnection);
+    dialog->show();
+}
+
+}  // namespace Ku

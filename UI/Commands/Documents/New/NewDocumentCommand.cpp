@@ -1,0 +1,321 @@
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Commands/Documents/New/DocumentTypeReplay.h"
+#include "UI/Commands/Documents/New/WelcomeTutorials.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+namespace {
+
+const Ks::UniqueString* displayName() {
+    static const auto* const name = Ks::UniqueString::find("DisplayName", true);
+    return name;
+}
+
+/// What a design counts as until the user says more: 32, and 64 for one that holds parts and assemblies.
+int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) {
+    const Ks::HString partType = options["part"]["type"].asHString();
+    if (partType == "Standard")
+        return 0;
+    if (partType == "SheetMetal")
+        return 1;
+    return structure == Ks::EDocumentStructureType::hybrid ? 64 : 32;
+}
+
+}  // namespace
+
+NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    joinCommandGroup(CommandGroup::DebugGroup);
+    readonly(true);
+}
+
+Info* NewDocumentCmdDef::info() {
+    static Info info{L"NewDocumentCommand",
+                     localizedString("NewDocumentCommand", "New Design"),
+                     Resources::New(),
+                     {},
+                     "Ctrl+N"};
+    return &info;
+}
+
+const Ks::UniqueString* NewDocumentCmdDef::documentStructureType() {
+    static const auto* const name = Ks::UniqueString::find("documentStructureType", true);
+    return name;
+}
+
+const Ks::UniqueString* NewDocumentCmdDef::designExperienceDocumentType() {
+    static const auto* const name = Ks::UniqueString::find("designExperienceDocumentType", true);
+    return name;
+}
+
+const Ks::UniqueString* NewDocumentCmdDef::newDocCreationOptions() {
+    static const auto* const name = Ks::UniqueString::find("newDocCreationOptions", true);
+    return name;
+}
+
+/// With a single kind of design there is nothing to choose, and another command takes this one's place.
+bool NewDocumentCmdDef::onIsApplicable(const CommandContext*) const {
+    return Ks::AssetTypeMgr::get()->assetTypes() > 1;
+}
+
+std::unique_ptr<CommandBase> NewDocumentCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<NewDocumentCmd>(this, context);
+}
+
+void NewDocumentCmdDef::onClicked() {
+    CommandContext context = CommandContext::activeContext(CommandContext::click);
+    if (!isAvailable(context))
+        return;
+    if (Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
+        context.addArgument("delayExecution", 1);
+        context.addArgument("fromFileMenu_Hotkey", 1);
+    } else {
+        context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(Ks::veltraAssetType));
+        NewDocumentCommandEvent event(context);
+        CommandEventSource::get()->fireNewDocumentCommandSelected(event);
+        context.executeImmediately(false);
+    }
+    executeCommand(context);
+}
+
+NewDocumentCmd::NewDocumentCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+bool NewDocumentCmd::isSet(const char* argument) const {
+    int value = 0;
+    return commandContext().argument(Ks::UniqueString::find(argument), CommandContext::intType, value) &&
+           value != 0;
+}
+
+void NewDocumentCmd::onExecute(Ks::Status& status) {
+    CommandContext& context = commandContext();
+    if (context.hasArgument(CommandContext::trackAnalyticsOnlyName())) {
+        // The design is there already: only the report of this run is wanted.
+        context.executionBehavior(4);
+        return;
+    }
+    // A key means what the menu's entry means: the user chooses the kind.
+    if (context.commandAccessPoint() == CommandContext::shortcut &&
+        Ks::AssemblyUtility::assemblyExperienceModeEnabled()) {
+        for (const char* argument : {"delayExecution", "fromFileMenu_Hotkey"})
+            context.addArgument(Ks::UniqueString::find(argument), 1);
+    }
+    trackSource();
+    if (isSet("delayExecution"))
+        return makeLater();
+    // What a script doesn't say about the kind isn't taken from the user's habits.
+    const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
+    if (byScript && Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
+        !isSet("designExperienceDocumentType"))
+        context.removeArgument(NewDocumentCmdDef::documentStructureType());
+
+    Ks::Document* const document = create(status);
+    const bool showHomeTab = isSet("ShowHomeTab");
+    if (document)
+        show(document, showHomeTab);
+    if (context.runAPIMode()) {
+        commandDefinition()->cacheCommandResult(document);
+        commandDefinition()->cacheCommandStatus(status);
+    }
+    if (showHomeTab)
+        HomeTabSelectionUtility::showHomeTab(false);
+    else
+        queueWelcomeTutorials();
+}
+
+void NewDocumentCmd::makeLater() {
+    const bool fromPlusButton = isSet("fromPlusButton");
+    const bool fromMenu = isSet("fromFileMenu_Hotkey");
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    if (transcripts->recording() && !transcripts->replaying()) {
+        // Its line comes after those of the choice that it leads to.
+        commandContext().executionBehavior(4);
+        DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
+    }
+    const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
+    executeCreateNewDocumentTask(false,
+                                 commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
+                                 byHand, false, false);
+}
+
+/// The kind that was asked for, else the user's default. `selected`: somebody has decided only now.
+Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
+    CommandContext& context = commandContext();
+    Ks::HString type = Ks::ToHString(context.argumentAsString(CommandContext::assetTypeArgumentName()));
+    if (type.empty() && (Ks::Test::TestMgr::testing() || Ks::TranscriptMgr::get()->recording()))
+        return Ks::veltraAssetType;
+    if (type.empty()) {
+        type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
+        context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));
+        selected = true;
+    }
+    selected = selected || (context.hasArgument(NewDocumentCmdDef::documentStructureType()) &&
+                            !context.hasArgument(NewDocumentCmdDef::designExperienceDocumentType()));
+    return type;
+}
+
+Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
+    bool selected = false;
+    const Ks::HString type = chooseAssetType(selected);
+    NewDocumentCommandEvent event(commandContext());
+    auto* const events = CommandEventSource::get();
+    if (selected)
+        events->fireNewDocumentCommandSelected(event);
+    events->fireNewDocumentCommandPreCreate(event);
+
+    if (!SessionMgr::primarySessionMgrActive())
+        SessionMgr::activate(0);
+    Ks::Document* document = nullptr;
+    Ks::AssetType* const assetType = Ks::AssetTypeMgr::get()->assetType(type);
+    if (assetType) {
+        const Ks::ClockPerfLog clock("NewDocumentCmd-createNewDocument");
+        const SessionMgr::BlockSwitch block;
+        document = Ks::DocumentMgr::get()->create(assetType, status);
+    } else {
+        status.addError(localizedString("UnknownDesignKind", "There is no kind of design with the name ") +
+                        Ks::ToIString(type));
+    }
+    if (document) {
+        documentId_ = Ks::ToIString(to_string(document->identifier()));
+        SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
+    }
+    events->fireNewDocumentCommandPostCreate(event);
+    return document;
+}
+
+void NewDocumentCmd::setUpExperience(Ks::Document* document) const {
+    int number = 0;
+    const CommandContext& context = commandContext();
+    if (!context.argument(NewDocumentCmdDef::documentStructureType(), CommandContext::intType, number))
+        return;
+    const auto structure = Ks::EDocumentStructureType(number);
+    const auto experience = Ks::DesignExperience::create(document);
+    experience->setDocumentStructureType(structure);
+    const Ks::IString options = context.argumentAsString(NewDocumentCmdDef::newDocCreationOptions());
+    experience->setSubType(subTypeOf(structure, Ks::JSONNode(Ks::ToHString(options))));
+    if (structure == Ks::EDocumentStructureType::assembly && isSet("AssemblyModelingMode"))
+        experience->setAttribute(1, 1);
+}
+
+void NewDocumentCmd::show(Ks::Document* document, bool showHomeTab) {
+    setUpExperience(document);
+    const Ks::IString name = commandContext().argumentAsString(displayName());
+    if (!name.empty())
+        document->setDocumentNameSilently(name);
+
+    const Ks::ClockPerfLog clock("NewDocumentCmd-activateDocument");
+    if (DocumentSession* const session = SessionMgr::documentSession(document))
+        session->activateDocument(false, true);
+    ApplicationBar* const bar = ApplicationBar::get(-1);
+    if (bar && !showHomeTab)
+        bar->setStyle(0);
+}
+
+void NewDocumentCmd::trackSource() const {
+    static constexpr std::pair<const char*, const wchar_t*> sources[] = {
+        {"fromHomeTabNew", L"HomeTab New"},
+        {"fromHomeTabDesignTile", L"HomeTab CreateDesignTile"},
+        {"fromPlusButton", L"Plus Button"},
+        {"fromFileMenu_Hotkey", L"FileMenu/Hotkey"},
+    };
+    for (const auto& [argument, source] : sources) {
+        if (!isSet(argument))
+            continue;
+        Ks::Analytics::Report report(L"NewDocumentSource");
+        report.addAttribute(L"Source", source);
+        return Ks::Analytics::trackEvent(report);
+    }
+}
+
+void NewDocumentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
+    report.resetDocIDs();
+    if (!documentId_.empty()) {
+        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+        report.addAttribute(L"documentCreated", L"true");
+    }
+    int structure = -1;
+    commandContext().argument(NewDocumentCmdDef::documentStructureType(), CommandContext::intType, structure);
+    if (!isSet("fromDropDownOption") || structure < 0)
+        return;
+    if (structure == int(Ks::EDocumentStructureType::part))
+        report.name = L"NewPartDocumentCommand";
+    else if (structure == int(Ks::EDocumentStructureType::assembly))
+        report.name = L"NewAssemblyDocumentCommand";
+    report.setOption(0, L"DropDownoption", L"Invoked From");
+}
+
+Ks::Document* NewDocumentCmd::NewFile(const Ks::IString& path, const Ks::IString& name, Ks::Status& status,
+                                      const Ks::HString& assetType) {
+    CommandContext context = CommandContext::activeContext(CommandContext::newFile);
+    context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(assetType));
+    NewDocumentCommandEvent event(context);
+    auto* const events = CommandEventSource::get();
+    events->fireNewDocumentCommandSelected(event);
+    events->fireNewDocumentCommandPreCreate(event);
+    Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(assetType);
+    Ks::Document* const document = type ? Ks::DocumentMgr::get()->create(type, status) : nullptr;
+    events->fireNewDocumentCommandPostCreate(event);
+    if (!document)
+        return nullptr;
+    document->path(path);
+    if (!name.empty())
+        document->setDocumentNameSilently(name);
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    return session && session->activateDocument(false, true) ? document : nullptr;
+}
+
+KU_ADDIN_MEMBER(NewDocumentCmdDef);
+
+namespace {
+
+class NewDocumentText : public KuCommandsTextCommand {
+public:
+    NewDocumentText()
+        : KuCommandsTextCommand("NewDocumentCmd", "<asset_type> Create a document with specified asset type.",
+                                NewDocumentCmdDef::info()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        if (parameters.hasFlag("o"))
+            return {};
+        if (parameters.parameters() > 0)
+            context.addArgument(CommandContext::assetTypeArgumentName(), parameters[0]);
+        if (parameters.parameters() > 1)
+            context.addArgument(SessionTranscriptingHelper::uuidArgumentName(), parameters[1]);
+        if (parameters.parameters() > 2)
+            context.addArgument("designSubType", parameters.parameterAsInt(2));
+        return {};
+    }
+};
+
+const NewDocumentText newDocumentText;
+const Ks::PythonTextCommandInfo newDocumentCall(newDocumentText,
+                                                {.arguments = "|ss", .keywords = {"assettype", "id"}});
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,196 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/New/NewDocumentHandler.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+
+#include <QtCore/QScopedValueRollback>
+
+namespace Ku::Commands {
+
+using Ks::OperationContext;
+
+namespace {
+
+/// Whether the user has no design. References, and designs that are only there for another one, don't count.
+bool isZeroDocState() {
+    auto* const documents = Ks::DocumentMgr::get();
+    for (int i = 0; i < documents->documents(); ++i) {
+        const Ks::Document* const document = documents->document(i);
+        if (!document->openedForReference() && !document->contextDocumentForRWOpen())
+            return false;
+    }
+    return true;
+}
+
+/// Makes a design when the program is ready for it, and lets the user choose its kind before.
+class CreateNewDocTask : public Ks::Task {
+    KS_INTERFACE("CreateNewDocTask", CreateNewDocTask, Ks::Task)
+public:
+    CreateNewDocTask(bool skipIfNotZeroDoc, Ks::IString assetType, bool defaultWithoutPrompt,
+                     bool showHomeTab)
+        : skipIfNotZeroDoc_(skipIfNotZeroDoc),
+          assetType_(std::move(assetType)),
+          defaultWithoutPrompt_(defaultWithoutPrompt),
+          showHomeTab_(showHomeTab) {}
+
+    static bool running;
+
+protected:
+    bool onExecute() override;
+
+private:
+    enum class Readiness { ready, later, never };
+    Readiness readiness() const;
+    bool chooseKind(CommandContext& context, Ks::IString& commandId) const;
+
+    const bool skipIfNotZeroDoc_;
+    const Ks::IString assetType_;
+    const bool defaultWithoutPrompt_;
+    const bool showHomeTab_;
+};
+
+bool CreateNewDocTask::running = false;
+
+CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
+    const bool isExiting = OperationContext::isOperationActive(OperationContext::eApplicationExit);
+    if (isExiting || (skipIfNotZeroDoc_ && !isZeroDocState())) {
+        Ks::appLog(Ks::LogType::detail, isExiting ? "CreateNewDocTask terminated: eApplicationExit"
+                                                  : "CreateNewDocTask terminated: no zero doc state");
+        return Readiness::never;
+    }
+    const bool signedIn = Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
+    if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+        return Readiness::later;
+    return Readiness::ready;
+}
+
+/// False: the user doesn't want a design after all.
+bool CreateNewDocTask::chooseKind(CommandContext& context, Ks::IString& commandId) const {
+    const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
+                             !(Ks::Test::TestMgr::testing() && skipIfNotZeroDoc_);
+    const bool isDesign = assetType_.empty() || assetType_ == Ks::ToIString(Ks::veltraAssetType);
+    if (!assetType_.empty())
+        context.addArgument(CommandContext::assetTypeArgumentName(), assetType_);
+    if (offersKinds && isDesign && !defaultWithoutPrompt_)
+        return NewDocumentHandler::getInstance()->setDocumentCreationArguments(context, commandId);
+    if (offersKinds && assetType_.empty())
+        NewDocumentHandler::getInstance()->setDefaultDocumentCreationArguments(context, commandId);
+    return true;
+}
+
+bool CreateNewDocTask::onExecute() {
+    // Making a design runs the queues, and with them maybe a second task: one design is enough.
+    if (running)
+        return true;
+    switch (readiness()) {
+        case Readiness::never:
+            return true;
+        case Readiness::later:
+            return false;
+        case Readiness::ready:
+            break;
+    }
+    const QScopedValueRollback<bool> guard(running, true);
+    const Ks::ClockPerfLog clock("CreateNewDocTask");
+
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(true);
+    context.executionBehavior(4);
+    context.addArgument("ShowHomeTab", int(showHomeTab_));
+    Ks::IString commandId = NewDocumentCmdDef::info()->key();
+    if (!chooseKind(context, commandId))
+        return true;
+
+    NewDocumentCommandEvent event(context);
+    CommandEventSource::get()->fireNewDocumentCommandSelected(event);
+    CommandDefinitionMgr::get()->executeCommand(commandId, context);
+    if (Ks::AssemblyUtility::assemblyExperienceModeEnabled())
+        NewDocumentHandler::getInstance()->showNonModalPromptIfNeeded();
+    return true;
+}
+
+bool isWaiting(const Ks::Tasks* tasks) {
+    return !tasks->tasks(CreateNewDocTask::interfaceId()).empty();
+}
+
+/// Where the home tab can't take its place, a new design follows the last one that was closed.
+class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
+public:
+    CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+    void documentClosing(Ks::DocumentEvent& event) override {
+        if (event.timing() == Ks::Event::before ||
+            OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
+            OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+            return;
+        const bool mayBeWithout =
+            Ks::GeneralOptionGroup::isZeroDocSupported() &&
+            (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
+        if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
+            NewDocumentCmd::executeCreateNewDocumentTask(true, {}, true, false, false);
+    }
+};
+
+const CreateNewDocumentTaskHelper helper;
+
+}  // namespace
+
+void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
+                                                  bool secondaryList, bool defaultWithoutPrompt,
+                                                  bool showHomeTab) {
+    if (!Ks::Services::ApplicationEditionService::get()->defaultDocument() ||
+        (skipIfNotZeroDoc && !isZeroDocState()))
+        return;
+    auto* const application = Ks::Application::get();
+    Ks::Tasks* const tasks = secondaryList ? application->tasks() : application->tasks(0);
+    if (isWaiting(tasks) || CreateNewDocTask::running) {
+        Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
+        return;
+    }
+    tasks->add(
+        std::make_unique<CreateNewDocTask>(skipIfNotZeroDoc, assetType, defaultWithoutPrompt, showHomeTab));
+}
+
+bool NewDocumentCmd::isCreateNewDocTaskInQueue() {
+    auto* const application = Ks::Application::get();
+    return CreateNewDocTask::running || isWaiting(application->tasks(0)) || isWaiting(application->tasks());
+}
+
+namespace {
+
+Ks::IString diagnostics() {
+    const auto yes = [](bool value) { return value ? L"YES" : L"NO"; };
+    Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
+    const wchar_t* const operation = OperationContext::isOperationActive(OperationContext::eApplicationExit)
+                                         ? L"eApplicationExit"
+                                     : OperationContext::isOperationActive(OperationContext::eUserLoggingOut)
+                                         ? L"eUserLoggingOut"
+                                         : L"...something else (not important)...";
+    Ks::IString text = L"CreateNewDocTask diagnostics:\n" + Ks::IString(29, L'=') + L"\n*** Tasks:\n";
+    text += Ks::ToIString(tasks->toString());
+    text += Ks::IString(L"\n*** Exist CreateNewDocTask?: ") + yes(isWaiting(tasks));
+    text += Ks::IString(L"\n*** Testing: ") + (Ks::Test::TestMgr::testing() ? L"ON" : L"OFF");
+    text += Ks::IString(L"\n*** Authenticated: ") + yes(Ks::BaseAuth::isGlobalInstanceAuthenticated());
+    text += Ks::IString(L"\n*** Zero document state: ") + yes(isZeroDocState());
+    text += Ks::IString(L"\n*** Supports default doc: ") +
+            yes(Ks::Services::ApplicationEditionService::get()->defaultDocument());
+    return text + L"\n*** OperationContext: " + operation;
+}
+
+const Ks::TextCommandFunction diagnose{
+    "KuCommands", "DiagCreateNewDocTask", "It prints CreateNewDocTask diagnostics information", "",
+    [](const Ks::TextCommandParameters&) { return Ks::TextCommandResult(0, diagnostics()); }};
+
+}  // namespace
+}  // namespace Ku::Commands

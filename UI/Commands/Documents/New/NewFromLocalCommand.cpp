@@ -1,0 +1,147 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/format.hpp>
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Makes a new design of a file: one of our own, or one that a translator can read.
+class NewFromLocalCmd : public Command {
+public:
+    NewFromLocalCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status& status) override;
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override;
+
+private:
+    Ks::Document* openCopy(const Ks::IString& path, Ks::Status& status);
+    Ks::Document* import(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status);
+    Ks::IString displayName() const {
+        return commandContext().argumentAsString(OpenDocumentCmdDef::displayNameArgument());
+    }
+
+    Ks::IString documentId_, fileType_;
+};
+
+/// Files that hold a design, or geometry for one.
+const std::set<Ks::HString> translators{"IGESTranslator",   "SATTranslator",  "STEPTranslator",
+                                        "OBJTranslator",    "STLTranslator",  "3MFTranslator",
+                                        "OsprelTranslator", "KicadTranslator"};
+
+Ks::IString formatted(const char* key, const char* english, const Ks::IString& path) {
+    return (boost::wformat(localizedString(key, english)) % path).str();
+}
+
+void NewFromLocalCmd::onExecute(Ks::Status& status) {
+    Ks::IString path;
+    if (!FileDialog::getTranscriptableFilename(OpenDocumentCmd::getFilterValues(), path, commandContext()))
+        return;
+    std::error_code ignored;
+    if (!std::filesystem::is_regular_file(path, ignored)) {
+        status.addError(formatted("NewFromLocal-FileNotFound", "Could not find the file %1%", path));
+        return;
+    }
+    fileType_ =
+        Ks::toQString(std::filesystem::path(path).extension().wstring()).mid(1).toUpper().toStdWString();
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize(translators);
+    Ks::Translator* const translator = recognizer.translator(path);
+    Ks::Document* const document = translator ? import(translator, path, status) : openCopy(path, status);
+    if (document) {
+        documentId_ = Ks::ToIString(to_string(document->identifier()));
+        SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
+    }
+    if (commandContext().runAPIMode()) {
+        commandDefinition()->cacheCommandResult(document);
+        commandDefinition()->cacheCommandStatus(status);
+    }
+}
+
+void NewFromLocalCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) {
+    report.resetDocIDs();
+    if (!documentId_.empty())
+        report.docIDs.push_back(Ks::ToHString(Ks::Analytics::hash_of(documentId_)));
+    if (!fileType_.empty())
+        report.addAttribute(L"FileType", fileType_);
+}
+
+Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& status) {
+    if (Ks::DocumentMgr::get()->document(path)) {
+        status.addError(formatted("FileAlreadyOpenFromSameLocation",
+                                  "New design cannot be created from %1% as that file already open in memory",
+                                  path));
+        return nullptr;
+    }
+    CommandContext context(CommandContext::programCode);
+    context.runAPIMode(commandContext().runAPIMode());
+    context.addArgument(CommandContext::pathArgumentName(), path);
+    context.addArgument("NewFromLocal", 1);
+    OpenDocumentUtil::OpenDocumentParams params(path, localizedString("lclzDefaultDocumentName", "Untitled"),
+                                                false);
+    params.skipRecoveryCheck = true;
+    params.commandContext = &context;
+    params.commandDefinition = commandDefinition();
+    Ks::Document* const document = OpenDocumentUtil::openDocument(params, status);
+    if (!document)
+        return nullptr;
+    // It leaves its file behind, and is a design of its own from now on.
+    document->markDirty(true);
+    document->clearPath();
+    document->onDisk(false);
+    document->resetLineageId();
+    if (!displayName().empty())
+        document->documentName(displayName());
+    return document;
+}
+
+Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IString& path,
+                                      Ks::Status& status) {
+    CommandContext context(CommandContext::programCode);
+    context.runAPIMode(commandContext().runAPIMode());
+    Ks::Document* const document = OpenDocumentUtil::translatorOpen(translator, path, status, false, &context,
+                                                                    commandDefinition(), true);
+    if (document && !displayName().empty())
+        document->documentName(displayName());
+    return document;
+}
+
+}  // namespace
+
+class NewFromLocalCmdDef : public CommandDefinition {
+public:
+    NewFromLocalCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(false);
+    }
+    static Info* info() {
+        static Info info{L"NewFromLocalCommand",
+                         localizedString("NewFromLocalCommand", "New Design From File"), Resources::New()};
+        return &info;
+    }
+
+protected:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<NewFromLocalCmd>(this, context);
+    }
+};
+
+KU_ADDIN_MEMBER(NewFromLocalCmdDef);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,334 @@
+#include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
+#include "UI/Commands/Documents/New/DocumentTypeReplay.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtGui/QIcon>
+#include <QtGui/QKeyEvent>
+#include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
+
+namespace Ku {
+
+using Commands::localizedQString;
+using Commands::localizedString;
+using Commands::Resources;
+
+namespace {
+
+constexpr int pictureSize = 96;
+constexpr int badgeSize = 24;
+constexpr int columns = 3;
+constexpr int panelWidth = 370;
+
+int dialogWidth(std::size_t kinds) {
+    return kinds == 0 ? 230 : 395 + 150 * int(std::min<std::size_t>(kinds, columns));
+}
+
+int dialogHeight() {
+    const QScreen* const screen = QGuiApplication::primaryScreen();
+    return screen ? std::clamp(screen->availableGeometry().height() * 8 / 10, 400, 800) : 600;
+}
+
+QPixmap picture(const Ks::ImageSetResource* set, int size) {
+    const auto type = ToolbarFramework::Utility::isDarkTheme() ? Ks::ImageSetResource::typeDark
+                                                               : Ks::ImageSetResource::typeNormal;
+    return set ? set->icon(type).pixmap(size, size) : QPixmap();
+}
+
+bool mustChoose() {
+    const bool mayBeWithout =
+        Ks::GeneralOptionGroup::isZeroDocSupported() && Commands::HomeTabSelectionUtility::isHomeTabEnabled();
+    return SessionMgr::documentSessions().empty() && !mayBeWithout;
+}
+
+}  // namespace
+
+QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title, Infos infos, QWidget* parent)
+    : QTFrameWindow(parent), infos_(std::move(infos)), cancelBlocked_(mustChoose()) {
+    setObjectName("QTDocumentTypeSelectorDialog");
+    setWindowTitle(title);
+    setFixedSize(dialogWidth(infos_.size()), dialogHeight());
+
+    auto* const column = new QVBoxLayout(this);
+    column->setContentsMargins(1, 1, 1, 1);
+    column->setSpacing(0);
+    column->addWidget(makeHeader(title));
+    column->addWidget(makeBody(), 1);
+    column->addWidget(makeFooter());
+    for (QPushButton* button : {closeButton_, cancelButton_})
+        button->setEnabled(!cancelBlocked_);
+    setupUI();
+
+    dress();
+    preselect();
+    connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
+            &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this,
+            &QTDocumentTypeSelectorDialog::dress);
+}
+
+QTDocumentTypeSelectorDialog::~QTDocumentTypeSelectorDialog() = default;
+
+QWidget* QTDocumentTypeSelectorDialog::makeHeader(const QString& title) {
+    auto* const header = new QFrame(this);
+    header->setObjectName("Header");
+    auto* const label = new QLabel(title, header);
+    label->setObjectName("HeaderLabel");
+    label->setProperty("look", "title");
+    closeButton_ = new QPushButton(header);
+    closeButton_->setObjectName("CloseButton");
+    closeButton_->setFlat(true);
+    closeButton_->setAutoDefault(false);
+    connect(closeButton_, &QPushButton::clicked, this, &QTDocumentTypeSelectorDialog::reject);
+
+    auto* const row = new QHBoxLayout(header);
+    row->setContentsMargins(16, 12, 8, 12);
+    row->addWidget(label);
+    row->addStretch();
+    row->addWidget(closeButton_);
+    return header;
+}
+
+QWidget* QTDocumentTypeSelectorDialog::makeBody() {
+    auto* const body = new QFrame(this);
+    body->setObjectName("Body");
+    auto* const grid = new QGridLayout;
+    grid->setSpacing(10);
+    for (int i = 0; i < int(infos_.size()); ++i) {
+        tiles_.push_back(makeTile(*infos_[std::size_t(i)]));
+        // All that have no room in the first row share the second.
+        grid->addWidget(tiles_.back(), i < columns ? 0 : 1, i < columns ? i : i - columns);
+    }
+    auto* const left = new QVBoxLayout;
+    left->addLayout(grid);
+    left->addStretch();
+
+    panelArea_ = new QScrollArea(body);
+    panelArea_->setObjectName("RightSection");
+    panelArea_->setFixedWidth(panelWidth);
+    panelArea_->setWidgetResizable(true);
+    panelArea_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    panelArea_->setFrameShape(QFrame::NoFrame);
+
+    auto* const row = new QHBoxLayout(body);
+    row->setContentsMargins(16, 16, 0, 16);
+    row->setSpacing(16);
+    row->addLayout(left);
+    row->addWidget(panelArea_);
+    return body;
+}
+
+QPushButton* QTDocumentTypeSelectorDialog::makeTile(const BaseDocumentCreationInfo& info) {
+    const int id = info.getId();
+    auto* const tile = new QPushButton(this);
+    tile->setObjectName("DynamicButton_" + QString::number(id));
+    tile->setAccessibleName(Ks::toQString(info.getTitle()));
+    tile->setCheckable(true);
+    tile->setAutoDefault(false);
+    tile->setFixedSize(140, 194);
+    tile->setEnabled(info.enabled());
+    if (!info.enabled())
+        tile->setToolTip(Ks::toQString(info.getDisabledTooltip()));
+    tile->installEventFilter(this);
+    connect(tile, &QPushButton::clicked, this, [this, id] { onDynamicButtonClicked(id); });
+
+    auto* const column = new QVBoxLayout(tile);
+    for (const char* name : {"ButtonImageLabel", "ButtonTitleLabel"}) {
+        auto* const label = new QLabel(tile);
+        label->setObjectName(name);
+        label->setAlignment(Qt::AlignCenter);
+        label->setAttribute(Qt::WA_TransparentForMouseEvents);
+        column->addWidget(label);
+    }
+    if (info.getSubIconResource()) {
+        auto* const badge = new QLabel(tile->findChild<QLabel*>("ButtonImageLabel"));
+        badge->setObjectName("BottomLeftBadge");
+        badge->setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
+    auto* const title = tile->findChild<QLabel*>("ButtonTitleLabel");
+    title->setTextFormat(Qt::PlainText);
+    title->setText(Ks::toQString(info.getTitle()));
+    title->setWordWrap(true);
+    return tile;
+}
+
+QWidget* QTDocumentTypeSelectorDialog::makeFooter() {
+    auto* const footer = new QFrame(this);
+    footer->setObjectName("Footer");
+    auto* const row = new QHBoxLayout(footer);
+    row->setContentsMargins(16, 12, 16, 12);
+
+    const QString help =
+        Ks::toQString(Ks::Utility::getLocalizedHelpWebSite(L"assembly-workflow")).toHtmlEscaped();
+    if (!help.isEmpty()) {
+        auto* const link =
+            new QLabel(localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>")
+                           .replace("%1%", help),
+                       footer);
+        link->setObjectName("LearnMoreLabel");
+        link->setOpenExternalLinks(true);
+        row->addWidget(link);
+    }
+    cancelButton_ = new QPushButton(localizedQString("DocumentTypeSelectorCancel", "Cancel"), footer);
+    cancelButton_->setObjectName("CancelButton");
+    cancelButton_->setAutoDefault(false);
+    connect(cancelButton_, &QPushButton::clicked, this, &QTDocumentTypeSelectorDialog::reject);
+    okButton_ =
+        new QPushButton(localizedQString("DocumentTypeSelectorCreateNewDesign", "Create New"), footer);
+    okButton_->setObjectName("OkButton");
+    okButton_->setDefault(true);
+    connect(okButton_, &QPushButton::clicked, this, &QTDocumentTypeSelectorDialog::accept);
+    row->addStretch();
+    row->addWidget(cancelButton_);
+    row->addWidget(okButton_);
+    return footer;
+}
+
+/// The default kind, where it can be made; else the first that can.
+void QTDocumentTypeSelectorDialog::preselect() {
+    const auto choose = [&](auto wanted) {
+        const auto found = std::find_if(infos_.begin(), infos_.end(), wanted);
+        return found != infos_.end() ? *found : nullptr;
+    };
+    const auto* first = choose([](auto* info) { return info->preselected() && info->enabled(); });
+    if (!first)
+        first = choose([](auto* info) { return info->enabled(); });
+    if (first)
+        selectDocumentType(first->getId());
+    else
+        KS_BUG("There is no kind of design that can be made");
+}
+
+BaseDocumentCreationInfo* QTDocumentTypeSelectorDialog::info(int documentId) const {
+    const auto found = std::find_if(infos_.begin(), infos_.end(),
+                                    [documentId](auto* info) { return info->getId() == documentId; });
+    return found != infos_.end() ? *found : nullptr;
+}
+
+void QTDocumentTypeSelectorDialog::selectDocumentType(int documentId) {
+    BaseDocumentCreationInfo* const selected = info(documentId);
+    if (selected && selected->enabled())
+        selectedId_ = documentId;
+    for (std::size_t i = 0; i < tiles_.size(); ++i)
+        tiles_[i]->setChecked(infos_[i]->getId() == selectedId_);
+    if (selected && selected->enabled())
+        showRightPanel(selected);
+}
+
+void QTDocumentTypeSelectorDialog::onDynamicButtonClicked(int documentId) {
+    selectDocumentType(documentId);
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    if (transcripts->recording() && !transcripts->replaying())
+        DocumentTypeRecording::recordChange(documentId);
+}
+
+void QTDocumentTypeSelectorDialog::onDynamicButtonDoubleClicked(int documentId) {
+    selectDocumentType(documentId);
+    accept();
+}
+
+BaseRightPanelWidget* QTDocumentTypeSelectorDialog::rightPanel() const {
+    return qobject_cast<BaseRightPanelWidget*>(panel_.data());
+}
+
+void QTDocumentTypeSelectorDialog::storePanelSettings() const {
+    if (const BaseRightPanelWidget* const panel = rightPanel())
+        panel->updateDocumentCreationInfo();
+}
+
+void QTDocumentTypeSelectorDialog::showRightPanel(BaseDocumentCreationInfo* info) {
+    storePanelSettings();
+    auto* const frame = new QWidget;
+    panel_ = info->createRightPanelWidget(frame);
+    auto* const column = new QVBoxLayout(frame);
+    column->setContentsMargins(0, 0, 16, 0);
+    column->addWidget(panel_);
+    column->addStretch();
+    if (BaseRightPanelWidget* const panel = rightPanel()) {
+        panel->setDocumentCreationInfo(info);
+        panel->loadFromDocumentCreationInfo();
+    }
+    // The area deletes the panel that it has shown so far.
+    panelArea_->setWidget(frame);
+}
+
+void QTDocumentTypeSelectorDialog::showPictures() {
+    closeButton_->setIcon(picture(Resources::SaveAsClose(), 16));
+    for (std::size_t i = 0; i < tiles_.size(); ++i) {
+        tiles_[i]
+            ->findChild<QLabel*>("ButtonImageLabel")
+            ->setPixmap(picture(infos_[i]->getIconResource(), pictureSize));
+        auto* const badge = tiles_[i]->findChild<QLabel*>("BottomLeftBadge");
+        if (!badge)
+            continue;
+        badge->setPixmap(picture(infos_[i]->getSubIconResource(), badgeSize));
+        badge->setGeometry(0, pictureSize - badgeSize, badgeSize, badgeSize);
+    }
+}
+
+void QTDocumentTypeSelectorDialog::dress() {
+    setStyleSheet(QTStyleSheetMgr::compile(Resources::documentTypeSelectorStyle()->asHString(),
+                                           "DocumentTypeSelector"));
+    showPictures();
+}
+
+void QTDocumentTypeSelectorDialog::accept() {
+    storePanelSettings();
+    QTFrameWindow::accept();
+}
+
+void QTDocumentTypeSelectorDialog::reject() {
+    if (cancelBlocked_)
+        return;
+    selectedId_ = -1;
+    QTFrameWindow::reject();
+}
+
+void QTDocumentTypeSelectorDialog::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        accept();
+    else
+        QTFrameWindow::keyPressEvent(event);
+}
+
+void QTDocumentTypeSelectorDialog::showEvent(QShowEvent* event) {
+    QTFrameWindow::showEvent(event);
+    raise();
+    activateWindow();
+    Q_EMIT dialogShown();
+}
+
+void QTDocumentTypeSelectorDialog::installClickOutsideFilter() {
+    filterInstalled_ = true;
+    qApp->installEventFilter(this);
+}
+
+bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonDblClick) {
+        const auto tile = std::find(tiles_.begin(), tiles_.end(), watched);
+        if (tile != tiles_.end()) {
+            onDynamicButtonDoubleClicked(infos_[std::size_t(tile - tiles_.begin())]->getId());
+            return true;
+        }
+    }
+    auto* const widget = qobject_cast<QWidget*>(watched);
+    const bool outside = filterInstalled_ && event->type() == QEvent::MouseButtonPress && widget &&
+                         isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
+    if (!outside)
+        return QTFrameWindow::eventFilter(watched, event);
+    reject();
+    return true;
+}
+
+}  // namespace Ku

@@ -1,0 +1,310 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Ks::eDownloadStatus;
+using Ks::CloudService::CloudFileStore;
+
+Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
+    const QDateTime time = QDateTime::fromMSecsSinceEpoch(version.creationTime()).toUTC();
+    return time.toString(Qt::ISODateWithMs).toStdString();
+}
+
+AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
+                                     Ks::Status& status)
+    : uri(std::move(uri)),
+      arguments(arguments),
+      context(context),
+      status(status),
+      itemId(arguments["extUrn"].asHString(Ks::ToHString(this->uri))),
+      file(Ks::CloudBrowser::Browser::get()->getCachedFileById(itemId)),
+      openVersion(isSet("openVersion")),
+      readOnly(isSet("readOnly")),
+      hideVersionInfo(isSet("hideVersionInfo")),
+      isNewDesign(isSet("newDesignFromLocalWithCloud")),
+      requestInfo(std::make_shared<Ks::NWReqInfo>(openVersion ? "openv" : "open", true)) {
+    if (!file)
+        return;
+    const Ks::HString wanted = Ks::ToHString(this->uri);
+    version = Ks::LinkUtility::isVersionURI(wanted) ? file->versions().find(wanted) : file->latestVersion();
+    // Whoever can't change the design sees its newest state, whichever version that is.
+    if (file->isReadOnly())
+        readOnly = hideVersionInfo = true;
+}
+
+bool AttachmentOpening::isEarlierVersion() const {
+    return version && Ks::LinkUtility::isVersionURI(uri) && version->urn() != file->tipVersionUrn();
+}
+
+bool AttachmentOpening::isSet(const char* argument) const {
+    return arguments[argument].asHString() == "true";
+}
+
+std::filesystem::path AttachmentOpening::cachedPath() {
+    std::error_code error;
+    if (std::filesystem::is_regular_file(uri, error))
+        return uri;
+    const auto* store = CloudFileStore::get();
+    const auto pathOf = [store](const Ks::HString& urn) {
+        const auto cached = urn.empty() ? nullptr : store->fileById(urn);
+        return cached ? cached->localPath : std::filesystem::path();
+    };
+    const Ks::HString wanted = Ks::ToHString(uri);
+    auto found = pathOf(openVersion || !file ? wanted : file->tipVersionUrn());
+    if (!found.empty() || openVersion)
+        return found;
+    found = pathOf(file ? file->lineageUrn() : Ks::LinkUtility::versionURItoLineageURI(wanted));
+    if (!found.empty())
+        Ks::appLog(Ks::LogType::information,
+                   L"Offline open unable to find " + uri + L". Opening " + found.wstring());
+    return found;
+}
+
+Ks::IString AttachmentOpening::nameForPeople() const {
+    if (file)
+        return Ks::Strings::sanitizeName(Ks::ToIString(file->name()));
+    const auto cached = CloudFileStore::get()->fileById(Ks::ToHString(uri));
+    return Ks::Strings::sanitizeName(cached ? cached->name : std::filesystem::path(uri).stem().wstring());
+}
+
+eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
+    Ks::appLog(Ks::LogType::information, L"[RG] Open document using RG started: " + uri);
+    static const auto* const pullDerive = Ks::UniqueString::find("IsPullDerive");
+    static const auto* const timestamp = Ks::UniqueString::find("timestamp");
+    Ks::RelationshipGraphParams params;
+    params.composition = arguments["composition"].asHString() == "latest" ? Ks::eComposition::latest
+                                                                          : Ks::eComposition::asSaved;
+    params.workflowId = requestInfo->workflowId;
+    params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
+    params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
+    if (params.timeStamp.empty() && isEarlierVersion())
+        params.timeStamp = timeOf(*version);
+    params.openAsLatest = Ks::Utility::openAsLatestEnabled();
+    params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
+    params.deepDeriveUpdate = Ks::Utility::deepDeriveUpdateEnabled();
+    params.isNewDesign = isNewDesign;
+
+    auto [created, response] = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), params);
+    graph = created;
+    eDownloadStatus result = response.downloadStatus;
+    requestInfo->rateLimited(result == eDownloadStatus::rateLimited, 0.0);
+    requestInfo->setResponseInfo(response.responseText);
+    requestInfo->setBadResponseCodes(response.badResponseCodes);
+    if (isBlockedDrawing() || isBlockedDesign())
+        return eDownloadStatus::refused;
+    if (result == eDownloadStatus::latestNotYetAvailable && !openVersion)
+        result = retryLatestNotYetAvailable(params);
+
+    Ks::appLog(Ks::LogType::information,
+               L"[RG] " + uri + L": " + Ks::ToIString(Ks::downloadStatusToString(result)));
+    if (graph) {
+        path = graph->getRootNode()->filePath();
+    } else if (result == eDownloadStatus::alreadyOpen && response.documentAlreadyOpened) {
+        path = response.documentAlreadyOpened->path();
+    } else if (result == eDownloadStatus::ready) {
+        path = cachedPath();
+    } else if (result == eDownloadStatus::rateLimited) {
+        useCachedDesign();
+    } else if (result == eDownloadStatus::cloudError) {
+        const Ks::IString kind = file ? Ks::ToIString(file->extension()) : L"";
+        status.addError(kind == L"v2d"   ? localizedString("OpenDrawingFailed", "Failed to open a drawing.")
+                        : kind == L"v2t" ? localizedString("OpenTemplateFailed", "Failed to open a template.")
+                                         : localizedString("OpenDesignFailed", "Failed to open a design."));
+    } else if (result == eDownloadStatus::referenceNotFound) {
+        const Ks::IString message = localizedString(
+            "ErrorResolving",
+            "The referenced design can't be found at this time. \nIf this problem persists, please "
+            "contact %1% support.",
+            Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
+        MessageBox::error(message);
+        status.addError(message);
+        status.reported(true);
+    }
+    return result;
+}
+
+/// A drawing shows nothing without its design.
+bool AttachmentOpening::isBlockedDrawing() const {
+    const auto root = graph ? graph->getRootNode() : nullptr;
+    if (!root || root->fileType() != L"v2d")
+        return false;
+    for (const auto& relationship : root->relationships()) {
+        if (!relationship.isMissingXRef())
+            continue;
+        const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
+        hideProgress();
+        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
+            1, design, {}, nameForPeople(), relationship.getToUrn());
+        status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
+        status.reported(true);
+        return true;
+    }
+    return false;
+}
+
+/// A design that is made of others is opened whole, or the user hears what is missing and how to get it.
+bool AttachmentOpening::isBlockedDesign() const {
+    const auto root = graph ? graph->getRootNode() : nullptr;
+    std::vector<Ks::HString> unreachable;
+    for (const auto& relationship : root ? root->relationships() : std::vector<Ks::VDX::Relationship>()) {
+        if (relationship.isMissingXRef())
+            unreachable.push_back(relationship.getToUrn());
+    }
+    Ks::CloudBrowser::BlockedReferences blocked;
+    if (unreachable.empty() || Ks::CloudBrowser::BlockedReferences::find(itemId, blocked).isError() ||
+        !blocked.any())
+        return false;
+    hideProgress();
+    constexpr int openDesign = 1;
+    Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
+        openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
+    status.addError(localizedString("OpenDesignFailed", "Failed to open a design."));
+    status.reported(true);
+    return true;
+}
+
+eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params) {
+    if (askLatestNotYetAvailable()) {
+        Ks::RelationshipGraphParams previous = params;
+        previous.previousVersion = true;
+        graph = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous).first;
+    }
+    if (graph && graph->getRootNode()->getDownloadError(true) == eDownloadStatus::rootFileOnDisk)
+        return eDownloadStatus::rootFileOnDisk;
+    graph.reset();
+    status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));
+    return eDownloadStatus::refused;
+}
+
+/// Whether the user wants the version before the newest one.
+bool AttachmentOpening::askLatestNotYetAvailable() const {
+    struct Question {
+        const wchar_t* operation;
+        const char *key, *text, *changeKey, *changeText;
+    };
+    static constexpr Question questions[] = {
+        {L"ReloadAll", "ReloadAll_CNA",
+         "Cannot open the latest version of <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Continue with "
+         "updating external references?<br></br><br></br>",
+         "ReloadAll_CNA_ccy_1",
+         "Cannot open the latest change to <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Continue with "
+         "updating external references?<br></br><br></br><a href='%2%'>Learn more</a>"},
+        {L"Reload", "Reload_CNA",
+         "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br><a "
+         "href = "
+         "'%2%'>Learn more</a>",
+         "Reload_CNA_ccy_1",
+         "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br><a "
+         "href='%2%'>Learn more</a>"},
+        {L"", "Open_CNA",
+         "Cannot open the latest version of <b>%1%</b> because it is not yet "
+         "available.<br></br><br></br>Open previous "
+         "version instead?<br></br><br></br><a href = '%2%'>Learn more</a>",
+         "Open_CNA_ccy_1",
+         "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br>Open "
+         "previous "
+         "change instead?<br></br><br></br><a href='%2%'>Learn more</a>"}};
+    static const auto* const operationName = Ks::UniqueString::find("operation");
+    const Ks::IString operation = context ? context->argumentAsString(operationName) : L"";
+    const auto& question = operation == L"ReloadAll" ? questions[0]
+                           : operation == L"Reload"  ? questions[1]
+                                                     : questions[2];
+    const bool offersPrevious = &question == &questions[2];
+    const bool changes = Ks::Utility::isVersionRebrandingEnabled();
+
+    const Ks::IString help = Ks::Services::ApplicationEditionService::get()->productWikiHelpURL(
+        {L"ASM-DESIGN-NOT-YET-AVAILABLE", {}, {}});
+    MessageBox box;
+    box.icon(MessageBox::errorIcon);
+    box.title(changes ? localizedString("OpenPreviousVersion_ccy", "Cannot open latest change")
+                      : localizedString("OpenPreviousVersion", "Cannot open latest version"));
+    box.text(localizedString(changes ? question.changeKey : question.key,
+                             changes ? question.changeText : question.text, nameForPeople(), help));
+    box.forceCloseButton(true);
+    if (offersPrevious)
+        box.addButton(localizedString("OpenBtnStr", "Open Previous"), true);
+    else
+        box.addButton(MessageBox::ok, true);
+    if (operation != L"Reload")
+        box.addButton(MessageBox::cancel);
+    hideProgress();
+    const int answer = box.show();
+    if (operation == L"ReloadAll" && answer != 0)
+        status.addError(L"CancelOperation");
+    return offersPrevious && answer == 0;
+}
+
+/// The service is too busy: the copy on this computer has to do.
+void AttachmentOpening::useCachedDesign() {
+    path = cachedPath();
+    if (path.empty())
+        return;
+    const bool changes = Ks::Utility::isVersionRebrandingEnabled();
+    Ks::IString which;
+    if (version && changes)
+        which = QLocale::system()
+                    .toString(QDateTime::fromMSecsSinceEpoch(version->creationTime()), QLocale::ShortFormat)
+                    .toStdWString();
+    else if (version)
+        which = std::to_wstring(version->number());
+    Ks::NotificationInfo notice;
+    notice.id = L"OpeningCachedDesign";
+    notice.type = Ks::NotificationInfo::warning;
+    notice.presentation = Ks::NotificationInfo::unstickyToast;
+    notice.heading = localizedString("OpeningCachedDesign", "Opening cached design");
+    notice.message =
+        changes ? localizedString("OpeningCachedDesignMsg_ccy",
+                                  "Could not download change committed at %1% to document %2% due to "
+                                  "heavy system load. Opening a cached document instead\n\n",
+                                  which, nameForPeople())
+                : localizedString("OpeningCachedDesignMsg",
+                                  "Could not download version %1% of the document %2% due to heavy system "
+                                  "load. Opening a cached version of it instead\n\n",
+                                  which, nameForPeople());
+    Ks::NotificationStore::get()->createNotification(notice);
+    status.reported(true);
+}
+
+eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
+    auto* store = CloudFileStore::get();
+    auto content = CloudFileStore::contentReady;
+    const Ks::HString wanted = Ks::ToHString(uri);
+    const Ks::HString lineage =
+        Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
+    try {
+        Ks::appLog(
+            Ks::LogType::information,
+            (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
+        if (openVersion && lineage != wanted) {
+            path = store->downloadVersion(wanted, content, requestInfo);
+        } else {
+            path = store->downloadLatest(lineage, content, requestInfo);
+            if (content == CloudFileStore::latestNotYetAvailable && askLatestNotYetAvailable())
+                path = store->downloadPrevious(lineage, content = CloudFileStore::contentReady);
+        }
+    } catch (const Ks::CloudService::MissingReferencesException& thrown) {
+        status.addError(Ks::ToIString(thrown.what()));
+        content = CloudFileStore::missingReferences;
+    } catch (const Ks::CloudService::RateLimitedException&) {
+        useCachedDesign();
+    }
+    return eDownloadStatus(content);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,465 @@
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku::Commands {
+
+using Ks::eDownloadStatus;
+using Ks::Analytics::WorkflowKind;
+using Ks::CloudBrowser::Browser;
+using Ks::CloudService::CloudFileStore;
+
+namespace {
+
+bool canContinueAfterDownload(eDownloadStatus code) {
+    return code == eDownloadStatus::ready || code == eDownloadStatus::rateLimited ||
+           code == eDownloadStatus::alreadyOpen || code == eDownloadStatus::rootFileOnDisk;
+}
+
+const char* analyticsError(eDownloadStatus code) {
+    switch (code) {
+        case eDownloadStatus::latestNotYetAvailable:
+        case eDownloadStatus::noContent:
+            return "DOWNLOAD_NOCONTENT";
+        case eDownloadStatus::refused:
+            return "MX";
+        case eDownloadStatus::badVersionUrn:
+            return "DOWNLOAD_INVALID_VERSIONURN";
+        case eDownloadStatus::referenceNotFound:
+            return "REQUIRED_FILE_NOT_FOUND_ON_DISK";
+        case eDownloadStatus::cloudError:
+            return "CLOUD_API_ERROR";
+        default:
+            return "DOWNLOAD_UNKNOWNERROR";
+    }
+}
+
+void notify(const wchar_t* id, int type, int presentation, const Ks::IString& heading,
+            const Ks::IString& message) {
+    Ks::NotificationInfo notice;
+    notice.id = id;
+    notice.type = type;
+    notice.presentation = presentation;
+    notice.heading = heading;
+    notice.message = message;
+    Ks::NotificationStore::get()->createNotification(std::move(notice));
+}
+
+/// Tells the user and the caller.
+void fail(Ks::Status& status, const Ks::IString& message) {
+    CloudFileStore::fireErrorMessage(message);
+    status.addError(message);
+    status.reported(true);
+}
+
+void explainMissingFile(const AttachmentOpening& opening) {
+    const auto& request = *opening.requestInfo;
+    if (request.isRateLimited) {
+        const auto message =
+            localizedString("OpenRateLimitedMsg",
+                            "Unable to complete operation due to heavy system load. Please try again "
+                            "in a few minutes.");
+        notify(L"OpenRateLimited", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
+               localizedString("OpenRateLimitedTitle", "Unable to complete operation"), message);
+        opening.status.addError(message);
+        opening.status.reported(true);
+        return;
+    }
+    Ks::IString message = localizedString("CyclonDownloadedFileFailed", "Failed to download file.");
+    if (!request.responseMsg.empty())
+        message += localizedString("CyclonErrorOccurred", "\nAn error occurred: ") +
+                   Ks::ToIString(request.responseMsg);
+    fail(opening.status, message);
+}
+
+/// Shows that a download takes its time, and lets the user end it.
+class DownloadProgress : public QTFrameWindow {
+public:
+    explicit DownloadProgress(const AttachmentOpening& opening) {
+        setObjectName("DownloadProgress");
+        setWindowTitle(text("OpeningDocument", "Opening Document..."));
+        setMinimumWidth(360);
+        setModal(true);
+        auto* const column = new QVBoxLayout(this);
+        column->setContentsMargins(24, 20, 24, 20);
+        column->setSpacing(12);
+        auto* const heading = new QLabel(windowTitle());
+        heading->setProperty("look", "title");
+        auto* const bar = new QProgressBar;
+        bar->setRange(0, 0);
+        bar->setTextVisible(false);
+        auto* const cancel = new QPushButton(text("Cancel", "Cancel"));
+        cancel->setObjectName("cancel");
+        cancel->setAutoDefault(false);
+        column->addWidget(heading);
+        auto* const name = new QLabel(Ks::toQString(opening.nameForPeople()));
+        name->setTextFormat(Qt::RichText);
+        column->addWidget(name);
+        column->addWidget(bar);
+        column->addWidget(cancel, 0, Qt::AlignRight);
+        setupUI();
+        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+        connect(this, &QDialog::rejected, [this] {
+            cancelled_ = true;
+            CloudFileStore::get()->stopNonUploadingThreads();
+        });
+        delay_.setSingleShot(true);
+        connect(&delay_, &QTimer::timeout, this, &QWidget::show);
+        static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
+        if (!opening.context || !opening.context->hasArgument(hidden))
+            delay_.start(1000);
+    }
+    bool isCancelled() const { return cancelled_; }
+    /// The user is asked something, and has to see it.
+    void giveWay() {
+        delay_.stop();
+        hide();
+    }
+
+private:
+    static QString text(const char* key, const char* english) { return localizedQString(key, english); }
+    bool cancelled_ = false;
+    QTimer delay_;
+};
+
+void tellCancelled(const AttachmentOpening& opening) {
+    const Ks::IString message =
+        localizedString("OpenDocumentCancelledMsg", "Opening of <b>%1%</b> has been manually canceled",
+                        opening.nameForPeople());
+    notify(L"OpenDocumentCancelled", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast,
+           localizedString("OpenDocumentCancelledTitle", "Canceled Opening"), message);
+    opening.status.addError(message, "CANCELLED");
+    opening.status.reported(true);
+    auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
+    tracker.setError(opening.uri, "DOWNLOAD_CANCELLED");
+    tracker.cancelWorkflow(opening.uri);
+}
+
+/// Brings the design onto this computer. False: it can't be had, and `status` tells why.
+bool download(AttachmentOpening& opening, bool offline) {
+    static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
+    if (offline || (opening.context && opening.context->hasArgument(fromCache)))
+        opening.path = opening.cachedPath();
+    if (opening.path.empty() && !offline) {
+        DownloadProgress progress(opening);
+        opening.hideProgress = [shown = QPointer(&progress)] {
+            if (shown)
+                shown->giveWay();
+        };
+        const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
+                                                           : opening.prepareForLegacyOpen();
+        if (progress.isCancelled()) {
+            tellCancelled(opening);
+            return false;
+        }
+        if (!canContinueAfterDownload(code)) {
+            Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
+            if (opening.status.isOk())
+                explainMissingFile(opening);
+            return false;
+        }
+    }
+    if (opening.path.empty()) {
+        explainMissingFile(opening);
+        return false;
+    }
+    std::error_code error;
+    if (!std::filesystem::exists(opening.path, error)) {
+        fail(opening.status,
+             localizedString("CyclonCantFindDownloadedFile",
+                             "Cannot find downloaded file. Expected filepath: %1%", opening.path.wstring()));
+        return false;
+    }
+    return true;
+}
+
+/// The same design, open for editing from another file: it is shown instead of opening a second copy.
+Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
+    for (Ks::Document* document :
+         Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
+        if (!Ks::LinkUtility::isReferencedFilePath(document->path()) && !document->isReadOnlyOnDisk() &&
+            !document->openedForReference() && CloudFileStore::get()->isCloudFile(document->path()))
+            return document;
+    }
+    return nullptr;
+}
+
+void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::CloudFile& file) {
+    const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
+    Ks::IString message =
+        name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
+    if (document.isCloud() && document.displayName() != file.displayName())
+        message = Ks::Utility::isVersionRebrandingEnabled()
+                      ? localizedString(
+                            "CyclonOpenFileForEditingErrorAnotherVersion_ccy",
+                            "%1% is already open for editing.\nOnly one instance of the document can be open "
+                            "for editing in one moment.",
+                            name)
+                      : localizedString(
+                            "CyclonOpenFileForEditingErrorAnotherVersion",
+                            "%1% is already open for editing.\nOnly one version of the document can be open "
+                            "for editing in one moment.",
+                            name);
+    notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning,
+           Ks::NotificationInfo::unstickyToast,
+           localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
+    Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
+        .setProperty(file.localPath.wstring(), "warning", L"OpenFileForEdit");
+}
+
+Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
+    auto* store = CloudFileStore::get();
+    const auto file = opening.isNewDesign ? nullptr : store->fileByPath(opening.path);
+    Ks::IString path = opening.path.wstring();
+    if (file && !opening.readOnly && !Ks::DocumentMgr::get()->document(path)) {
+        if (const Ks::Document* open = openForEditing(*file)) {
+            tellAlreadyOpen(*open, *file);
+            path = open->path();
+        }
+    }
+    const Ks::IString name = !file ? L"" : opening.hideVersionInfo ? file->name : file->displayName();
+    OpenDocumentUtil::OpenDocumentParams params(path, name, file != nullptr);
+    params.activate = visible;
+    params.readOnly = opening.readOnly;
+    params.commandContext = opening.context;
+    params.commandDefinition =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key());
+    params.relationshipGraph = opening.graph;
+    params.requestInfo = opening.requestInfo;
+    params.lineageUrn = opening.uri;
+    // An earlier version shows the others as they were then; all else follows their newest versions.
+    const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);
+    return OpenDocumentCmd::OpenSingleFile(params, opening.status);
+}
+
+/// Says of a design from a project which version it is, and whether there are later ones.
+void describeVersion(Ks::Document* document) {
+    const auto cached = CloudFileStore::get()->fileByPath(document->path());
+    const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
+    document->isCloudTipVersion(!item || cached->versionNumber >= item->tipVersion());
+    if (!document->isCloudTipVersion())
+        Ks::OS::platformMakeReadOnly(document->path());
+}
+
+/// The file becomes a design of its own, which has to be saved first.
+void detach(Ks::Document* document) {
+    Ks::IString name = std::filesystem::path(document->path()).stem().wstring();
+    if (name.starts_with(L'_'))
+        name.erase(0, 1);
+    document->setDocumentNameSilently(name);
+    document->url(L"");
+    document->lineageUrl(L"");
+    document->isCloud(false);
+    document->clearPath();
+    document->markDirty(true);
+}
+
+/// Designs of other teams can be looked at, but perhaps not saved.
+void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
+    const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
+    // A service that works on designs by itself must not go on with one that it can't save.
+    const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
+    if (isInOtherTeam(document)) {
+        status.addWarning(
+            drawing ? localizedString("CTDwgToastMsg",
+                                      "Drawing is located in another team.\nYou may not be able to save "
+                                      "changes you make to this drawing.")
+                    : localizedString("CTDesignToastMsg",
+                                      "Design is located in another team.\nYou may not be able to save "
+                                      "changes you make to this design."));
+        if (isService)
+            status.addError(localizedString(
+                "CTVASError",
+                "DataFile is located in another team. Set the corresponding team hub as active "
+                "(varn.Application.data.activeHub) before performing open operation."));
+        return;
+    }
+    auto warning = Ks::StatusCode::makeWarning(
+        drawing ? localizedString(
+                      "CTXDwgToastMsg",
+                      "Drawing references a design located in another team.\nYou may not be able to save "
+                      "changes you make to this drawing.")
+                : localizedString(
+                      "CTXAssemblyToastMsg",
+                      "Design contains external references located in another team.\nYou may not be able "
+                      "to save changes you make to this design or external references in the "
+                      "assembly.\nTransfer this design or external references in the assembly."));
+    for (const Ks::Document* reference : referencesInOtherTeams(document)) {
+        auto named = Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName()));
+        if (const Ks::IString place = teamAndPlace(reference); !place.empty())
+            named.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(place)));
+        warning.addChild(std::move(named));
+    }
+    if (!warning.hasChildren())
+        return;
+    if (isService)
+        warning.addChild(Ks::StatusCode::makeError(localizedString(
+            "CTXVASError", "DataFile contains external references located in another team.")));
+    status.add(std::move(warning));
+}
+
+void tellDataPanel(const Ks::Document& document) {
+    Ks::JSONNode json;
+    json["url"] = document.url();
+    json["lineage"] = document.lineageUrl();
+    DataPanel::sendJavascriptEventEncoded(L"documentOpened", Ks::ToIString(json.stringify()));
+}
+
+void makeThumbnail(const Ks::Document& document) {
+    const auto picture = std::filesystem::path(document.path()).replace_extension("png");
+    std::error_code error;
+    if (CloudFileStore::get()->isCloudFile(document.path()) && !std::filesystem::exists(picture, error))
+        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
+                                                                   Ks::Strings::quote(picture.wstring()) +
+                                                                   L" " + Ks::Strings::quote(document.path()),
+                                                               true);
+}
+
+void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
+    if (opening.context) {
+        OpenAttachmentPostOpenEvent event(*opening.context);
+        event.setRelationshipGraph(opening.graph);
+        OpenAttachmentEventSource::get()->fireOpenAttachmentPostOpenEvent(event);
+    }
+    if (opening.isNewDesign)
+        return detach(document);
+    if (const auto file = CloudFileStore::get()->fileByPath(document->path())) {
+        document->isCloud(true);
+        document->url(Ks::ToIString(file->versionUrn));
+        if (file->isReady())
+            document->lineageUrl(Ks::ToIString(file->lineageUrn));
+        describeVersion(document);
+        for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
+            describeVersion(reference);
+        static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
+        if (opening.context && opening.context->hasArgument(timestamp))
+            Ks::DocumentMgr::get()->documentTimestamp(
+                document, Ks::ToHString(opening.context->argumentAsString(timestamp)));
+    }
+    tellDataPanel(*document);
+    if (document->isReadOnly(Ks::ROType::sample))
+        return;
+    warnOfOtherTeams(document, opening.context, opening.status);
+    makeThumbnail(*document);
+}
+
+void explainFailure(const AttachmentOpening& opening) {
+    if (opening.status.reported())
+        return;
+    notify(
+        L"openAttachment_CouldNotOpenFile", Ks::NotificationInfo::error, Ks::NotificationInfo::stickyToast,
+        localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"),
+        localizedString("openAttachment_CouldNotOpenFileSubTitle",
+                        "Error opening file! The current operation will be aborted.") +
+            L" " +
+            localizedString("openAttachment_CouldNotOpenFileMsg", "File name: %1%", opening.nameForPeople()));
+    if (opening.status.isOk())
+        opening.status.addError(
+            localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file"));
+}
+
+/// What has to happen on every way out.
+class FinishAttachmentOpen {
+public:
+    explicit FinishAttachmentOpen(const CommandContext* context) : context_(context) {}
+    ~FinishAttachmentOpen() {
+        static const auto* const item = Ks::UniqueString::find("extUrn");
+        static const auto* const isEmpty = Ks::UniqueString::find("isDocumentEmpty");
+        const auto* const opened =
+            context_ && context_->hasArgument(item) ? item : CyclonOpenAttachmentCmdDef::fileUri();
+        if (context_ && context_->hasArgument(opened) && !context_->hasArgument(isEmpty))
+            Browser::get()->addRecentItemToTop(Ks::ToHString(context_->argumentAsString(opened)));
+        DataPanel::showWaitCursor(false);
+    }
+    FinishAttachmentOpen(const FinishAttachmentOpen&) = delete;
+    FinishAttachmentOpen& operator=(const FinishAttachmentOpen&) = delete;
+
+private:
+    const CommandContext* const context_;
+};
+
+}  // namespace
+
+Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,
+                                                      const Ks::JSONNode& openArguments, Ks::Status& status,
+                                                      bool loadOffline, bool visible,
+                                                      CommandContext* context) {
+    const FinishAttachmentOpen finish(context);
+    auto* store = CloudFileStore::get();
+    if (!store)
+        return nullptr;
+    if (!loadOffline && !store->isSignedIn()) {
+        fail(status,
+             localizedString("CyclonMustBeLoggedIn", "You must be logged in to perform this action."));
+        return nullptr;
+    }
+    const Ks::AppLogBeginEndTime timer("Open the Document with Lineage URI : " + Ks::ToHString(lineageUri));
+    auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
+    tracker.start(lineageUri);
+    const CloudFileStore::FilesOpening guard;
+    AttachmentOpening opening(lineageUri, openArguments, context, status);
+    std::error_code error;
+    const bool offline = loadOffline || std::filesystem::exists(lineageUri, error);
+
+    if (!download(opening, offline)) {
+        tracker.end(lineageUri);
+        if (opening.file) {
+            Ks::DocumentOpenFailedEvent event(opening.file->parentFolderUrn(), opening.file->lineageUrn(),
+                                              opening.file->tipVersionUrn(), false, status, "");
+            Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
+        }
+        return nullptr;
+    }
+    tracker.step(lineageUri, "downloaded");
+    if (store->isCloudFile(opening.path)) {
+        // To change an earlier version would undo the work of the later ones.
+        opening.readOnly = opening.readOnly || opening.isEarlierVersion();
+        Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
+                                                          : L"Making the document writable: ") +
+                                            opening.path.wstring());
+        if (opening.readOnly)
+            Ks::OS::platformMakeReadOnly(opening.path);
+        else
+            Ks::OS::platformRemoveReadOnly(opening.path);
+    }
+    Ks::Document* document = openFile(opening, visible);
+    if (!document || status.isError()) {
+        explainFailure(opening);
+        tracker.setError(lineageUri, "CyclonOpenDownloadedDocumentError");
+        tracker.end(lineageUri);
+        return nullptr;
+    }
+    completeOpening(opening, document);
+    tracker.end(lineageUri);
+    Ks::appLog(Ks::LogType::information, L"Opened Document : " + opening.path.wstring());
+    return document;
+}
+
+}  // namespace Ku::Commands

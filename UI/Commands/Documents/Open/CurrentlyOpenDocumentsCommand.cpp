@@ -1,0 +1,99 @@
+#include "UI/Commands/Documents/Open/CurrentlyOpenDocumentsCommand.h"
+
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SessionTextCommand.h"
+#include "UI/Commands/Support/SharedWorkflows.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+class CurrentlyOpenDocumentsCmd : public Command {
+public:
+    CurrentlyOpenDocumentsCmd(CurrentlyOpenDocumentsCmdDef* definition, const CommandContext& context)
+        : Command(definition, context), definition_(definition) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status&) override {
+        const CommandContext& context = commandContext();
+        auto* const session =
+            Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
+        if (session) {
+            SharedWorkflows::setCurrentAssetSessionForWorkspace(session, false, true);
+            definition_->cacheCommandResult(session);
+        }
+        definition_->updateListControl(context);
+        if (session && context.hasArgument("IsPushDerive")) {
+            Ks::DocumentEvent event(session->asset()->document(), Ks::Event::after);
+            Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
+        }
+        showDeriveStatus(session);
+    }
+
+private:
+    /// What the derivation that led here has to say, as an alert on the new design.
+    void showDeriveStatus(AssetSession* session) {
+        const auto* const name = Ks::UniqueString::find("DeriveStatus", true);
+        if (!session || !commandContext().hasArgument(name))
+            return;
+        const std::unique_ptr<Ks::Status> status(
+            static_cast<Ks::Status*>(commandContext().voidPointerArgument(name)));
+        commandContext().removeArgument(name);
+        AlertMessage::enabled(session, true);
+        AlertMessage::clearAllAlerts(session);
+        if (status)
+            AlertMessage::pushAlert(session, *status, 0);
+    }
+
+    CurrentlyOpenDocumentsCmdDef* const definition_;
+};
+
+}  // namespace
+
+CurrentlyOpenDocumentsCmdDef::CurrentlyOpenDocumentsCmdDef() : CompanionedCommandDefinition(info(), false) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    readonly(true);
+    SessionEventSource::get()->subscribe(this, -1);
+    Ks::DocumentEventSource::get()->subscribe(this);
+}
+
+Info* CurrentlyOpenDocumentsCmdDef::info() {
+    static Info info{L"CurrentlyOpenDocumentsCommand",
+                     localizedString("CurrentlyOpenDocumentsCommand", "My Active Docs"), Resources::Open()};
+    return &info;
+}
+
+bool CurrentlyOpenDocumentsCmdDef::onIsVisible(const CommandContext*) const {
+    return LayoutUtil::displayQAT();
+}
+
+std::unique_ptr<CommandBase> CurrentlyOpenDocumentsCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<CurrentlyOpenDocumentsCmd>(this, context);
+}
+
+void CurrentlyOpenDocumentsCmdDef::changed(const Ks::Document* document) {
+    if (document && !document->isNoUI())
+        clearListControl();
+}
+
+void CurrentlyOpenDocumentsCmdDef::sessionPostActivateForAsset(SessionEvent& event) {
+    changed(event.assetSession()->asset()->document());
+}
+
+KU_ADDIN_MEMBER(CurrentlyOpenDocumentsCmdDef);
+
+static const SessionTextCommand currentlyOpenDocuments{"CurrentlyOpenDocumentsCmd",
+                                                       "<AssetSession> Switch to another open design.",
+                                                       CurrentlyOpenDocumentsCmdDef::info(), "%s"};
+
+}  // namespace Ku::Commands

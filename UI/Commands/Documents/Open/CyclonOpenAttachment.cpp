@@ -1,0 +1,340 @@
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
+#include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
+#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/StepLog.h"
+
+namespace Ku::Commands {
+
+using Ks::CloudBrowser::Browser;
+using Ks::CloudService::CloudFileStore;
+using TranscriptObject = Ks::CloudBrowser::Transcript::Object;
+
+KU_ADDIN_MEMBER(CyclonOpenAttachmentCmdDef);
+
+OpenAttachmentEventSource* OpenAttachmentEventSource::get() {
+    static OpenAttachmentEventSource source;
+    return &source;
+}
+
+#define ARGUMENT_NAME(function, text)                                       \
+    const Ks::UniqueString* CyclonOpenAttachmentCmdDef::function() {        \
+        static const auto* const name = Ks::UniqueString::find(text, true); \
+        return name;                                                        \
+    }
+ARGUMENT_NAME(fileUri, "fileUri")
+ARGUMENT_NAME(loadOffline, "loadOffline")
+ARGUMENT_NAME(composition, "composition")
+ARGUMENT_NAME(getFilePathfromCache, "getFilePathfromCache")
+#undef ARGUMENT_NAME
+
+namespace {
+
+const Ks::UniqueString* argumentName(const char* name) {
+    return Ks::UniqueString::find(name);
+}
+
+/// The selected instance, when it is the only thing selected.
+Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* selection) {
+    if (!selection || selection->size() != 1)
+        return nullptr;
+    auto* selected = Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get());
+    return selected ? selected->componentInstance() : nullptr;
+}
+
+/// Ids differ wherever a recording is replayed; names stay.
+Ks::IString recordedPath(const Ks::IString& path) {
+    const Ks::HString id = Ks::ToHString(path);
+    const Ks::IString names =
+        !Ks::LinkUtility::isLineageURIOrVersionURI(path)
+            ? Ks::IString()
+            : TranscriptObject::toPath(
+                  id, Ks::LinkUtility::isVersionURI(id) ? TranscriptObject::version : TranscriptObject::file);
+    return names.empty() ? path : names;
+}
+
+}  // namespace
+
+CyclonOpenAttachmentCmdDef::CyclonOpenAttachmentCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+}
+
+Info* CyclonOpenAttachmentCmdDef::info() {
+    static Info info{L"CyclonOpenAttachmentCommand", localizedString("CyclonOpenAttachmentCommand", "Open"),
+                     Resources::CloudOpen()};
+    return &info;
+}
+
+bool CyclonOpenAttachmentCmdDef::onIsApplicable(const CommandContext*) const {
+    const auto* store = CloudFileStore::get();
+    return store && !store->isBlocking();
+}
+
+bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const auto* instance = selectedComponentInstance(selection);
+    const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
+    if (!target)
+        return false;
+    OpenAttachmentAllowEvent event(*target->asset()->document());
+    OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);
+    if (!event.allow())
+        return false;
+    // What is edited in place is open for editing already.
+    const auto* const session = SessionMgr::get(-1, true)->activeAssetSession();
+    const Ks::Document* const document = session && session->asset() ? session->asset()->document() : nullptr;
+    return !document || !Ks::EIPMgr::get()->isEdited(document, selection->paths().front());
+}
+
+std::unique_ptr<CommandBase> CyclonOpenAttachmentCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<CyclonOpenAttachmentCmd>(this, context);
+}
+
+void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job* job) {
+    Ks::JSONNode json("{}");
+    if (job)
+        job->toJSON(json);
+    const Ks::IString uri = json["fileUri"].asIString(),
+                      lineage = json["versionedFileAndLineage"].asIString();
+    if (!json["newDesignFromLocalWithCloud"].asBool() || uri.empty() || lineage.empty() ||
+        json["customPostCompleteStatus"].asHString() == "opened")
+        return;
+    job->setCustomPostCompleteStatus("opened");
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(fileUri(), uri);
+    context.addArgument(argumentName("versionedFileAndLineage"), lineage);
+    context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
+    Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context);
+}
+
+CyclonOpenAttachmentCmd::CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+void CyclonOpenAttachmentCmd::onBegin() {
+    if (commandContext().hasArgument(argumentName("CancelOpenAttachmentCmd")))
+        cancelAndEndCommand();
+    else
+        Command::onBegin();
+}
+
+void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
+    const StepLog log(L"Selworth :: Open Documents Workflow - Start",
+                      L"Selworth :: Open Documents Workflow - End");
+    CommandContext& context = commandContext();
+    const auto* documents = Ks::DocumentMgr::get();
+    if (documents->documents() == 1 && documents->document(0)->findAsset(Ks::veltraAssetType))
+        defaultDocument_ = documents->document(0);
+
+    const Ks::IString item = context.argumentAsString(argumentName("extUrn"));
+    const Ks::IString fileUri = context.argumentAsString(CyclonOpenAttachmentCmdDef::fileUri());
+    Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
+    if (path.empty())
+        path = fileUri;
+    TranscriptObject::getValueFromJobPath(Ks::ToHString(path), "fileUri", path);
+    bool offline = context.hasArgument(CyclonOpenAttachmentCmdDef::loadOffline()) ||
+                   !Ks::OfflineFileCache::get()->isOnline();
+    Ks::JSONNode arguments("{}");
+    if (path.empty() && item.empty()) {
+        if (!openFromSelection(path, offline))
+            return;
+    } else {
+        for (const auto& [name, value] : context.argumentMap()) {
+            Ks::IString text = context.argumentAsString(name);
+            TranscriptObject::getValueFromJobPath(Ks::ToHString(text), name->name(), text);
+            arguments[name->name()] = text;
+        }
+    }
+    if (!item.empty() && !path.starts_with(L"urn:"))
+        path = item;
+    if (Ks::TranscriptMgr::get()->recording()) {
+        context.addArgument(CommandContext::pathArgumentName(), recordedPath(path));
+        for (const char* name : {"fileUri", "extUrn", "versionedFileAndLineage"})
+            context.argumentTranscriptSupport(argumentName(name), false);
+    }
+
+    OpenAttachmentPreOpenEvent event(context, arguments["openVersion"].asHString() == "true", path);
+    OpenAttachmentEventSource::get()->fireOpenAttachmentPreOpenEvent(event);
+    if (event.status().isError())
+        return refuse(path, event.status(), status);
+    announceTime(item, fileUri);
+
+    if (event.readOnly())
+        arguments["readOnly"] = "true";
+    int visible = 1;
+    context.argument(argumentName("bIsVisible"), CommandContext::intType, visible);
+    const CleanupCloudBrowserUtil busy(Ks::ToHString(item.empty() ? event.pathOrUrl() : item));
+    opened_ = openAttachment(event.pathOrUrl(), arguments, status, offline, visible != 0, &context);
+    if (opened_ && arguments["composition"].asHString() == "latest")
+        status += Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->executeBUComputeOnOAL(
+            opened_->activeAsset());
+    if (opened_)
+        commandDefinition()->cacheCommandResult(opened_.get());
+    commandDefinition()->cacheCommandStatus(status);
+}
+
+/// Tells which moment of the design's history is wanted.
+void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IString& fileUri) {
+    const Ks::HString uris[] = {Ks::ToHString(item), Ks::ToHString(fileUri)};
+    Ks::HString version, lineage;
+    for (const Ks::HString& uri : uris) {
+        if (version.empty() && Ks::LinkUtility::isVersionURI(uri))
+            version = uri;
+        if (lineage.empty() && Ks::LinkUtility::isLineageURI(uri))
+            lineage = uri;
+    }
+    if (lineage.empty())
+        lineage = Ks::LinkUtility::versionURItoLineageURI(version);
+    if (lineage.empty())
+        return;
+    CommandContext& context = commandContext();
+    const auto text = [&context](const char* name) { return Ks::ToHString(context.argumentAsString(name)); };
+    Ks::HString time = text("timestamp");
+    if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
+        // An earlier version is shown with everything it refers to as it was then.
+        const auto file = Browser::get()->getFileById(lineage);
+        const auto wanted =
+            file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
+        if (wanted) {
+            time = timeOf(*wanted);
+            context.addArgument("timestamp", Ks::ToIString(time));
+        }
+    }
+    Ks::DocumentOpenAtTimeEvent event(lineage, version, time.empty() ? "NOW" : time, text("historyChangeId"),
+                                      Ks::Event::plain);
+    Ks::DocumentEventSource::get()->fireOpenDocumentAtTime(event);
+}
+
+void CyclonOpenAttachmentCmd::refuse(const Ks::IString& path, const Ks::Status& reasons,
+                                     Ks::Status& status) const {
+    status += reasons;
+    const Ks::HString url = Ks::ToHString(path);
+    Ks::DocumentOpenFailedEvent event(
+        Ks::ToHString(commandContext().argumentAsString(argumentName("parentUrn"))),
+        Ks::LinkUtility::isVersionURI(url) ? Ks::LinkUtility::versionURItoLineageURI(url) : url, url, false,
+        status, "");
+    Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
+}
+
+bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOffline) {
+    AssetSession* session = assetSession();
+    const auto* instance =
+        session ? selectedComponentInstance(session->selectionManager()->selectionSet()) : nullptr;
+    const auto link = instance ? instance->linkInfo() : nullptr;
+    if (!link)
+        return false;
+    const auto* store = CloudFileStore::get();
+    const Ks::IString file = link->resolvedToPath();
+    const bool isCloud = !link->lineageUrn().empty();
+    if (!isCloud || Ks::OfflineFileCache::get()->isOffline()) {
+        const auto newest = isCloud && store ? store->fileById(Ks::ToHString(link->lineageUrn())) : nullptr;
+        path = newest ? newest->localPath.wstring() : file;
+        loadOffline = true;
+        return !path.empty();
+    }
+    path = link->lineageUrn();
+    const auto item = Browser::get()->getCachedFileById(Ks::ToHString(path));
+    if (item && !link->versionUrn().empty() && Ks::ToIString(item->tipVersionUrn()) != link->versionUrn()) {
+        Ks::Status warning;
+        warning.addWarning(
+            Ks::Utility::isVersionRebrandingEnabled()
+                ? localizedString("NotLastestVersion_ccy",
+                                  "Referred component is not latest. Command will open the latest change")
+                : localizedString("NotLastestVersion",
+                                  "Referred component is not latest. Command will open the latest version"));
+        AlertMessage::pushAlert(session, warning, 0);
+    }
+    return true;
+}
+
+void CyclonOpenAttachmentCmd::onEnd(ETerminationReason reason) {
+    DataPanel::showWaitCursor(false, L"OpenCmdEnd");
+    Command::onEnd(reason);
+    Ks::Document* document = defaultDocument_.get();
+    if (!opened_ || !document || document == opened_.get() || document->isDirty() || document->isOnDisk() ||
+        document->isCloud() || commandContext().hasArgument(argumentName("IsPullDerive")))
+        return;
+    // The empty design of the start has served its purpose.
+    Ks::Application::get()->tasks()->add(
+        [unused = defaultDocument_] {
+            DocumentSession* session =
+                unused && !unused->isDirty() ? SessionMgr::documentSession(unused.get()) : nullptr;
+            if (!session)
+                return;
+            CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+            context.addArgument(CommandContext::documentSessionArgumentName(), session);
+            CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CloseDocumentCommand", context);
+        },
+        "Ks::CloseDefaultDocTask");
+}
+
+void CyclonOpenAttachmentCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report,
+                                                       ETerminationReason reason) {
+    Command::onPrepareAnalyticsReport(report, reason);
+    report.addAttribute(L"Invoked via DesktopAPI", std::int64_t(commandContext().runAPIMode()));
+    report.resetDocIDs();
+    if (reason != completed || !opened_)
+        return;
+    const int references = opened_->linkMgr()->numLinks();
+    report.misc = references
+                      ? L"Distributed Document Open with " + std::to_wstring(references) + L" references"
+                      : L"Monolithic Document Open";
+    report.docIDs.push_back(Ks::ToHString(opened_->lineageId()));
+}
+
+namespace {
+
+/// Dashboard.OpenAttachmentCmd <filename>: a path, a version or a lineage. With a second parameter it is
+/// opened from this computer.
+class OpenTextCommand : public TranscriptedCommandTextCommand {
+public:
+    OpenTextCommand()
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "OpenAttachmentCmd",
+              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s", false, true,
+              CyclonOpenAttachmentCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        if (parameters.hasFlag("o"))
+            return {};
+        if (parameters.parameters() > 0)
+            context.addArgument(CommandContext::pathArgumentName(), parameters[0]);
+        if (parameters.parameters() > 1)
+            context.addArgument(CyclonOpenAttachmentCmdDef::loadOffline(), parameters[1]);
+        return {};
+    }
+};
+const OpenTextCommand openText;
+
+}  // namespace
+}  // namespace Ku::Commands

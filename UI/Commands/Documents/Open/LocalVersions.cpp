@@ -1,0 +1,88 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <boost/format.hpp>
+
+using Ku::Commands::localizedString;
+
+namespace OpenDocumentUtil {
+
+namespace {
+
+/// Another version of the same design.
+bool isOtherVersion(const Ks::CloudService::CloudFileStore& store, const std::filesystem::path& queued,
+                    const std::filesystem::path& wanted) {
+    const auto a = store.fileByPath(queued);
+    const auto b = store.fileByPath(wanted);
+    return a && b && a->lineageUrn == b->lineageUrn && a->versionUrn != b->versionUrn;
+}
+
+bool userWants(const Ks::UploadQueuedFileInfo& queued) {
+    const auto text =
+        Ks::Utility::isVersionRebrandingEnabled()
+            ? localizedString("OpenLocalFileIfQueuedMsg_ccy",
+                              "Previously saved change of the file exists and is being uploaded. Do you "
+                              "want to open that file instead?\n\nPreviously saved file info: %1%")
+            : localizedString("OpenLocalFileIfQueuedMsg",
+                              "A previously saved version of the file exists and is being uploaded. Do "
+                              "you want to open that file instead?\n\nPreviously saved file info: %1%");
+    const auto file =
+        Ks::Strings::sanitizeName(queued.fileName) + L": saved at " + formatSavedTime(queued.queuedTime);
+    Ku::MessageBox box;
+    box.title(localizedString("OpenLocalFileIfQueued", "Open locally saved file instead?"));
+    box.text((boost::wformat(text) % file).str());
+    box.icon(Ku::MessageBox::question);
+    const int yes = box.addButton(Ku::MessageBox::yes, true);
+    box.addButton(Ku::MessageBox::no);
+    return box.show() == yes;
+}
+
+}  // namespace
+
+bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (!store)
+        return false;
+    for (const auto& [id, queued] : store->getQueuedFileList(false, true)) {
+        const bool same = queued.oriDocFilePath == path;
+        if (!same && !(exists(queued.oriDocFilePath) && isOtherVersion(*store, queued.oriDocFilePath, path)))
+            continue;
+        localFile = queued.oriDocFilePath.wstring();
+        return same || userWants(queued);
+    }
+    return false;
+}
+
+Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status) {
+    Ks::IString path;
+    if (Ks::Test::TestMgr::testing() || !getLocalVersionFile(params.filePath, path))
+        return nullptr;
+    auto* const documents = Ks::DocumentMgr::get();
+    if (Ks::Document* const open = documents->document(path))
+        return open;
+    // When it can't be opened, the one that was asked for is.
+    Ks::Status attempt;
+    Ks::Document* const document = documents->open(path, attempt, params.relationshipGraph);
+    if (!document)
+        return nullptr;
+    status += attempt;
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(path)) {
+        document->url(Ks::ToIString(file->versionUrn));
+        document->setDocumentNameSilently(file->name);
+    }
+    return document;
+}
+
+Ks::IString formatSavedTime(const Ks::IString& stamp) {
+    const QString seconds = Ks::toQString(stamp).section('.', 0, 0);
+    return QDateTime::fromString(seconds, "yyyyMMddThhmmss")
+        .toString("hh:mm AP, MMMM d, yyyy")
+        .toStdWString();
+}
+
+}  // namespace OpenDocumentUtil

@@ -1,0 +1,179 @@
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+namespace {
+
+bool localFilesAllowed() {
+    return Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() || Ks::Test::TestMgr::testing() ||
+           UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+}
+
+}  // namespace
+
+OpenDocumentCmdDef::OpenDocumentCmdDef() : CommandDefinition(info(), true) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    joinCommandGroup(CommandGroup::DebugGroup);
+    Ks::DocumentEventSource::get()->subscribe(this);
+}
+
+Info* OpenDocumentCmdDef::info() {
+    static Info info{L"OpenDocumentCommand",
+                     localizedString("OpenDocumentCommand", "Open from My Computer..."), Resources::Open()};
+    return &info;
+}
+
+#define ARGUMENT_NAME(accessor, text)                                       \
+    const Ks::UniqueString* OpenDocumentCmdDef::accessor() {                \
+        static const auto* const name = Ks::UniqueString::find(text, true); \
+        return name;                                                        \
+    }
+ARGUMENT_NAME(displayNameArgument, "DisplayName")
+ARGUMENT_NAME(asTemplateArgument, "asTemplate")
+ARGUMENT_NAME(asManyformOpenArgument, "asManyformOpen")
+ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
+#undef ARGUMENT_NAME
+
+/// Designs live in projects; plain files are opened by scripts, and by those who look for faults.
+bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
+    return UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+}
+
+std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<OpenDocumentCmd>(this, context);
+}
+
+/// A design that was only read so far is shown now. It stays what it is: from a project, or a plain file.
+void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
+    if (event.timing() != Ks::Event::before || !event.document())
+        return;
+    Ks::Status status;
+    OpenDocumentUtil::OpenDocumentParams params(event.document()->path(), event.document()->displayName(),
+                                                event.document()->isCloud());
+    OpenDocumentUtil::openDocument(params, status);
+}
+
+OpenDocumentCmd::OpenDocumentCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+Ks::IString OpenDocumentCmd::getFilterValues() {
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize();
+    Ks::IString endings = recognizer.fileExtensions();
+    Ks::IString natives;
+    auto* const documents = Ks::DocumentMgr::get();
+    for (int i = 0; i < documents->documentTypes(); ++i) {
+        const Ks::DocumentType* const type = documents->documentType(i);
+        if (type->extension().empty())  // for files of other programs, which are kept but not opened
+            continue;
+        endings += L" *" + type->extension();
+        natives += type->name() + L" (*" + type->extension() + L");;";
+    }
+    std::replace(endings.begin(), endings.end(), L';', L' ');
+    const auto all = localizedString("AllSupportedFilesFilter", "All supported files ( %1% ) ;;");
+    return (boost::wformat(all) % endings).str() + natives + recognizer.fileFilter();
+}
+
+void OpenDocumentCmd::onExecute(Ks::Status& status) {
+    CommandContext& context = commandContext();
+    if (!localFilesAllowed()) {
+        const auto text = localizedString("LocalFileOpenNotSupported",
+                                          "Opening of local files is not supported! File path: %1%");
+        status.addError(
+            (boost::wformat(text) % context.argumentAsString(CommandContext::pathArgumentName())).str());
+        return;
+    }
+    auto* const window = WorkspaceWindow::activeWorkspaceWindow();
+    if (window && window->minimized())
+        window->activateWindow();
+
+    Ks::IString path;
+    if (!FileDialog::getTranscriptableFilename(getFilterValues(), path, context))
+        return;
+    std::error_code ignored;
+    if (!std::filesystem::exists(path, ignored)) {
+        status.addError(localizedString("OpenDocumentError", "The file does not exist: ") + path);
+        return;
+    }
+
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize();
+    if (Ks::Translator* const translator = recognizer.translator(path)) {
+        OpenDocumentUtil::translatorOpen(translator, path, status, false, &context, commandDefinition(),
+                                         false);
+        return;
+    }
+    OpenDocumentUtil::OpenDocumentParams params(
+        path, context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()), false);
+    params.asTemplate = !context.argumentAsString(OpenDocumentCmdDef::asTemplateArgument()).empty();
+    params.lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName());
+    params.commandContext = &context;
+    params.commandDefinition = commandDefinition();
+    OpenDocumentUtil::openDocument(params, status);
+}
+
+KU_ADDIN_MEMBER(OpenDocumentCmdDef);
+
+namespace {
+
+/// Opens files of this computer that somebody chose where designs of projects are chosen.
+class ChosenFiles : public Ks::AddInFileEventSite {
+public:
+    ChosenFiles() { Ks::AddInFileEventSource::get()->subscribe(this); }
+
+    void fileOpen(Ks::AddInFileEvent& event) override {
+        for (const Ks::HString& file : event.fileNames())
+            // The dialog of the choice is still open.
+            Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); },
+                                                 "Open a chosen file");
+    }
+
+private:
+    static void open(const Ks::IString& path) {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CommandContext::pathArgumentName(), path);
+        CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context);
+    }
+};
+const ChosenFiles chosenFiles;
+
+Ks::TextCommandResult openByText(const Ks::TextCommandParameters& parameters) {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    const Ks::UniqueString* const names[] = {CommandContext::pathArgumentName(),
+                                             OpenDocumentCmdDef::displayNameArgument(),
+                                             OpenDocumentCmdDef::asTemplateArgument()};
+    for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
+        context.addArgument(names[i], parameters[i]);
+    if (parameters.hasFlag("Manyform"))
+        context.addArgument(OpenDocumentCmdDef::asManyformOpenArgument(), 1);
+    context.executeImmediately(true);
+    return Ks::TextCommandResult(
+        CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context));
+}
+
+const Ks::TextCommandFunction openText{"KuCommands", "OpenDocCmd", "<filePath> Open the specified document.",
+                                       "", openByText};
+const Ks::PythonTextCommandInfo openCall(openText, {.arguments = "s", .keywords = {"file"}});
+
+}  // namespace
+}  // namespace Ku::Commands

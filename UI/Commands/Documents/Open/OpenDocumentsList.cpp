@@ -1,0 +1,112 @@
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Open/CurrentlyOpenDocumentsCommand.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+/// The list of open designs, the newest first. Choosing one shows it.
+class CurrentlyOpenDocumentsCmdDefUI : public CommandDefinitionUI, public IListControlHandler {
+    KS_INTERFACE("Ku::Commands::CurrentlyOpenDocumentsCmdDefUI", CurrentlyOpenDocumentsCmdDefUI,
+                 CommandDefinitionUI)
+public:
+    explicit CurrentlyOpenDocumentsCmdDefUI(CurrentlyOpenDocumentsCmdDef* definition)
+        : definition_(definition) {}
+
+    InputControl* onInputControl() override {
+        if (!control_)
+            control_.reset(ListControl::make(CurrentlyOpenDocumentsCmdDef::info(), this));
+        if (control_->items().empty())
+            updateListControl();
+        return control_.get();
+    }
+    void onUpdateSelectedControl(const CommandContext&) override { updateListControl(); }
+    void onClearListControl(bool) override { show({}); }
+    void onPrepareList() override { updateListControl(); }
+    void onListSelectionChanged(Info* item) override;
+
+private:
+    using Items = std::vector<std::unique_ptr<Info>>;
+    void updateListControl();
+    void show(Items items);
+
+    CurrentlyOpenDocumentsCmdDef* const definition_;
+    std::unique_ptr<ListControl> control_;
+    Items items_;
+};
+
+namespace {
+
+Ks::IString nameOf(const Ks::Document* document) {
+    const Ks::IString name = document->displayName();
+    return name.empty() && document->activeAsset() ? document->activeAsset()->assetTypeName() : name;
+}
+
+/// Two new designs may have the same name, so their identifiers tell them apart.
+Ks::IString keyOf(const Ks::Document* document) {
+    return Ks::ToIString(to_string(document->identifier()));
+}
+
+Ks::Document* documentWithKey(const Ks::IString& key) {
+    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
+        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+        if (keyOf(document) == key)
+            return document;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+void CurrentlyOpenDocumentsCmdDefUI::updateListControl() {
+    if (!control_ || Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing))
+        return;
+    Items items;
+    const DocumentSession* const current = SessionMgr::get()->currentDocumentSession();
+    const auto* const documents = Ks::DocumentMgr::get();
+    if (documents->documents() == 0)
+        items.push_back(
+            std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
+    for (int i = documents->documents() - 1; i >= 0; --i) {
+        const Ks::Document* const document = documents->document(i);
+        if (document->openedForReference() || document->isNoUI() || !SessionMgr::documentSession(document))
+            continue;
+        Ks::IString name = nameOf(document);
+        if (current && current->document() == document)
+            name += L" " + localizedString("CurrentDocInBracket", "[Current]");
+        items.push_back(std::make_unique<Info>(keyOf(document), name, document->documentType()->icon()));
+    }
+    show(std::move(items));
+}
+
+void CurrentlyOpenDocumentsCmdDefUI::show(Items items) {
+    if (!control_)
+        return;
+    std::vector<Info*> shown;
+    for (const auto& item : items)
+        shown.push_back(item.get());
+    control_->items(shown);
+    items_ = std::move(items);
+}
+
+void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
+    // The run builds the list anew, and the item goes.
+    const Ks::Document* const document = item ? documentWithKey(item->key()) : nullptr;
+    AssetSession* const session = document ? SessionMgr::assetSession(document->activeAsset()) : nullptr;
+    if (!session)
+        return;
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(false);
+    context.addArgument(CommandContext::assetSessionArgumentName(), session);
+    definition_->executeCommand(context);
+}
+
+static const int registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
+    [](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+        return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
+    });
+
+}  // namespace Ku::Commands

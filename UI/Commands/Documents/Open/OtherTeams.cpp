@@ -1,0 +1,32 @@
+#include "UI/Commands/Documents/Open/OtherTeams.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+
+namespace Ku::Commands {
+
+bool isInOtherTeam(const Ks::Document* document) {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    const auto file = store ? store->fileByPath(document->path()) : nullptr;
+    return file && !file->hubId.empty() && file->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
+}
+
+Ks::IString teamAndPlace(const Ks::Document* document) {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    const auto file = store ? store->fileByPath(document->path()) : nullptr;
+    auto* const browser = Ks::CloudBrowser::Browser::get();
+    const auto team = file ? browser->getTenantByHubId(file->hubId) : nullptr;
+    std::shared_ptr<Ks::CloudBrowser::Group> project;
+    if (team)
+        browser->getGroupById(file->projectId, project);
+    return project ? Ks::ToIString(team->name() + " > " + project->name()) : Ks::IString();
+}
+
+std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
+    std::vector<Ks::Document*> references = Ks::Utility::getTopologicallySortedChildren(document);
+    std::erase_if(references, [](const Ks::Document* reference) { return !isInOtherTeam(reference); });
+    return references;
+}
+
+}  // namespace Ku::Commands

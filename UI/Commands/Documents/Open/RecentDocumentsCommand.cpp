@@ -1,0 +1,205 @@
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+constexpr wchar_t clearKey[] = L"clearRecentItems";
+constexpr wchar_t emptyKey[] = L"emptyRecentItems";
+constexpr int listed = 6;
+
+std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(path) : nullptr;
+}
+
+/// The list of recent designs is what the command shows; running it does nothing.
+class RecentDocumentsCmd : public Command {
+public:
+    RecentDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+};
+
+}  // namespace
+
+/// A list of the designs that the user worked with lately. Choosing one opens it.
+class RecentDocumentsCmdDef : public CommandDefinition,
+                              public IListControlHandler,
+                              private Ks::DocumentEventSite,
+                              private Ks::CloudFileStoreEventSite {
+public:
+    RecentDocumentsCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    }
+
+    static Info* info() {
+        static Info info{L"RecentDocumentsCommand",
+                         localizedString("RecentDocumentsCommand", "Recent Documents"),
+                         Resources::RecentFile()};
+        return &info;
+    }
+
+    void onPrepareList() override { refresh(); }
+    void onListSelectionChanged(Info* item) override;
+
+protected:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<RecentDocumentsCmd>(this, context);
+    }
+    InputControl* onInputControl() override {
+        if (!control_) {
+            control_.reset(ListControl::make(info(), this));
+            refresh();
+        }
+        return control_.get();
+    }
+
+private:
+    void refresh();
+    void open(const Info& item);
+    void openFromProject(const Ks::CloudService::CloudFile& file, CommandContext& context);
+    bool isListed(const Ks::IString& path) const;
+
+    void documentClosed(Ks::DocumentEvent& event) override;
+    void documentDeleted(Ks::CloudFileStoreEvent&) override { refresh(); }
+    void hubSwitched(Ks::CloudFileStoreEvent&) override {
+        RecentDocumentMgr::get()->switchRecentDocuments();
+        refresh();
+    }
+
+    std::unique_ptr<ListControl> control_;
+    std::vector<std::unique_ptr<Info>> items_;
+};
+
+void RecentDocumentsCmdDef::refresh() {
+    if (!control_)
+        return;
+    std::vector<std::unique_ptr<Info>> items;
+    auto recent = RecentDocumentMgr::get()->recentDocuments(listed);
+    std::reverse(recent.begin(), recent.end());
+    for (const RecentDocument* document : recent) {
+        const std::filesystem::path path = document->path();
+        const auto* const type = Ks::DocumentMgr::get()->documentType(path.extension().wstring());
+        items.push_back(std::make_unique<Info>(
+            document->path(),
+            document->displayName().empty() ? path.filename().wstring() : document->displayName(),
+            type ? type->icon() : nullptr));
+    }
+    if (items.empty()) {
+        items.push_back(std::make_unique<Info>(emptyKey, localizedString("emptyRecentItems", "Empty")));
+    } else {
+        items.push_back(std::make_unique<Info>(ListControl::separatorKey, ListControl::separatorKey));
+        items.push_back(
+            std::make_unique<Info>(clearKey, localizedString("clearRecentItems", "Clear Recent")));
+    }
+    std::vector<Info*> shown;
+    for (const auto& item : items)
+        shown.push_back(item.get());
+    control_->items(shown);
+    // Only now nobody shows the old ones any more.
+    items_ = std::move(items);
+}
+
+bool RecentDocumentsCmdDef::isListed(const Ks::IString& path) const {
+    return std::any_of(items_.begin(), items_.end(), [&](const auto& item) { return item->key() == path; });
+}
+
+void RecentDocumentsCmdDef::onListSelectionChanged(Info* item) {
+    if (!item || item == info() || item->key() == emptyKey || item->key() == ListControl::separatorKey)
+        return;
+    if (item->key() == clearKey) {
+        RecentDocumentMgr::get()->clearRecent();
+        return refresh();
+    }
+    // Opening may refresh the list, and the item with it.
+    open(Info(*item));
+}
+
+void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& file,
+                                            CommandContext& context) {
+    if (file.isReady()) {
+        const auto* const address = CyclonOpenAttachmentCmdDef::fileUri();
+        // What was made here was never opened from its project, and has only the arguments that made it.
+        if (!file.openArguments[address->name()].asHString().empty())
+            context.argumentsFromJSON(file.openArguments);
+        else
+            context.addArgument(address, Ks::ToIString(file.lineageUrn));
+        context.addArgument("extUrn", Ks::ToIString(file.lineageUrn));
+        CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
+        return;
+    }
+    // It has its file, but has not arrived in its project yet.
+    Ks::Status status;
+    std::error_code ignored;
+    if (std::filesystem::exists(file.localPath, ignored)) {
+        OpenDocumentUtil::openDocument(file.localPath.wstring(), file.displayName(), status, true, &context,
+                                       this);
+        return;
+    }
+    MessageBox box;
+    box.title(localizedString("titleOpenLocalCacheFromMRU", "Error accessing file."));
+    box.text(localizedString("textOpenLocalCacheFromMRU",
+                             "Couldn't access the file. Make sure you're connected to the internet.") +
+             L"<br>" + Ks::Strings::sanitizeName(file.localPath.wstring()));
+    box.addButton(MessageBox::ok);
+    box.show();
+}
+
+void RecentDocumentsCmdDef::open(const Info& item) {
+    const Ks::IString& path = item.key();
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(false);
+    if (const auto file = cachedFile(path))
+        return openFromProject(*file, context);
+    if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() &&
+        !UIBaseOptionGroupDI::get()->displayDebugEnvironment()) {
+        MessageBox::error(localizedString("disableOpenFromMRU", "Opening of local files not supported!"));
+        return;
+    }
+    context.addArgument(CommandContext::pathArgumentName(), path);
+    if (!Ks::Strings::equalIgnoringCase(item.name(), path))
+        context.addArgument(OpenDocumentCmdDef::displayNameArgument(), item.name());
+    CommandDefinitionMgr::get()->executeCommand(OpenDocumentCmdDef::info()->key(), context);
+}
+
+void RecentDocumentsCmdDef::documentClosed(Ks::DocumentEvent& event) {
+    using Ks::OperationContext;
+    const Ks::Document* const document = event.document();
+    if (!document || Ks::Test::TestMgr::testing() ||
+        OperationContext::isOperationActive(OperationContext::eApplicationExit))
+        return;
+    if (document->isOnDisk() && !document->openedForReference() && !isListed(document->path()))
+        refresh();
+}
+
+KU_ADDIN_MEMBER(RecentDocumentsCmdDef);
+static const KuCommandsTextCommand recentDocuments{"RecentDocumentsCmd", "<asset_type> Recent Documents",
+                                                   RecentDocumentsCmdDef::info(), "%s%s"};
+
+}  // namespace Ku::Commands

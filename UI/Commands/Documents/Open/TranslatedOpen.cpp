@@ -1,0 +1,89 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+
+namespace {
+
+/// Parts of a file in several formats are imported anew while this lives.
+class ReimportSetting {
+public:
+    explicit ReimportSetting(bool wanted) : previous_(option()()) {
+        if (wanted)
+            option()(true);
+    }
+    ~ReimportSetting() { option()(previous_); }
+
+private:
+    static Ks::Option<bool>& option() { return Ks::GeneralOptionGroup::get()->performReimportOperation; }
+    const bool previous_;
+};
+
+}  // namespace
+
+namespace OpenDocumentUtil {
+
+Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
+                             bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
+                             bool markDirty) {
+    if (!translator || path.empty())
+        return nullptr;
+    const Ks::ClockPerfLog clock("Translating " + std::filesystem::path(path).filename().string());
+    Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(path);
+    if (definition)
+        definition->clearCachedInfo();
+    const auto options = translator->createOpenOptions();
+    if (!options)
+        return nullptr;
+    options->fileName(path);
+    Ks::TranslatorContext translation;
+    translation.identifier(translator->identifier());
+    translation.open(true);
+    if (!Ku::SessionMgr::primarySessionMgrActive())
+        Ku::SessionMgr::activate(0);
+
+    Ks::Document* document = nullptr;
+    {
+        const auto* const severalFormats = Ku::Commands::OpenDocumentCmdDef::asManyformOpenArgument();
+        const ReimportSetting reimport(context && !context->argumentAsString(severalFormats).empty());
+        document = translator->open(*options, translation, status);
+    }
+    const bool forScript = definition && context && context->runAPIMode();
+    if (forScript) {
+        definition->cacheCommandStatus(status);
+        definition->cacheCommandResult(document);
+    }
+    if (!document)
+        return nullptr;
+
+    document->isCloud(isCloud);
+    if (markDirty)
+        document->markDirty(true);
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (const auto file = isCloud && store ? store->fileByPath(path) : nullptr)
+        document->url(Ks::ToIString(file->versionUrn));
+    Ku::SessionMgr::open(document);
+    Ku::SessionMgr::documentSession(document)->activateDocument(true, true);
+    Ks::DocumentEvent event(document, Ks::Event::after);
+    Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
+    return document;
+}
+
+}  // namespace OpenDocumentUtil
+
+Ks::Document* Ku::Commands::OpenDocumentCmd::OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params,
+                                                            Ks::Status& status) {
+    Ks::TranslatorFileRecognizer recognizer;
+    recognizer.recognize();
+    if (Ks::Translator* const translator = recognizer.translator(params.filePath))
+        return OpenDocumentUtil::translatorOpen(translator, params.filePath, status, params.isCloud, nullptr,
+                                                nullptr, false);
+    return OpenDocumentUtil::openDocument(params, status);
+}

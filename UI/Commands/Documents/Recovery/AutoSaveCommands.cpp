@@ -1,0 +1,217 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QScopedValueRollback>
+#include <QtGui/QGuiApplication>
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::LogType;
+
+namespace {
+
+/// Copies that a crash has left, of designs that are not open.
+std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
+    auto files = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    std::erase_if(files,
+                  [](const auto& file) { return Ks::DocumentMgr::get()->document(file.oriSourceFile); });
+    return files;
+}
+
+/// Repeats a backup that has failed.
+class AutoSaveCmd : public Command {
+public:
+    AutoSaveCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status&) override {
+        Ks::Document* const document = asset() ? asset()->document() : nullptr;
+        if (!document)
+            return;
+        auto* const autoSave = Ks::AutoSaveController::get();
+        autoSave->forceCrashRecoveryBackup(document);
+        const bool failed = document->needsAutoSave();
+        appLog(failed ? LogType::warning : LogType::information,
+               (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +
+                   document->displayName());
+        autoSave->removeAutoSaveFailingDoc(document);
+    }
+};
+
+}  // namespace
+
+/// Offers itself as the next command while the backup of the current design has failed.
+class AutoSaveCmdDef : public CommandDefinition, private CommandEventSite {
+public:
+    AutoSaveCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+        CommandEventSource::get()->subscribe(this);
+    }
+    static Info* info() {
+        static Info info{L"AutoSaveFilesCommand", localizedString("AutoSaveFilesCommand", "AutoSave")};
+        return &info;
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return context && context->assetSession();
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<AutoSaveCmd>(this, context);
+    }
+
+private:
+    void commandManagerNextCommand(CommandManagerEvent& event) override {
+        const AssetSession* const session = event.commandManager()->assetSession();
+        Ks::Document* const document = session ? session->asset()->document() : nullptr;
+        if (!document || !Ks::AutoSaveController::get()->autoSaveFailingDocuments().contains(document))
+            return;
+        appLog(LogType::information,
+               L"Nominating force auto save as next command. Current Document: " + document->displayName());
+        event.defaultCommand = this;
+    }
+};
+
+namespace {
+
+/// Lets the user open or delete what a crash has left.
+class NotifyAutoSaveFilesCmd : public Command {
+public:
+    using Command::Command;
+
+protected:
+    void onExecute(Ks::Status&) override {
+        static bool active = false;
+        const bool unwanted =
+            Ks::Test::TestMgr::testing() && !Ks::AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
+        if (active || unwanted || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+            return;
+        const QScopedValueRollback<bool> guard(active, true);
+        const QPointer<QTFileRecovery> dialog(
+            new QTFileRecovery(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))));
+        DialogScript::get()->run(*dialog);
+        delete dialog;
+    }
+};
+
+}  // namespace
+
+class NotifyAutoSaveFilesCmdDef : public CommandDefinition,
+                                  private Ks::NotificationsEventSite,
+                                  private Ks::AutoSaveEventSite,
+                                  private ApplicationEventSite {
+public:
+    NotifyAutoSaveFilesCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+        scriptable(false);
+        Ks::NotificationsEventSource::get()->subscribe(this);
+        Ks::AutoSaveEventSource::get()->subscribe(this);
+        ApplicationEventSource::get()->subscribe(this);
+    }
+    static Info* info() {
+        static Info info{L"NotifyAutoSaveFilesCommand", label(0)};
+        return &info;
+    }
+    static Ks::IString notificationClientID() { return L"AutoSaveNotification"; }
+
+    /// Tells the user once, with a link to the list.
+    static Ks::TextCommandResult notify() {
+        if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
+            Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
+            return {0, localizedString("NoFileToRecover", "No files to recover.")};
+        Ks::IString names;
+        for (const auto& file : recoverableFiles())
+            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(file.fileName);
+        if (!names.empty())
+            Ks::OldNotificationCenter::get()->sendNotification(
+                localizedString("FileRecovery", "File Recovery"), names,
+                localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
+                notificationClientID(),
+                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), false);
+        return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext*) const override {
+        const std::size_t count = recoverableFiles().size();
+        if (std::exchange(count_, count) != count)
+            const_cast<NotifyAutoSaveFilesCmdDef*>(this)->changeAppearance(label(count));
+        return count > 0 && Ks::AutoSaveOptionsGroup::get()->performCrashRecovery();
+    }
+    bool onIsVisible(const CommandContext* context) const override { return onIsApplicable(context); }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<NotifyAutoSaveFilesCmd>(this, context);
+    }
+
+private:
+    static Ks::IString label(std::size_t count) {
+        return localizedString("NotifyAutoSaveFilesCommandNew", "Recover Documents (%1%)", count);
+    }
+
+    void applicationReady(ApplicationEvent&) override {
+        Ks::AutoSaveController::get()->start();
+        notify();
+    }
+    void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
+        if (!Ks::OldNotificationCenter::get()->exists(event.notification()) ||
+            event.notification()->contextInfo().clientID() != notificationClientID())
+            return;
+        executeCommand(CommandContext::activeContext(CommandContext::programCode));
+        event.handled(false);
+    }
+    void recoverySavesChanged(Ks::AutoSaveEvent&) override {
+        std::vector<Ks::Notification*> notices;
+        Ks::OldNotificationCenter::get()->notificationsByClientID(notificationClientID(), notices);
+        if (!notices.empty() && recoverableFiles().empty())
+            Ks::OldNotificationCenter::get()->remove(notices.front());
+    }
+    void autoSaveStarted(Ks::AutoSaveEvent&) override { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
+    void autoSaveFinished(Ks::AutoSaveEvent&) override { QGuiApplication::restoreOverrideCursor(); }
+
+    mutable std::size_t count_ = 0;
+};
+
+KU_ADDIN_MEMBER(AutoSaveCmdDef);
+KU_ADDIN_MEMBER(NotifyAutoSaveFilesCmdDef);
+
+namespace {
+
+const Ks::TextCommandFunction notifyText{
+    "AutoSave", "NotifyAutoSavedFiles", "Notify backup files that can be recovered.", "",
+    [](const Ks::TextCommandParameters&) { return NotifyAutoSaveFilesCmdDef::notify(); }};
+
+const Ks::TextCommandFunction showText{
+    "AutoSave", "ShowCrashRecoveryDialog", "Show Crash Recovery Dialog", "",
+    [](const Ks::TextCommandParameters&) -> Ks::TextCommandResult {
+        if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
+            Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
+            return {0, localizedString("NoFileToRecover", "No files to recover.")};
+        CommandMgr::get()->executeCommand(NotifyAutoSaveFilesCmdDef::info()->key(),
+                                          CommandContext::emptyContext());
+        return {0, localizedString("FileRecovSuccessNotified2", "Dialog Shown.")};
+    }};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,52 @@
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+using Text = Ks::TextCommandFunction;
+
+/// [count]: opens the copies that a crash has left, or so many of them.
+Result recover(const Parameters& parameters) {
+    const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    if (copies.empty())
+        return {};
+    int left = parameters.parameters() ? parameters.parameterAsInt(0) : -1;
+    Ks::Status status;
+    for (const auto& [file, copy] : copies) {
+        if (left-- == 0)
+            break;
+        OpenDocumentUtil::openRecoveryFile(copy, status);
+    }
+    return status.isError() ? Result(status)
+                            : Result(0, L"Do recovery process of auto-saved files successfully");
+}
+
+Result recoverByName(const Parameters& parameters) {
+    const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    if (copies.empty())
+        return {0, L"There is no auto-saved file for recovery"};
+    if (!parameters.parameters())
+        return {1, L"File name is not present in the parameter"};
+    const auto named = std::find_if(copies.begin(), copies.end(), [&](const auto& entry) {
+        return entry.second.fileName == parameters[0];
+    });
+    if (named == copies.end())
+        return {1, L"Given file is not present in the AutoSaved list"};
+    Ks::Status status;
+    if (!OpenDocumentUtil::openRecoveryFile(named->second, status))
+        return {1, status.toString()};
+    return {0, L"Recovery process of auto-saved file is successful"};
+}
+
+const Text texts[] = {
+    {"AutoSave", "RecoveryByName", "Do recovery process of auto-saved files by name", "", recoverByName},
+    {"AutoSave", "Recovery", "Do recovery process of auto-saved files", "", recover},
+};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,154 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using State = ConfigurationState;
+
+const SaveConfiguration cancelled{{}, SaveAction::cancel};
+
+/// A question with some of the answers Configured, Standard, Don't Save and Cancel.
+class Question {
+public:
+    Question(const Ks::IString& title, const Ks::IString& text, int icon = MessageBox::informationIcon) {
+        box_.title(title);
+        box_.text(text);
+        box_.icon(icon);
+        box_.dialogStyle(1);
+    }
+    void configured(State state) {
+        answers_[box_.addButton(localizedString("SaveConfigured", "Configured"), true)] = {state};
+    }
+    void standard(bool isDefault) {
+        answers_[box_.addButton(localizedString("SaveStandard", "Standard"), isDefault)] = {State::standard};
+    }
+    void ok(SaveConfiguration answer) { answers_[box_.addButton(MessageBox::ok, true)] = answer; }
+    void dontShowAgain(const char* key) { box_.doNotShowAgainKey(key); }
+    SaveConfiguration ask(bool offerDontSave) {
+        if (offerDontSave)
+            answers_[box_.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"))] = {
+                {}, SaveAction::dontSave};
+        box_.addButton(MessageBox::cancel);
+        const auto answer = answers_.find(box_.show());
+        return answer == answers_.end() ? cancelled : answer->second;
+    }
+
+private:
+    MessageBox box_;
+    std::map<int, SaveConfiguration> answers_;
+};
+
+SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
+    const Ks::IString name = Ks::Strings::sanitizeName(document->documentName());
+    const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
+    if (state == State::choose) {
+        Question question(
+            noColumns,
+            localizedString("SaveNewNoColumns",
+                            "There are no configured columns in the configuration table.<br><br>Do you "
+                            "want to save this design as a <b>Configured Design</b> or a <b>Standard "
+                            "Design</b>?"));
+        question.configured(State::configured);
+        question.standard(false);
+        return question.ask(offerDontSave);
+    }
+    if (state == State::mayConvert) {
+        Question question(
+            noColumns,
+            isOffline()
+                ? localizedString(
+                      "SaveStandardOffline",
+                      "There are no configured columns in the configuration table.<br><br>Cannot "
+                      "convert <b>%1%</b> to a <b>Configured Design</b> while offline.<br><br>Do you "
+                      "want to save this design as a <b>Standard Design</b>?",
+                      name)
+                : localizedString(
+                      "ConvertOptionNoColumns",
+                      "There are no configured columns in the configuration table.<br><br>If you save "
+                      "<b>%1%</b> as a <b>Configured Design</b>, the original design:<br>• Becomes the "
+                      "default configuration (Row 1)<br>• Points referencing designs and drawings to "
+                      "the default configuration<br><br>Do you want to save <b>%1%</b> as a "
+                      "<b>Configured Design</b> or a <b>Standard Design</b>?",
+                      name));
+        if (!isOffline())
+            question.configured(State::convert);
+        question.standard(isOffline());
+        return question.ask(offerDontSave);
+    }
+    if (isOffline()) {
+        MessageBox box;
+        box.title(localizedString("CDConvertBlocked", "Cannot convert while offline"));
+        box.text(localizedString(
+            "CannotConvertOffline",
+            "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
+            "again.",
+            name));
+        box.icon(MessageBox::errorIcon);
+        box.dialogStyle(1);
+        box.addButton(MessageBox::ok, true);
+        box.show();
+        return cancelled;
+    }
+    Question question(
+        localizedString("ConvertToCDTitle", "Convert to configured design"),
+        localizedString(
+            "ConvertToCDText",
+            "If you continue, <b>%1%</b> will be converted to a <b>Configured Design</b>.<br><br>The "
+            "original design:<br>• Becomes the default configuration (Row 1)<br>• Points referencing "
+            "designs and drawings to the default configuration",
+            name));
+    question.ok({State::convert});
+    question.dontShowAgain("ConvertToConfiguredDesign");
+    return question.ask(offerDontSave);
+}
+
+}  // namespace
+
+bool isConfigurationPending(Ks::Document* document) {
+    const auto state = State(Ks::IConfigMemberUtil::get()->saveState(document, false));
+    return state == State::convert || state == State::mustConvert || state == State::mayConvert;
+}
+
+SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
+                                         bool promptsAllowed) {
+    const auto* const name = argumentName("ConfigSaveState");
+    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
+    CommandBase* const command = manager ? manager->activeCommand() : nullptr;
+    CommandContext* const context = command ? &command->commandContext() : nullptr;
+    const bool apiMode = context && context->runAPIMode();
+    int given = 0;
+    const bool isGiven = context && context->argument(name, CommandContext::intType, given);
+    const auto initial = State(isGiven ? given : Ks::IConfigMemberUtil::get()->saveState(document, apiMode));
+
+    SaveConfiguration answer{initial};
+    if (saveAs) {
+        const bool converts = initial == State::convert && !Ks::TranscriptMgr::get()->replaying();
+        if (converts || initial == State::mustConvert)
+            answer.state = State::configured;
+        else if (initial == State::mayConvert)
+            answer.state = State::choose;
+    }
+    const bool isQuestion = answer.state >= State::choose && answer.state <= State::mayConvert;
+    if (isQuestion && promptsAllowed)
+        answer = ask(document, answer.state, offerDontSave);
+    else if (isQuestion)
+        answer = answer.state == State::mustConvert ? cancelled : SaveConfiguration{State::standard};
+    if (answer.action != SaveAction::save)
+        return answer;
+    if (answer.state == State::convert && isOffline()) {
+        KS_BUG("Cannot convert to Configured Design in offline mode");
+        return cancelled;
+    }
+    if (context && (answer.state != initial || (apiMode && !isGiven)))
+        context->addArgument(name, int(answer.state));
+    return answer;
+}
+
+}  // namespace Ku::Commands::Utils

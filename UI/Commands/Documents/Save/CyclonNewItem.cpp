@@ -1,0 +1,363 @@
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/uuid/uuid_generators.hpp>
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+using Args = CyclonNewItemCmdDef;
+using Ks::CloudService::CloudFileStore;
+using Utils::DocumentUtils;
+
+KU_ADDIN_MEMBER(CyclonNewItemCmdDef);
+
+CyclonNewItemCmdDef::CyclonNewItemCmdDef(Info* info)
+    : CyclonCmdDef(info ? info : CyclonNewItemCmdDef::info()) {}
+
+Info* CyclonNewItemCmdDef::info() {
+    static Info info{L"CyclonNewItemCommand", localizedString("CyclonNewItemCommand", "New Item"),
+                     Resources::New()};
+    return &info;
+}
+
+std::unique_ptr<CommandBase> CyclonNewItemCmdDef::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<CyclonNewItemCmd>(this, context);
+}
+
+Ks::IString documentPtrText(const Ks::Document* document) {
+    return std::to_wstring(reinterpret_cast<std::uintptr_t>(document));
+}
+
+Ks::IString documentIdText(const Ks::Document* document) {
+    return Ks::ToIString(to_string(document->identifier()));
+}
+
+Ks::IString extensionOf(const Ks::Document* document) {
+    const auto* type = document->documentType();
+    const Ks::IString extension = type ? type->extension() : L"";
+    return extension.starts_with(L'.') ? extension.substr(1) : extension;
+}
+
+boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
+    return SessionTranscriptingHelper::fromText(context.argumentAsString(Args::documentId()));
+}
+
+Ks::Document* openDocument(const CommandContext& context) {
+    const Ks::IString pointer = context.argumentAsString(Args::documentPtr());
+    Ks::IString id = context.argumentAsString(Args::documentId());
+    if (Ks::TranscriptMgr::get()->replaying()) {
+        const auto current = SessionTranscriptingHelper::findNewUuid(recordedDocumentId(context));
+        if (!current.is_nil())
+            id = Ks::ToIString(to_string(current));
+    }
+    const auto* documents = Ks::DocumentMgr::get();
+    Ks::Document* byId = nullptr;
+    for (int i = documents->documents() - 1; i >= 0; --i) {
+        Ks::Document* document = documents->document(i);
+        if (!pointer.empty() && documentPtrText(document) == pointer)
+            return document;
+        if (!byId && !id.empty() && documentIdText(document) == id)
+            byId = document;
+    }
+    return byId;
+}
+
+namespace {
+
+bool flag(const CommandContext& context, const Ks::UniqueString* name) {
+    int value = 0;
+    context.argument(name, CommandContext::intType, value);
+    return value != 0;
+}
+
+void fail(Ks::Status& status, const char* key, const char* english) {
+    status.addError(localizedString(key, english), key);
+}
+
+/// Why a design can't be written where it is. That doesn't hold for a copy of it.
+class ReadOnlyKinds {
+public:
+    explicit ReadOnlyKinds(Ks::Document* document) : document_(document) {
+        for (const auto kind : {Ks::ROType::noWritePermission, Ks::ROType::sample, Ks::ROType::markedReadOnly,
+                                Ks::ROType::reserved, Ks::ROType::locked}) {
+            if (document->isReadOnly(kind))
+                kinds_.push_back(kind);
+        }
+    }
+    void set(bool value) const {
+        for (const auto kind : kinds_)
+            document_->readOnly(kind, value);
+    }
+
+private:
+    Ks::Document* const document_;
+    std::vector<Ks::ROType> kinds_;
+};
+
+std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
+    const auto text = [&](const Ks::UniqueString* name) {
+        return Ks::ToHString(context.argumentAsString(name));
+    };
+    const Ks::HString workflow = text(Args::reqInfoWorkflowId());
+    if (workflow.empty())
+        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs" : "osaveAs",
+                                               true);
+    return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
+                                           text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
+}
+
+/// The arguments as the store keeps them with the item. The address of a document means nothing to it.
+Ks::JSONNode itemArguments(const CommandContext& context) {
+    Ks::JSONNode json("{}");
+    for (const auto& [name, value] : context.argumentMap()) {
+        if (name != Args::documentPtr())
+            json[name->name()] = context.argumentAsString(name);
+    }
+    return json;
+}
+
+Ks::Document* documentToSave(const CommandContext& context) {
+    if (Ks::Document* named = openDocument(context))
+        return named;
+    const AssetSession* session = SessionMgr::get()->currentAssetSession();
+    const bool namesNone = context.argumentAsString(Args::documentId()).empty();
+    return namesNone && session && session->asset() ? session->asset()->document() : nullptr;
+}
+
+}  // namespace
+
+void CyclonNewItemCmd::onExecute(Ks::Status& status) {
+    createPLMItem(commandContext(), status);
+}
+
+void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+    auto* session =
+        Ks::query<DocumentSession>(commandContext().argument(CommandContext::documentSessionArgumentName()));
+    if (!session && assetSession())
+        session = assetSession()->documentSession();
+    const Ks::Document* const document = session ? session->document() : nullptr;
+    if (reason != completed || !document)
+        return;
+    for (int i = 0; i < document->assets(); ++i) {
+        const Ks::AssetSubType* const subType = document->asset(i)->assetSubType();
+        if (subType && !subType->identifier().empty())
+            report.misc += (report.misc.empty() ? L"" : L"_") + Ks::ToIString(subType->identifier());
+    }
+    report.addAttribute(L"extension", extensionOf(document));
+}
+
+bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {
+    const auto requestInfo = makeRequestInfo(context);
+    const bool existing = flag(context, Args::saveExisting());
+    Ks::Document* document = existing ? documentToSave(context) : nullptr;
+    if (existing && !document) {
+        fail(status, "NoDesignToSave", "There is no design to save.");
+        return false;
+    }
+    const auto before = document ? std::optional<Utils::DocumentIdentity>(document) : std::nullopt;
+    const auto kinds = document ? std::optional<ReadOnlyKinds>(document) : std::nullopt;
+
+    std::filesystem::path localPath;
+    if (!createPLMDocument(context, localPath, document, requestInfo, status))
+        return false;
+    const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
+    if (savePLMItem(localPath, document, status, flag(context, Args::closingNewDocument()),
+                    flag(context, Args::isSaveDocumentImmediately()), requestInfo, &parentFolder, context))
+        return true;
+
+    Ks::DocumentSaveAsMgr::get()->removeDocument(localPath.wstring());
+    std::error_code error;
+    std::filesystem::remove(localPath, error);
+    auto* store = CloudFileStore::get();
+    if (const auto reserved = store->fileByPath(localPath))
+        store->removeFromCache(reserved->lineageUrn);
+    if (before && Ks::DocumentMgr::get()->isValid(document)) {
+        before->restore();
+        kinds->set(true);
+    }
+    return false;
+}
+
+bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
+                                         Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                                         Ks::Status& status) {
+    auto* store = CloudFileStore::get();
+    if (!store || !store->isSignedIn()) {
+        fail(status, "CyclonNotAuthenticated", "No valid login session, try logging in again.");
+        return false;
+    }
+    Ks::HString assetTypeId = Ks::ToHString(context.argumentAsString(Args::assetType()));
+    if (assetTypeId.empty())
+        assetTypeId = Ks::veltraAssetType;
+    const Ks::AssetType* assetType = Ks::AssetSDK::assetType(assetTypeId);
+    Ks::HString documentType = Ks::ToHString(context.argumentAsString(Args::docType()));
+    if (documentType.empty() && assetType)
+        documentType = assetType->defaultDocType();
+    if (!assetType || !Ks::DocumentMgr::get()->documentType(documentType)) {
+        fail(status, "UnknownKindOfDesign", "Designs of this kind can't be saved in a project.");
+        return false;
+    }
+    const bool existing = flag(context, Args::saveExisting());
+    if (existing && !document)
+        document = documentToSave(context);
+    if (existing && !document) {
+        fail(status, "NoDesignToSave", "There is no design to save.");
+        return false;
+    }
+
+    const Ks::IString itemName = context.argumentAsString(Args::itemName());
+    const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
+    localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder),
+                                  Ks::ToHString(context.argumentAsString(Args::projectId())),
+                                  itemArguments(context), requestInfo, status);
+    const auto record = localPath.empty() ? nullptr : store->fileByPath(localPath);
+    if (!record) {
+        if (status.isOk())
+            fail(status, "ItemNotCreated", "The item could not be created in the project.");
+        return false;
+    }
+
+    if (!document) {
+        document = NewDocumentCmd::NewFile(localPath.wstring(), record->name, status, assetTypeId);
+        if (!document) {
+            store->removeFromCache(record->lineageUrn);
+            return false;
+        }
+    } else {
+        if (flag(context, Args::isSaveAs())) {
+            if (auto* drawings = Ks::DocumentSaveAsMgr::get();
+                drawings->currentCmdCopyDrawings() && !document->url().empty())
+                drawings->addDocument(localPath.wstring(), document->url());
+            document->identifier(boost::uuids::random_generator()());
+            document->isCloudTipVersion(true);
+            ReadOnlyKinds(document).set(false);
+        }
+        document->clearPath();
+        document->documentName(record->name);
+        document->path(localPath.wstring());
+    }
+    // The item's lineage was reserved for this design, which gives up the one it had before.
+    document->lineageId(Ks::ToIString(record->lineageUrn));
+    document->lineageUrl(L"");
+    document->url(Ks::ToIString(record->versionUrn));
+    document->parentFolderUrn(Ks::ToIString(record->parentFolderUrn));
+    document->projectId(Ks::ToIString(record->projectId));
+    document->isCloud(true);
+    DocumentUtils::updateLinks(document);
+    if (!parentFolder.empty())
+        DocumentUtils::createTempSidePanelItem(document->path(), Ks::ToIString(assetTypeId), parentFolder,
+                                               record->name, {});
+    return true;
+}
+
+bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
+                                   Ks::Status& status, bool closing, bool,
+                                   std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                                   const Ks::IString* parentFolder, CommandContext& context) {
+    const auto record = CloudFileStore::get() ? CloudFileStore::get()->fileByPath(localPath) : nullptr;
+    if (!record)
+        return false;
+
+    // At once, whoever asks for it: only then is it known whether the design has arrived.
+    CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
+    for (const auto* name :
+         {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
+        if (std::int64_t value = 0; context.argument(name, CommandContext::intType, value))
+            save.addArgument(name, value);
+    }
+    Ks::IString label = context.argumentAsString(Args::description());
+    if (label.empty())
+        label =
+            document->description().empty() ? Ks::Document::defaultDescription() : document->description();
+    save.addArgument(Args::labelArgument(), label);
+    save.addArgument(Args::documentId(), documentIdText(document));
+    save.addArgument(Args::documentPtr(), documentPtrText(document));
+    save.addArgument(Args::itemName(), record->name);
+    save.addArgument(Args::closingNewDocument(), int(closing));
+    if (parentFolder)
+        save.addArgument(Args::parentFolder(), *parentFolder);
+    if (flag(context, Args::isSaveAs()) && Ks::DocumentSaveAsMgr::get()->currentCmdCopyDrawings())
+        save.addArgument(Args::copyDrawings(), 1);
+    if (requestInfo) {
+        save.addArgument(Args::reqInfoWorkflowId(), Ks::ToIString(requestInfo->workflowId));
+        save.addArgument(Args::reqInfoRequestId(), Ks::ToIString(requestInfo->requestId));
+        save.addArgument(Args::reqInfoUniqueId(), Ks::ToIString(requestInfo->uniqueId));
+    }
+    for (const auto* name :
+         {Args::isMilestoneChecked(), Args::milestoneName(), Args::isMilestoneDefaultNameUsed()})
+        save.addArgument(name, context.argumentAsString(name));
+    save.argumentTranscriptSupport(Args::documentPtr(), false);
+    save.runAPIMode(context.runAPIMode());
+
+    static const auto* useDefaultManager = Ks::UniqueString::find("UseDefaultCmdMgr");
+    auto* manager =
+        context.hasArgument(useDefaultManager) ? CommandMgr::get() : CommandMgr::getActiveCommandManager(-1);
+    const Ks::Status saved = manager->executeCommand(CyclonSaveCmdDef::info()->key(), save);
+    if (saved.isError() || !document->isOnDisk()) {
+        status += saved;
+        if (status.isOk())
+            fail(status, "SaveCancelledByUser", "Save was cancelled by the user.");
+        status.reported(saved.reported() || saved.isOk());
+        return false;
+    }
+
+    RecentDocumentMgr::get()->add(documentIdText(document), localPath.wstring(), record->displayName(), true);
+    const auto* transcripts = Ks::TranscriptMgr::get();
+    if (transcripts->recording() || transcripts->replaying()) {
+        const auto recorded = SessionTranscriptingHelper::findOldUuid(document->identifier());
+        Ks::Test::TestMgr::get()->addWIPAbsolutePath(
+            record->name, recorded.is_nil() ? documentIdText(document) : Ks::ToIString(to_string(recorded)),
+            localPath);
+    }
+    return true;
+}
+
+namespace {
+
+/// Dashboard.NewItemCmd <ItemName> <WorkspaceId> <LinkedItemId> <LinkedWorkspaceId> <AssetType>
+class NewItemTextCommand : public TranscriptedCommandTextCommand {
+public:
+    NewItemTextCommand()
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "NewItemCmd",
+              "New dashboard item.\nUsage: Dashboard.NewItem <ItemName> <WorkspaceId> "
+              "<LinkedItemId> <LinkedWorkspaceId> <AssetType>",
+              "%s", false, true, CyclonNewItemCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        const Ks::UniqueString* const names[] = {Args::itemName(), Args::workspaceId(), Args::linkedItemId(),
+                                                 Args::linkedItemWorkspaceId(), Args::assetType()};
+        if (!parameters.hasFlag("o") && parameters.parameters() == int(std::size(names))) {
+            for (int i = 0; i < parameters.parameters(); ++i)
+                context.addArgument(names[i], parameters[i]);
+        }
+        return {};
+    }
+};
+const NewItemTextCommand newItemText;
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,471 @@
+#include "UI/Commands/Documents/Save/CyclonSave.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/SaveTexts.h"
+#include "UI/Client/Commands/CyclonStringsUtils.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+using Args = CyclonNewItemCmdDef;
+using Ks::CloudBrowser::Browser;
+using Ks::CloudService::CloudFileStore;
+using TranscriptObject = Ks::CloudBrowser::Transcript::Object;
+
+KU_ADDIN_MEMBER(CyclonSaveCmdDef);
+KU_ADDIN_MEMBER(CyclonSaveAsCmdDef);
+
+namespace {
+
+/// The design that can go to a project now; null when there is none.
+Ks::Document* savableDocument(const CommandContext* context) {
+    const auto* store = CloudFileStore::get();
+    if (!store || store->isBlocking() || !store->isSignedIn())
+        return nullptr;
+    return context && context->asset() ? context->asset()->document() : nullptr;
+}
+
+bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
+    int value = 0;
+    context.argument(name, CommandContext::intType, value);
+    return value == 1;
+}
+
+/// The new design shows the others as they were last saved, not as they were changed inside this one.
+bool goesOnWithoutContextChanges() {
+    MessageBox box;
+    box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
+    box.text(localizedString(
+        "UnsavedEIPContext",
+        "Some changes made to an Edit in Place Context have not been saved.\nIf you Save-as now, the Context "
+        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the "
+        "edited "
+        "component."));
+    box.icon(MessageBox::warningIcon);
+    box.addButton(localizedString("Continue", "Continue"));
+    box.addButton(MessageBox::cancel, true);
+    return box.show() == 0;
+}
+
+/// The folder that the arguments name: by its id, or by its path as recordings do.
+Ks::HString destination(const CommandContext& context, Ks::Status& status) {
+    const Ks::IString text = context.argumentAsString(Args::parentFolder());
+    Ks::HString folder = Ks::ToHString(text);
+    if (!text.empty() && !TranscriptObject::isUri(text)) {
+        auto type = TranscriptObject::folder;
+        status = TranscriptObject::toObject(Ks::ToHString(text), folder, type);
+    }
+    return folder;
+}
+
+void reportComponents(const Ks::Document* document) {
+    const auto& entities = document->activeAsset()->entities();
+    const auto components = std::count_if(entities.begin(), entities.end(), [](const auto& entry) {
+        return Ks::query<Ks::Comp::Component>(entry.second.get()) != nullptr;
+    });
+    Ks::Analytics::Report report(L"BrowserComponents", {}, L"VeltraBrowser", L"TotalNumberofComponents");
+    report.addAttribute(L"ComponentsCount", components);
+    Ks::Analytics::trackEvent(report);
+}
+
+}  // namespace
+
+bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
+bool CyclonSaveCmdDefBase::syncNoticeShown_ = false;
+
+CyclonSaveCmdDefBase::CyclonSaveCmdDefBase(Info* info, bool saveAs)
+    : CommandDefinition(info, true), saveAs_(saveAs) {
+    joinCommandGroup(CommandGroup::DocumentGroup);
+    joinCommandGroup(CommandGroup::BaseGroup);
+    Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
+}
+
+CyclonSaveCmdDefBase::~CyclonSaveCmdDefBase() {
+    Ks::CloudBrowser::BrowserEventSource::get()->unsubscribe(this);
+}
+
+bool CyclonSaveCmdDefBase::onIsVisible(const CommandContext*) const {
+    return CloudFileStore::get() != nullptr;
+}
+
+bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext*) const {
+    if (Browser::get()->areProjectsAvailable().isOk())
+        return true;
+    return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
+}
+
+void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
+    refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
+    message.clear();
+    if (!refuse)
+        return;
+    if (Ks::OfflineFileCache::get()->isOnline()) {
+        if (!std::exchange(syncNoticeShown_, true))
+            message = Ks::DocumentUtils::infoSynchronizingWithCloud();
+    } else if (!std::exchange(offlineRefusalShown_, true)) {
+        message = noSaveOffline();
+    }
+}
+
+Ks::IString CyclonSaveCmdDefBase::noSaveOffline() {
+    return localizedString(
+        "NotAllowSaveInOffline",
+        "In order to work offline we need an up to date list of your projects. Please return online "
+        "to automatically refresh the list.");
+}
+
+std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
+    bool refuse = false;
+    Ks::IString message;
+    doOnCreateCommandCommon(refuse, message);
+    if (refuse) {
+        if (message.empty())
+            message = noSaveOffline();
+        MessageManager::get()->addMessage(
+            Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
+        // Scripts see that nothing was saved; people have just been told.
+        Ks::Status status(Ks::StatusCode::makeError(message, "NO_PROJECTS"));
+        status.reported(true);
+        cacheCommandStatus(status);
+        return nullptr;
+    }
+    CommandContext complete = context;
+    if (!complete.hasArgument(Args::isSaveAs()))
+        complete.addArgument(Args::isSaveAs(), int(saveAs_));
+    return std::make_unique<CyclonSaveCmd>(this, complete);
+}
+
+void CyclonSaveCmdDefBase::onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) {
+    CommandDefinitionMgr::get()->updateInputControlById(
+        id(), "Ku::Commands::CyclonSaveCmdDefBase::onFileAllowedActionsUpdated");
+}
+
+Info* CyclonSaveCmdDef::info() {
+    static Info info{CyclonStringsUtils::saveCmdKey(),
+                     localizedString("CyclonSaveCommand", "Save"),
+                     Resources::CloudSave(),
+                     {},
+                     "Ctrl+S"};
+    return &info;
+}
+
+bool CyclonSaveCmdDef::onIsApplicable(const CommandContext* context) const {
+    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context);
+}
+
+bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
+    Ks::Document* document = savableDocument(context);
+    if (!document || document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::locked))
+        return false;
+    if (!document->isOnDisk())
+        return true;
+    if (!document->openedForEdit())
+        return Ks::Utility::hasDirtyXRefs(document);
+    if (!document->isCloud())
+        return false;
+    return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document)) ||
+           Ks::TranscriptMgr::get()->replaying();
+}
+
+Info* CyclonSaveAsCmdDef::info() {
+    static Info info{L"CyclonSaveAsCommand", localizedString("CyclonSaveAsCommand", "Save As"),
+                     Resources::CloudSave()};
+    return &info;
+}
+
+bool CyclonSaveAsCmdDef::onIsApplicable(const CommandContext* context) const {
+    return CyclonSaveCmdDefBase::onIsApplicable(context) && isApplicable(context);
+}
+
+bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
+    const Ks::Document* document = savableDocument(context);
+    return document && !Ks::EIPMgr::get()->isEditInPlaceSessionActive(document) && document->isOnDisk() &&
+           !document->documentSaving();
+}
+
+CyclonSaveCmd::CyclonSaveCmd(CommandDefinition* definition, const CommandContext& context)
+    : Command(definition, context) {
+    repeatable(false);
+}
+
+Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
+    const CommandContext& context = commandContext();
+    Ks::Document* active = context.asset() ? context.asset()->document() : nullptr;
+    if (context.argumentAsString(Args::documentId()).empty()) {
+        auto* session =
+            Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));
+        if (session)
+            active = session->document();
+    } else if (Ks::Document* named = openDocument(context)) {
+        return named;
+    } else {
+        const Ks::IString workflow = context.argumentAsString(Args::reqInfoWorkflowId());
+        if (!Ks::Strings::equalIgnoringCase(workflow, L"saveas") &&
+            !Ks::Strings::equalIgnoringCase(workflow, L"osaveas")) {
+            status.addError(localizedString("SaveFailBecauseMissingDocument",
+                                            "Save aborted. Document session not found."));
+            return nullptr;
+        }
+        saveAs_ = true;
+    }
+    if (!active)
+        status.addError(
+            localizedString("SaveFailBacauseNoActiveDocument", "Save aborted. No document session."));
+    return active;
+}
+
+void CyclonSaveCmd::onExecute(Ks::Status& status) {
+    const Ks::ClockPerfLog clock("CyclonSaveCmd::clockTime Save Document");
+    const CommandContext& context = commandContext();
+    saveAs_ = isSet(context, Args::isSaveAs());
+    saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
+    if (Ks::Document* document = documentToSave(status)) {
+        const BrowserEventWaitorScope waitor(document);
+        save(document, status);
+    }
+    if (context.runAPIMode())
+        commandDefinition()->cacheCommandStatus(status);
+}
+
+void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
+    sourceDocType_ = extensionOf(document);
+    if (saveAs_ && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
+        return explainCancel(status);
+    if (saveAs_ && !canSaveAs(document, status))
+        return;
+    if (!document->path().empty() && !document->isCloud())
+        return saveLocally(document, status);
+    if (!saveToProject(document, status) && status.isOk())
+        explainCancel(status);
+    targetDocType_ = extensionOf(document);
+}
+
+void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
+    status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."), "CANCELLED");
+    if (saveAsLatest_)
+        status.addWarning(
+            localizedString("SaveAsLatestCancelledByUser", "Save As Latest was cancelled by the user."));
+    if (isSet(commandContext(), Args::isForceSave()))
+        status.addError(
+            localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
+}
+
+/// The new design could not be opened by those who don't know the other team.
+bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
+    if (referencesInOtherTeams(document).empty())
+        return true;
+    const bool sample =
+        Ks::Utility::isDesignCopyFromSampleProjectEnabled() && document->isReadOnly(Ks::ROType::sample);
+    const Ks::IString message =
+        sample ? localizedString(
+                     "Samples_SaveAsDisabledCTXText",
+                     "Save As is not available for sample designs with external references.  Use “Copy” in "
+                     "the Data Panel.")
+               : localizedString(
+                     "SaveAsDisabledCTXText",
+                     "Save As is unavailable since the design contains external reference(s) from other "
+                     "team hubs.");
+    MessageManager::get()->addMessage(
+        Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
+    status.addWarning(
+        localizedString("SaveAsUnavailableDueToCTXWarning",
+                        "Save As was aborted due to external reference(s) from other team hubs."),
+        "CANCELLED");
+    return false;
+}
+
+/// A design that lies in an ordinary folder stays there.
+void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) const {
+    const Ks::IString line = document->isOnDisk() && !saveAs_
+                                 ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
+                                       std::to_wstring(document->sessionWideID())
+                                 : L"Document.SaveAs ";
+    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line, true);
+    if (result.code != 0)
+        status.addError(result.message);
+}
+
+bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
+    CommandContext& context = commandContext();
+    const Ks::HString folder = destination(context, status);
+    if (status.isError())
+        return false;
+    Ks::IString name = context.argumentAsString(Args::itemName());
+    Ks::IString label = context.argumentAsString(Args::labelArgument());
+    Ks::IString message = context.argumentAsString(Args::customMessage());
+    // A bare file name says what the design is called, not where it lies.
+    std::filesystem::path path = context.argumentAsString(CommandContext::pathArgumentName());
+    if (!path.empty() && !path.has_parent_path())
+        name = std::exchange(path, {}).stem().wstring();
+    // What was said already is not asked again when the design has to get its place first.
+    if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
+        document->description(label);
+    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
+        document->milestone(context.argumentAsString(Args::milestoneName()));
+    Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
+
+    const bool isNew = saveAs_ || document->path().empty();
+    const bool placeIsRecorded = Ks::TranscriptMgr::get()->replaying() && !name.empty() && !folder.empty();
+    const bool dialogs = !context.runBatchMode() && !placeIsRecorded;
+    Ks::IString milestoneWritten;
+    const bool wasRecovered = document->isRecoveredFile();
+    const auto result = Utils::DocumentUtils::saveDocument(
+        document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
+        requestInfo(), &folder, &milestoneWritten, saveAsLatest_, dialogs, &context);
+    if (result == Ks::IDocMgmtHandler::done)
+        saved_ = document;
+    if (wasRecovered) {
+        Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
+        event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
+        Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
+    }
+    if (!saved_) {
+        document->description({});
+        document->milestone({});
+        return false;
+    }
+    if (!saveAs_)
+        reportComponents(document);
+    else if (Ks::TranscriptMgr::get()->replaying())
+        SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
+    if (!label.empty())
+        context.addArgument(Args::labelArgument(), label);
+    record(document, isNew);
+    return true;
+}
+
+/// Adds what the user has chosen, so that a replay has nothing to ask, and waits until others have the
+/// design.
+void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    if (!transcripts->recording() && !transcripts->replaying())
+        return;
+    CommandContext& context = commandContext();
+    auto* const drawings = Ks::DocumentSaveAsMgr::get();
+    if (transcripts->recording() && isNew) {
+        context.addArgument(Args::itemName(), document->documentName());
+        const Ks::HString folder = Ks::ToHString(document->parentFolderUrn());
+        if (const auto place = TranscriptObject::toPath(folder, TranscriptObject::folder); !place.empty())
+            context.addArgument(Args::parentFolder(), place);
+        if (drawings->currentCmdCopyDrawings())
+            context.addArgument(Args::copyDrawings(), 1);
+    }
+    Ks::Status ignored;  // the design is saved, whether or not it has arrived
+    CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
+    if (drawings->isDocCopyDrawingActive(document->path()))
+        CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
+}
+
+std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
+    const auto text = [this](const Ks::UniqueString* name) {
+        return Ks::ToHString(commandContext().argumentAsString(name));
+    };
+    if (const Ks::HString workflow = text(Args::reqInfoWorkflowId()); !workflow.empty())
+        return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
+                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
+    const Ks::HString operation = saveAs_ ? "saveas" : "save";
+    return std::make_shared<Ks::NWReqInfo>(
+        Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation, true);
+}
+
+void CyclonSaveCmd::onEnd(ETerminationReason reason) {
+    // What was done before belongs to the design that the new one was made from.
+    if (saveAs_ && saved_) {
+        saved_->transactionMgr()->trimUndo();
+        saved_->transactionMgr()->trimRedo();
+    }
+    Command::onEnd(reason);
+}
+
+void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
+    const CommandContext& context = commandContext();
+    report.setOption(4, saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save", L"Operation");
+    report.setOption(5, context.argumentAsString(Args::savableDocs()), L"SavableDocs");
+    report.misc = sourceDocType_;
+    report.action = !saveAs_ ? L"SaveDoc" + sourceDocType_
+                    : sourceDocType_ == targetDocType_
+                        ? L"SaveAsDoc" + sourceDocType_
+                        : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;
+    if (reason != completed)
+        return;
+    if (const auto hub = Browser::get()->currentTenant()) {
+        report.setOption(0, Ks::ToIString(hub->edition()), L"hubEdition");
+        report.setOption(1, Ks::ToIString(Ks::Analytics::hash_of(hub->id())), L"hubIdHashed");
+    }
+    const auto isTrue = [&](const Ks::UniqueString* name) {
+        return context.argumentAsString(name) == L"true";
+    };
+    report.setOption(2, isTrue(Args::isMilestoneChecked()) ? L"Check Milestone" : L"Not Check Milestone",
+                     L"isMilestoneChecked");
+    report.setOption(3,
+                     isTrue(Args::isMilestoneDefaultNameUsed()) ? L"Use Milestone Default Name"
+                                                                : L"Not Use Milestone Default Name",
+                     L"isMilestoneDefaultNameUsed");
+}
+
+namespace {
+
+const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration",
+                                               true};
+
+/// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
+class SaveTextCommand : public TranscriptedCommandTextCommand {
+public:
+    SaveTextCommand()
+        : TranscriptedCommandTextCommand(
+              "Dashboard", "SaveCmd",
+              "Save dashboard item.\nUsage: Dashboard.SaveCmd <description> [<filename>] "
+              "[<milestoneName>] [<isMilestoneChecked>]",
+              "", false, true, CyclonSaveCmdDef::info()->key()) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        const Ks::UniqueString* const names[] = {Args::labelArgument(), CommandContext::pathArgumentName(),
+                                                 Args::milestoneName(), Args::isMilestoneChecked()};
+        if (!parameters.hasFlag("o")) {
+            for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
+                context.addArgument(names[i], parameters[i]);
+            // With a name there is nothing to ask: new designs go to the project that was used last.
+            context.runBatchMode(parameters.parameters() > 1);
+        }
+        return {};
+    }
+    /// Scripts have to notice that there is no new version.
+    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
+        const auto& codes = status.codes();
+        const bool cancelled = std::any_of(codes.begin(), codes.end(),
+                                           [](const auto& code) { return code.code() == "CANCELLED"; });
+        return {cancelled ? 1 : status.exitCode(), status.toString()};
+    }
+};
+const SaveTextCommand saveText;
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,385 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/DefaultMaterial.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QDateTime>
+#include <QtCore/QLocale>
+
+namespace fs = std::filesystem;
+
+namespace Ku::Commands::Utils {
+
+const Ks::UniqueString* argumentName(std::string_view name) {
+    return Ks::UniqueString::find(name, true);
+}
+
+bool isOffline() {
+    return Ks::OfflineFileCache::get()->isOffline();
+}
+
+Ks::IString defaultDescriptionText() {
+    return localizedString("UserSavedDescription", "User Saved");
+}
+
+namespace {
+
+using OpCode = DocumentUtils::OpCode;
+
+struct Save {
+    Ks::Document* document;
+    Ks::Status& status;
+    Ks::IString& fileName;
+    bool saveAs;
+    fs::path target;
+    Ks::IString* description;
+    const Ks::IString* customMessage;
+    bool closing;
+    const DocumentUtils::RequestInfo& info;
+    const Ks::HString* parentFolder;
+    Ks::IString* milestoneWritten;
+    bool asLatest;
+    bool dialogs;
+    CommandContext* context;
+};
+
+/// Bodies that were made meanwhile have the appearance of before.
+void warnOfFormerMaterial() {
+    if (!Ks::DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial())
+        return;
+    Ks::OldNotificationCenter::get()->sendNotification(
+        localizedString("DownloadDefaultVisualMaterialSaveTitleStr", "Warning"), {},
+        localizedString(
+            "DownloadDefaultVisualMaterialWhenSaveTextStr",
+            "This design was saved before your default material could be downloaded, so the previous "
+            "default material is still applied to the saved design."),
+        {}, L"DownloadDefaultMaterialSaveUserID",
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), true);
+}
+
+/// What the user says about the version.
+struct VersionLabel {
+    Ks::IString description;
+    bool isMilestone = false;
+    bool isDefaultName = false;
+    Ks::IString milestoneName;
+    std::map<Ks::IString, bool> milestoneDocuments;
+};
+
+/// An earlier version, as people know it: by its milestone, else by the time when it was saved.
+Ks::IString nameOfVersion(const Ks::Document* document) {
+    const Ks::HString url = Ks::ToHString(document->url());
+    if (!Ks::Utility::isVersionRebrandingEnabled())
+        return L"v" + std::to_wstring(Ks::LinkUtility::versionNumFromVersionURI(url));
+    const auto file = Ks::CloudBrowser::Browser::get()->getFileById(Ks::ToHString(document->lineageUrl()));
+    const auto version = file ? file->versions().find(url) : nullptr;
+    if (!version)
+        return {};
+    if (!version->milestone().empty())
+        return Ks::ToIString(version->milestone());
+    const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC();
+    return QLocale().toString(time, QLocale::ShortFormat).toStdWString() + L" GMT";
+}
+
+Ks::IString usualDescription(const Save& save, ConfigurationState state) {
+    if (state == ConfigurationState::convert)
+        return localizedString("UserSavedDescriptionSaveAsCD", "Create Configured Design");
+    if (save.asLatest && !Ks::Strings::trimmed(save.document->url()).empty())
+        return localizedString("UserSavedDescriptionSaveAsLatest_Time", "Saved as latest from %1%",
+                               nameOfVersion(save.document));
+    return defaultDescriptionText();
+}
+
+/// Tells whoever runs the save whether all designs that belong together can be saved.
+void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUnsavable) {
+    if (context)
+        context->addArgument(CyclonNewItemCmdDef::savableDocs(), !someUnsavable ? L"All"
+                                                                 : someSavable  ? L"Partial"
+                                                                                : L"None");
+}
+
+/// False when the user doesn't want to save after all.
+bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label) {
+    const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
+    const bool confirmed =
+        Ks::Utility::isBrightwaterOptInEnabledHub()
+            ? LabelDescriptionDialog::showSaveDialogCCY(save.document, message, save.asLatest)
+            : LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                  save.document, label.description, label.milestoneName, label.isMilestone,
+                  label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest);
+    if (Ks::Utility::isBrightwaterOptInEnabledHub())
+        label.description = save.document->description();
+    return confirmed || Ks::TranscriptMgr::get()->replaying();
+}
+
+/// The milestone that the running command was given, for the design it names or for all.
+void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::Document* document) {
+    if (!context || context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
+        return;
+    const Ks::IString lineage = context->argumentAsString(argumentName("extUrn"));
+    if (!lineage.empty() && lineage != document->lineageUrl())
+        return;
+    document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
+    if (save.milestoneWritten)
+        *save.milestoneWritten = L"true";
+}
+
+void labelDocuments(const Save& save, const std::vector<Ks::Document*>& documents, const VersionLabel& label,
+                    CommandContext* context) {
+    for (Ks::Document* document : documents) {
+        document->description(label.description);
+        const auto chosen = label.milestoneDocuments.find(document->lineageId());
+        if (label.isMilestone && chosen != label.milestoneDocuments.end() && chosen->second)
+            document->milestone(label.milestoneName);
+        else
+            takeMilestoneFromArguments(save, context, document);
+    }
+    if (!label.isMilestone || !context)
+        return;
+    context->addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+    context->addArgument(CyclonNewItemCmdDef::isMilestoneDefaultNameUsed(),
+                         label.isDefaultName ? L"true" : L"false");
+    context->addArgument(CyclonNewItemCmdDef::milestoneName(), label.milestoneName);
+}
+
+/// A design that refers to a saved one, over any number of others, has to be saved itself to show it.
+void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved) {
+    const auto isSaved = [&saved](const Ks::Document* one) {
+        return std::find(saved.begin(), saved.end(), one) != saved.end();
+    };
+    const Ks::Document* context = document->contextDocumentForRWOpen().get();
+    for (const auto& chain : (context ? context : document)->refdRWDocChains()) {
+        bool passedSaved = false;
+        for (auto one = chain.rbegin(); one != chain.rend(); ++one) {
+            if (!*one)
+                continue;
+            if (isSaved(one->get())) {
+                passedSaved = true;
+            } else if (passedSaved) {
+                one->get()->markDirty(false);
+                break;
+            }
+        }
+    }
+}
+
+void reportFailedItem(const Ks::Document* document) {
+    const Ks::DocumentType* type = document->documentType();
+    DocumentUtils::removeTempSidePanelItem(document->path(), Ks::ToIString(type->defaultAssetType()),
+                                           document->parentFolderUrn(), document->displayName());
+}
+
+OpCode saveInPlace(const Save& save) {
+    Ks::Document* const document = save.document;
+    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
+    CommandBase* const command = manager ? manager->activeCommand() : nullptr;
+    CommandContext* const context = save.context ? save.context
+                                    : command    ? &command->commandContext()
+                                                 : nullptr;
+    if (save.info && (save.info->workflowId == "saveas" || save.info->workflowId == "osaveas")) {
+        const auto take = [](auto& into, const auto& value) {
+            if (!value.empty())
+                into = value;
+        };
+        take(save.info->sourceVersionUrn, Ks::ToHString(document->sourceVersionUrn()));
+        take(save.info->sourceLineageUrn, Ks::ToHString(document->sourceLineageUrn()));
+        take(save.info->newRootPartNumber, document->newRootPartNumber());
+        save.info->isSaveAsNew = true;
+    }
+
+    if (!checkStillInProject(document, save.status))
+        return OpCode::keepOpen;
+    Ks::Utility::UnsavableDocuments unsavable;
+    const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, false, true);
+    if (configuration.action != SaveAction::save) {
+        appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
+        return OpCode::keepOpen;
+    }
+
+    VersionLabel label;
+    label.description = save.description ? *save.description : Ks::IString();
+    const bool useDefault = label.description == DocumentUtils::defaultDescription;
+    const bool ask = label.description.empty();
+    Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
+    if (ask) {
+        noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
+        if (!askForLabel(save, usual, label) ||
+            !checkIfProperLocationSetForCIP(document, document->projectId()))
+            return OpCode::keepOpen;
+        if (isOffline())
+            usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
+    }
+    if (useDefault || label.description.empty())
+        label.description = usual;
+    if (save.description)
+        *save.description = label.description;
+
+    std::error_code ignored;  // writing the file reports it
+    fs::create_directories(save.target.parent_path(), ignored);
+    document->description(label.description);
+    labelDocuments(save, savable, label, context);
+
+    const Ks::IString formerPath = document->path();
+    const bool inPlace = save.target == fs::path(formerPath);
+    bool saved = false;
+    if (!inPlace) {
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
+        saved = document->saveAs(save.target.wstring(), save.status);
+    } else if (configuration.state == ConfigurationState::convert && document->isOnDisk()) {
+        return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
+                                                    label.isDefaultName, label.milestoneName, save.closing,
+                                                    save.status)
+                   ? OpCode::done
+                   : OpCode::keepOpen;
+    } else if (save.asLatest) {
+        if (save.info) {
+            save.info->isSaveAsLatest = true;
+            save.info->sourceVersionUrn = Ks::ToHString(document->url());
+            save.info->sourceLineageUrn = Ks::ToHString(document->lineageUrl());
+        }
+        saved = document->saveAsLatest(save.status, save.info);
+    } else {
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
+        saved = document->save(save.status, save.info);
+    }
+    const Ks::IString& previous = document->previousSavePath();
+    if (saved && inPlace && !previous.empty() && previous != document->path())
+        Ks::DocumentMgr::get()->remap(previous, document->path());
+
+    if (!saved || save.status.isError()) {
+        save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
+                                             Ks::Strings::sanitizeName(document->displayName())));
+        if (inPlace) {
+            reportFailedItem(document);
+            if (!document->isOnDisk())
+                document->clearPath();
+        }
+        return OpCode::keepOpen;
+    }
+    if (inPlace)
+        markReferring(document, savable);
+    saveThumbnail(document->path());
+    sendConfiguredDesignProgress(document->path());
+    return OpCode::done;
+}
+
+OpCode saveAsNew(const Save& save) {
+    Ks::Document* const document = save.document;
+    const DocumentIdentity before(document);
+    const bool hasPartNumber = DocumentUtils::isEnableSPN(document);
+    Ks::IString partNumber = hasPartNumber
+                                 ? DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString())
+                                 : Ks::IString();
+    const OpCode result = querySaveNewDocument({.document = document,
+                                                .fileName = save.fileName,
+                                                .partNumber = partNumber,
+                                                .closing = save.closing,
+                                                .saveAs = save.saveAs,
+                                                .info = save.info,
+                                                .parentFolder = save.parentFolder,
+                                                .dialogs = save.dialogs,
+                                                .context = save.context,
+                                                .status = &save.status});
+    if (result == OpCode::saveFailed)
+        before.restore();
+    if (result == OpCode::done) {
+        if (save.saveAs) {
+            leaveFormerItem(document, before.lineageUrl());
+            if (hasPartNumber)
+                document->newRootPartNumber(partNumber);
+        }
+        DocumentUtils::updateLinks(document);
+    }
+    if (!before.url().empty())
+        document->sourceVersionUrn(before.url());
+    if (!before.lineageUrl().empty())
+        document->sourceLineageUrn(before.lineageUrl());
+    return result;
+}
+
+}  // namespace
+
+DocumentIdentity::DocumentIdentity(Ks::Document* document)
+    : document_(document),
+      identifier_(document->identifier()),
+      path_(document->path()),
+      name_(document->documentName()),
+      url_(document->url()),
+      lineageUrl_(document->lineageUrl()),
+      lineageId_(document->lineageId()),
+      onDisk_(document->isOnDisk()),
+      isCloud_(document->isCloud()),
+      isConfigMember_(document->isConfigMember()),
+      dirty_(document->isDirty()) {}
+
+void DocumentIdentity::restore() const {
+    document_->identifier(identifier_);
+    document_->path(path_);
+    document_->onDisk(onDisk_);
+    document_->setDocumentNameSilently(name_);
+    document_->url(url_);
+    document_->lineageUrl(lineageUrl_);
+    document_->lineageId(lineageId_);
+    document_->isCloud(isCloud_);
+    document_->setIsConfigMember(isConfigMember_);
+    if (!dirty_)
+        document_->clearChange();
+    else if (!document_->isDirty())
+        document_->markDirty(false);
+}
+
+OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
+                                   bool saveAs, const fs::path& path, Ks::IString* description,
+                                   const Ks::IString* customMessage, bool closing, const RequestInfo& info,
+                                   const Ks::HString* parentFolder, Ks::IString* milestoneWritten,
+                                   bool asLatest, bool dialogs, CommandContext* context) {
+    if (!document) {
+        appLog(Ks::LogType::error, "There is no design to save");
+        return OpCode::keepOpen;
+    }
+    const Save save{
+        document,         status,        fileName, saveAs, path.empty() ? fs::path(document->path()) : path,
+        description,      customMessage, closing,  info,   parentFolder,
+        milestoneWritten, asLatest,      dialogs,  context};
+    if (Ks::Strings::equalIgnoringCase(save.target.extension().wstring(), L".zip"))
+        KS_BUG("A design is saved as a zip archive: " + save.target.string());
+    warnOfFormerMaterial();
+    return saveAs || save.target.empty() ? saveAsNew(save) : saveInPlace(save);
+}
+
+void DocumentUtils::updateLinks(Ks::Document* document) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (!document || document->path().empty() || !store || !store->isCloudFile(document->path()))
+        return;
+    Ks::LinkMgr* const links = document->linkMgr();
+    for (const auto& [name, link] : Ks::LinkInfos(links->allLinkInfos())) {
+        if (link->linkType() == Ks::LinkInfo::own)
+            continue;
+        link->fromPath(document->path());
+        const Ks::Document* target = link->toDocument();
+        if (!target)
+            target = Ks::DocumentMgr::get()->document(link->resolvedToPath());
+        if (!target)
+            target = Ks::DocumentMgr::get()->document(link->toPath());
+        if (target)
+            links->updateLinkName(link, Ks::LinkMgr::getLinkName(target));
+    }
+}
+
+}  // namespace Ku::Commands::Utils

@@ -1,0 +1,52 @@
+#include "UI/Commands/Documents/Save/DocumentUtility.h"
+
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
+
+namespace Ku::Commands::Utils {
+
+static constexpr SaveRefusals refusals{L"docutility_noreservation", L"docutility_readonly",
+                                       L"docutility_readonlychild"};
+
+bool DocumentUtility::checkSaveDocumentAndNotify(const Ks::Document* document) {
+    return refusals.check(document);
+}
+
+void DocumentUtility::displaySaveDocumentReservationError(const Ks::Document* document) {
+    refusals.tellReserved(document);
+}
+
+void DocumentUtility::displaySaveDocumentDRSReadOnlyError(const Ks::Document* saved,
+                                                          const Ks::Document* readOnly) {
+    refusals.tellReadOnlyForMe(saved, readOnly);
+}
+
+void DocumentUtility::displaySaveDocumentChildReadOnlyError(const Ks::Document* child) {
+    refusals.tellReadOnlyChild(child);
+}
+
+bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* document,
+                                                           std::vector<Ks::IString>& names,
+                                                           bool withInsertedDocuments) {
+    std::vector<Ks::Document*> documents{document};
+    if (withInsertedDocuments) {
+        const auto inserted = Ks::Utility::getTopologicallySortedChildren(document);
+        documents.insert(documents.end(), inserted.begin(), inserted.end());
+    }
+    std::set<Ks::IString> unsupported;
+    for (const Ks::Document* one : documents) {
+        const Ks::Asset* design = one ? one->findAsset(Ks::veltraAssetType) : nullptr;
+        if (!design)
+            continue;
+        for (const auto& [id, entity] : design->entities()) {
+            const auto* body = Ks::query<Ks::Geometry::Body>(entity.get());
+            if (body && !body->hasPortableAppearance())
+                unsupported.insert(body->appearance());
+        }
+    }
+    names.assign(unsupported.begin(), unsupported.end());
+    return !names.empty();
+}
+
+}  // namespace Ku::Commands::Utils

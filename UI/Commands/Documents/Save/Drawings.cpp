@@ -1,0 +1,154 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using Ks::CloudBrowser::Browser;
+using FilePointer = std::shared_ptr<Ks::CloudBrowser::File>;
+using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
+
+/// The drawings that refer to a version of a design, by their lineages, and what hinders taking them along.
+struct Drawings {
+    std::set<Ks::HString> all, valid, outOfDate, restricted;
+
+    /// Answers how many drawings refer to this file.
+    int add(const FilePointer& file, const Ks::HString& versionUrn) {
+        int count = 0;
+        const int version = Ks::Store::numberOfVersion(versionUrn);
+        for (const Ks::Store::Reference& reference : file->usedBy()) {
+            if (reference.kind != "DRAWING")
+                continue;
+            ++count;
+            const Ks::HString lineage = Ks::Store::lineageOfVersion(reference.fromVersionId);
+            all.insert(lineage);
+            const FilePointer drawing = Browser::get()->getFileById(lineage);
+            if (!drawing || !drawing->permission(Ks::CloudBrowser::Actions::READ_ACTION))
+                restricted.insert(lineage);
+            else if (reference.toVersion == 0 || reference.toVersion == version)
+                valid.insert(lineage);
+            else
+                outOfDate.insert(lineage);
+        }
+        return count;
+    }
+
+    template <class Counts>
+    void write(Counts& counts) const {
+        counts.drawingCount = int(all.size());
+        counts.validDrawingCount = int(valid.size());
+        counts.outOfDateDrawingCount = int(outOfDate.size());
+        counts.restrictedDrawingCount = int(restricted.size());
+        counts.valid = true;
+    }
+};
+
+FilePointer fileOf(const Ks::Document* document) {
+    const bool isInCloud = document && !document->lineageUrl().empty() && !document->url().empty();
+    return isInCloud ? Browser::get()->getFileById(Ks::ToHString(document->lineageUrl())) : nullptr;
+}
+
+/// The configurations of a configured design: files of a folder of their own, named after the design's file.
+Files membersOf(const Ks::Document* document) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    const auto cached = store && document ? store->fileByPath(document->path()) : nullptr;
+    DocumentUtils::FolderPointer folder;
+    if (!cached || !cached->isConfigurationFactory || cached->manyformKey.empty() ||
+        Browser::get()->getFolderById(cached->manyformKey, folder).isError() || !folder)
+        return {};
+    return folder->files();
+}
+
+}  // namespace
+
+DocumentUtils::HistoricVersionInfo DocumentUtils::detectHistoricVersion(const Ks::Document* document,
+                                                                        bool checkSwitch) {
+    HistoricVersionInfo info;
+    if (checkSwitch && !Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled()) {
+        info.detected = true;
+        return info;
+    }
+    if (!document)
+        return info;
+    info.versionUrn = Ks::ToHString(document->url());
+    info.lineageUrn = Ks::ToHString(document->lineageUrl());
+    const FilePointer file = fileOf(document);
+    if (!file || file->tipVersion() == 0)
+        return info;
+    info.tipVersionUrn = file->tipVersionUrn();
+    info.isHistoric = info.versionUrn != info.tipVersionUrn;
+    info.detected = true;
+    return info;
+}
+
+bool DocumentUtils::isHistoricVersion(const Ks::Document* document, bool checkSwitch) {
+    const HistoricVersionInfo info = detectHistoricVersion(document, checkSwitch);
+    return info.detected && info.isHistoric;
+}
+
+bool DocumentUtils::isConfiguredDesign(const Ks::Document* document, bool checkSwitch) {
+    if (checkSwitch && !Ks::Utility::selworthSaveAsConfigDesignDrawingEnabled())
+        return false;
+    return document && document->isConfiguredDesign(true) && !membersOf(document).empty();
+}
+
+DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document* document, bool) {
+    DrawingCounts counts;
+    if (!document)
+        return counts;
+    const FilePointer file = fileOf(document);
+    if (!file) {
+        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new design has none
+        return counts;
+    }
+    Drawings drawings;
+    drawings.add(file, Ks::ToHString(document->url()));
+    drawings.write(counts);
+    return counts;
+}
+
+bool DocumentUtils::documentHasLinkedDrawings(const Ks::Document* document) {
+    return getDrawingCounts(document, false).validDrawingCount > 0;
+}
+
+DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigDesignDrawingCounts(const Ks::Document* document,
+                                                                              bool checkSwitch) {
+    ConfigDesignCounts counts;
+    if (!isConfiguredDesign(document, checkSwitch))
+        return counts;
+    const Files members = membersOf(document);
+    counts.memberCount = int(members.count());
+    const FilePointer file = fileOf(document);
+    if (!file)
+        return counts;
+    Drawings drawings;
+    counts.designRelationshipCount = drawings.add(file, Ks::ToHString(document->url()));
+    for (const FilePointer& member : members)
+        counts.memberRelationshipCount += drawings.add(member, member->tipVersionUrn());
+    drawings.write(counts);
+    return counts;
+}
+
+DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigMemberDrawingCounts(const Ks::Document* document,
+                                                                              const Ks::IString& name,
+                                                                              bool checkSwitch) {
+    ConfigDesignCounts counts;
+    if (!isConfiguredDesign(document, checkSwitch))
+        return counts;
+    counts.memberCount = 1;
+    counts.valid = true;
+    for (const FilePointer& member : membersOf(document)) {
+        if (Ks::ToIString(member->name()) != name)
+            continue;
+        Drawings drawings;
+        counts.memberRelationshipCount = drawings.add(member, member->tipVersionUrn());
+        drawings.write(counts);
+        break;
+    }
+    return counts;
+}
+
+}  // namespace Ku::Commands::Utils

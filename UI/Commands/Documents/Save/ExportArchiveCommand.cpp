@@ -1,0 +1,73 @@
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Writes a copy of the design to a file that the user chooses. The design stays where it is.
+class SaveDocumentCopyAsCmd : public Command {
+public:
+    SaveDocumentCopyAsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {}
+
+protected:
+    void onExecute(Ks::Status& status) override {
+        const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
+        if (!document)
+            return;
+        const auto* const type = document->documentType();
+        Ks::IString path;
+        if (!FileDialog::getTranscriptableFilenameForSaveAs(
+                type->name() + L" (*" + type->extension() + L")",
+                localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext()))
+            return;
+        // Whoever gets the file sees what it is.
+        auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
+        const bool before = preview();
+        const auto restore = qScopeGuard([&] {
+            preview(before);
+            QGuiApplication::restoreOverrideCursor();
+        });
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        preview(true);
+        document->saveCopyAs(path, status);
+    }
+};
+
+}  // namespace
+
+class CopyToDesktopCmdDef : public CommandDefinition {
+public:
+    CopyToDesktopCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"CopyToDesktopCommand", localizedString("CopyToDesktop", "Export Archive ..."),
+                         Resources::CopyToDesktop()};
+        return &info;
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override { return commandDocument(context); }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<SaveDocumentCopyAsCmd>(this, context);
+    }
+};
+
+KU_ADDIN_MEMBER(CopyToDesktopCmdDef);
+
+static const SaveText saveCopyText{"SaveDocumentCopyAsCmd", "Save the active document copy as",
+                                   CopyToDesktopCmdDef::info()};
+static const Ks::PythonTextCommandInfo saveCopyCall(saveCopyText,
+                                                    {.arguments = "|ss", .keywords = {"name", "path"}});
+
+}  // namespace Ku::Commands

@@ -1,0 +1,190 @@
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/SaveTexts.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using OpCode = DocumentUtils::OpCode;
+
+/// Why there is no place to save to at the moment.
+void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
+    const Ks::IString text =
+        isOffline()
+            ? localizedString("NotAllowSaveInOffline",
+                              "In order to work offline we need an up to date list of your projects. Please "
+                              "return online to automatically refresh the list.")
+            : Ks::DocumentUtils::infoSynchronizingWithCloud();
+    MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
+}
+
+/// A design that was never named goes by what its user called the root component.
+Ks::IString proposedName(const Ks::Document* document) {
+    if (document->documentName() != localizedString("lclzDefaultDocumentName", "Untitled"))
+        return document->displayName();
+    const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
+    const auto* root = adapter ? adapter->rootComponent() : nullptr;
+    return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();
+}
+
+/// The folder of the first design that this one refers to: a good place to start from.
+Ks::IString relatedLocation(const Ks::Document* document) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (link->linkType() == Ks::LinkInfo::own)
+            continue;
+        const auto file =
+            store ? store->fileByPath(isDrawing ? link->resolvedToPath() : link->fromPath()) : nullptr;
+        if (file && !file->parentFolderUrn.empty())
+            return Ks::ToIString(file->parentFolderUrn);
+    }
+    return {};
+}
+
+/// The folder that is known without asking: the one that was named, or for scripts the last project's.
+DocumentUtils::FolderPointer knownFolder(const NewDocumentSave& save, bool interactive) {
+    auto* const browser = Ks::CloudBrowser::Browser::get();
+    DocumentUtils::FolderPointer folder;
+    if (save.parentFolder && !save.parentFolder->empty() && !interactive) {
+        browser->getFolderById(*save.parentFolder, folder);
+    } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
+        std::shared_ptr<Ks::CloudBrowser::Group> project;
+        browser->getGroupById(browser->getLastUsedProjectId(false), project);
+        if (project)
+            folder = project->rootFolder();
+    }
+    return folder;
+}
+
+}  // namespace
+
+OpCode querySaveNewDocument(const NewDocumentSave& save) {
+    Ks::Document* const document = save.document;
+    if (!document || !document->activeAsset()) {
+        KS_BUG("There is no design to save");
+        return OpCode::keepOpen;
+    }
+    if (save.fileName.empty())
+        save.fileName = proposedName(document);
+    const bool interactive =
+        save.dialogs && !Ks::Test::TestMgr::testContext() && !Ks::ApplicationOptions::isNoInteractiveUser();
+    const SaveConfiguration configuration =
+        querySaveConfiguration(document, save.saveAs, save.offerDontSave, interactive);
+    if (configuration.action != SaveAction::save)
+        return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+
+    CloudPlace place;
+    place.folder = knownFolder(save, interactive);
+    place.name = save.fileName;
+    place.partNumber = save.partNumber;
+    place.relatedLocation = relatedLocation(document);
+    place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
+    place.offerDontSave = save.offerDontSave;
+    place.document = document;
+    place.info = save.info;
+    if (save.saveAs) {
+        Ks::DocumentSaveAsEvent event(document, 0);
+        Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
+        place.extension = event.saveAsFileExt();
+        place.title = localizedString("SaveAsTitleStr", "Save As");
+        place.offerDrawings = document->activeAsset()->assetTypeIdentifier() != Ks::drawingAssetType &&
+                              (Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
+                               DocumentUtils::documentHasLinkedDrawings(document));
+        place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
+    }
+    int result = SaveFileDialog::confirmed;
+    do {
+        if (place.show)
+            result = SaveFileDialog::getFileNameAndProject(place);
+        // Derived geometry has to stay in its project: choose again, if somebody is there to choose.
+        const bool refused =
+            result == SaveFileDialog::confirmed && place.folder &&
+            !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
+            hasCrossProjectDeriveReference(document, Ks::ToIString(place.folder->projectId()));
+        if (!refused)
+            break;
+        if (!interactive)
+            return OpCode::keepOpen;
+    } while (true);
+
+    save.fileName = place.name;
+    save.partNumber = place.partNumber;
+    if (result == SaveFileDialog::notPossible) {
+        notifyNoPlace(L"docutility_nosavesynchronizing2", L"docutility_nosavesynchronizing2");
+        return OpCode::keepOpen;
+    }
+    if (result != SaveFileDialog::confirmed)
+        return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    if (!place.folder) {
+        appLog(Ks::LogType::error, "There is no folder to save to");
+        notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
+        return OpCode::keepOpen;
+    }
+    const Ks::IString projectId = Ks::ToIString(place.folder->projectId());
+    const bool skipsLocationCheck =
+        save.context && save.context->hasArgument(argumentName("skipCheckForCIP"));
+    if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
+        return OpCode::keepOpen;
+
+    document->clearPath();
+    if (save.saveAs) {
+        Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(place.includeDrawings);
+        document->lineageUrl({});
+        document->setIsConfigMember(false);
+        Ks::DocumentSaveAsEvent event(document, 1);
+        event.saveAsFileExt(place.extension);
+        Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
+    }
+    Ks::Status status;
+    if (createCloudItemInFolder({.document = document,
+                                 .name = place.name,
+                                 .folder = place.folder,
+                                 .description = place.description,
+                                 .options = place.options,
+                                 .closing = save.closing,
+                                 .info = save.info,
+                                 .saveAs = save.saveAs,
+                                 .context = save.context},
+                                status))
+        return OpCode::done;
+    Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
+    if (save.status)
+        *save.status += status;
+    return OpCode::saveFailed;
+}
+
+bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
+    if (!item.folder) {
+        notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
+        return false;
+    }
+    const Ks::DocumentType* type = item.document->documentType();
+    const auto address =
+        reinterpret_cast<std::uintptr_t>(item.document);  // only ever compared with open documents
+    return DocumentUtils::createPLMNewItem(
+        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
+        item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),
+        Ks::ToIString(item.folder->id()), Ks::ToIString(item.folder->projectId()), item.closing, item.options,
+        status, item.immediately, item.info, item.saveAs, item.apiMode, item.context);
+}
+
+}  // namespace Ku::Commands::Utils

@@ -1,0 +1,481 @@
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QDateTime>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::localizedQString;
+using Commands::localizedString;
+using Intent = SaveDialogSubdialogIntent;
+
+namespace {
+
+/// The file type of the last export.
+int lastExportTypeIndex = 0;
+
+/// What names of files can't hold on every system.
+constexpr const char* forbiddenInFiles = "\\/<>|\":?*";
+
+QString asFileName(QString name) {
+    for (const char* c = forbiddenInFiles; *c; ++c)
+        name.replace(*c, '_');
+    return name;
+}
+
+/// For a design that got no name.
+QString nameFromTime() {
+    const QDateTime now = QDateTime::currentDateTime();
+    const QLocale locale;
+    const QString name = locale.toString(now.date(), QLocale::ShortFormat) + "_" +
+                         locale.toString(now.time(), QLocale::ShortFormat);
+    return asFileName(name.simplified().replace(' ', '_'));
+}
+
+bool isChosen(const SaveTarget& target, const QCheckBox* box) {
+    return target.intent == Intent::always || (target.intent == Intent::optional && box && box->isChecked());
+}
+
+}  // namespace
+
+std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& question) {
+    std::shared_ptr<QTSaveFileOptions> panel(new QTSaveFileOptions(question));
+    panel->setAligment(centered);
+    panel->setupUI();
+    return panel;
+}
+
+QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
+    setObjectName("dlgSaveFileOptions");
+    setWindowModality(Qt::ApplicationModal);
+    m_bExportMode = question.isExport;
+    m_bShowDontSaveButton = question.offerDontSave;
+    m_bShowPartNumber = question.offerPartNumber;
+    m_bShowSendToOptions = question.offerSendTo;
+    m_bResizableDialog = true;
+    // Nothing was typed yet that a key could belong to.
+    m_ignoreEventsSince = 0;
+    setTitle(Ks::toQString(question.title.empty() ? localizedString("QTSaveFileOptions_Save_1", "Save")
+                                                  : question.title));
+    build();
+    if (question.callback)
+        question.callback->setQTSaveFileOptions(this);
+
+    const QString name = Ks::toQString(question.name);
+    m_editName->setText(isFileOfOthers() ? asFileName(name) : name);
+    m_editName->selectAll();
+    if (!m_comboType)
+        m_editName->setPlaceholderText(nameFromTime());
+    connectEvents();
+    if (m_comboType)
+        fillFileTypes();
+    if (question.includeDrawings)
+        updateIncludeDrawings();
+
+    constexpr int narrowest = 750;
+    setMinimumWidth(narrowest);
+    const auto place = Ks::toQString(UIBaseOptionGroup::get()->SaveDialogUIWindowRect()).split(',');
+    resize(std::max(narrowest, place.size() == 4 ? place[2].toInt() : 0), 0);
+    setLocationExpanded(UIBaseOptionGroup::get()->showSaveDialogExpanded() && !m_bOffline);
+    updateTargets();
+    setCloudSaveEnabled(!m_bOffline);
+    explainOffline();
+    fitHeight();
+    if (question.cloud.intent != Intent::notOffered && !initializeProjectList(true, false)) {
+        appLog(Ks::LogType::error, "The save dialog found no team to save to");
+        initializeAfterContentError();
+    }
+}
+
+QTSaveFileOptions::~QTSaveFileOptions() {
+    if (m_replaceAllInstancesCheck)
+        s_bLastReplaceAllInstances = m_replaceAllInstancesCheck->isChecked();
+    if (m_IncludeDrawingsButton && m_IncludeDrawingsButton->isEnabled())
+        changeIncludeDrawingsState(m_IncludeDrawingsButton->isChecked());
+}
+
+void QTSaveFileOptions::resetLastExportTypeIndex() {
+    lastExportTypeIndex = 0;
+}
+
+void QTSaveFileOptions::connectEvents() {
+    if (m_hideableUI)
+        QTFolderBrowser::connectEvents();
+    connect(m_saveButton, &QPushButton::clicked, this, &QTSaveFileOptions::save);
+    if (m_dontSaveButton)
+        connect(m_dontSaveButton, &QPushButton::clicked, this, &QTSaveFileOptions::dontSave);
+    if (m_comboType)
+        connect(m_comboType, &QComboBox::currentTextChanged, this, &QTSaveFileOptions::fileTypeChanged);
+    if (m_configExportType) {
+        connect(m_configExportType, &QComboBox::currentIndexChanged, this,
+                &QTSaveFileOptions::configIndexChanged);
+        configIndexChanged(m_configExportType->currentIndex());
+    }
+    if (m_partNumberType) {
+        connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
+                &QTSaveFileOptions::partNumberTypeChanged);
+        // Drawings that come along show another design's part number, unless this one gets its own.
+        const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
+        m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
+                                              ? last
+                                              : Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled());
+        partNumberTypeChanged(m_partNumberType->currentIndex());
+    }
+}
+
+// Where it goes.
+
+bool QTSaveFileOptions::isCloudSaveChosen() const {
+    return isChosen(m_question.cloud, m_checkSaveIn);
+}
+
+bool QTSaveFileOptions::isLocalSaveChosen() const {
+    return isChosen(m_question.local, m_checkLocalSave);
+}
+
+void QTSaveFileOptions::on_checkSaveIn_clicked() {
+    // One target stays on.
+    if (!m_checkSaveIn->isChecked() && m_checkLocalSave)
+        m_checkLocalSave->setChecked(true);
+    updateTargets();
+}
+
+void QTSaveFileOptions::on_checkLocalSave_clicked() {
+    if (!m_checkLocalSave->isChecked() && m_checkSaveIn && m_checkSaveIn->isEnabled())
+        m_checkSaveIn->setChecked(true);
+    updateTargets();
+}
+
+void QTSaveFileOptions::updateTargets() {
+    const bool cloud = isCloudSaveChosen(), local = isLocalSaveChosen();
+    if (m_pahSaveIn) {
+        m_pahSaveIn->setEnabled(cloud);
+        m_ExpandButton->setEnabled(cloud);
+        if (!cloud)
+            setLocationExpanded(false);
+    }
+    if (m_labelLocalSavePath) {
+        m_labelLocalSavePath->setEnabled(local);
+        m_BrowseLocalSave->setEnabled(local);
+    }
+    if (m_checkSaveIn && m_checkLocalSave && m_comboType) {
+        // Designs are what projects are for, where the list has them.
+        const int design = m_comboType->findText(".v3d", Qt::MatchContains | Qt::MatchCaseSensitive);
+        const bool fixed = cloud && !local && design >= 0;
+        if (fixed)
+            m_comboType->setCurrentIndex(design);
+        m_comboType->setEnabled(!fixed);
+    }
+    updateLabels();
+}
+
+void QTSaveFileOptions::setCloudSaveEnabled(bool enabled) {
+    if (!m_checkSaveIn || !m_checkLocalSave || m_checkSaveIn->isEnabled() == enabled)
+        return;
+    m_checkSaveIn->setEnabled(enabled);
+    if (!enabled) {
+        m_checkSaveIn->setChecked(false);
+        m_checkLocalSave->setChecked(true);
+    }
+    updateTargets();
+}
+
+std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
+    QString name = getEditedName();
+    const QString extension = extensionOf(getFileType());
+    if (!extension.isEmpty() && !name.endsWith("." + extension, Qt::CaseInsensitive))
+        name += "." + extension;
+    return std::filesystem::path(m_labelLocalSavePath->text().toStdWString()) / name.toStdWString();
+}
+
+void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
+    Ks::IString path = getLocalSavePath().wstring(), fileType = getFileType().toStdWString();
+    if (!FileDialog::getFilenameForSave(m_question.filters, path, m_labelLocalSavePath->text().toStdWString(),
+                                        localizedString("dlgSaveFileOptions_Title", "Select Location"),
+                                        &fileType))
+        return;
+    const std::filesystem::path file(path);
+    m_agreedPath = file;
+    if (m_comboType)
+        m_comboType->setCurrentText(Ks::toQString(fileType));
+    m_editName->setText(Ks::toQString(file.stem().wstring()));
+    m_labelLocalSavePath->setText(Ks::toQString(file.parent_path().wstring()));
+    FileDialogUI::get()->lastDirectory(file.parent_path().wstring());
+    Q_EMIT m_labelLocalSavePath->textChanged();
+}
+
+void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
+    on_editName_textChanged();
+}
+
+// The name.
+
+QString QTSaveFileOptions::getEditedName() const {
+    QString name = m_editName->text();
+    while (!name.isEmpty() && name.back().isSpace())
+        name.chop(1);
+    return name.isEmpty() ? m_editName->placeholderText() : name;
+}
+
+QString QTSaveFileOptions::nameProblem() const {
+    const QString name = getEditedName();
+    if (name.toUcs4().size() > 100)
+        return localizedQString("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
+    const QString forbidden = isFileOfOthers() ? forbiddenInFiles : isLocalSaveChosen() ? "\\:*\"<>|/" : "";
+    const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
+    if (std::ranges::any_of(name, isForbidden))
+        return localizedQString("dlgSaveFileOptions_warning",
+                                "A file name may not contain any of the following characters") +
+               ": " + forbidden;
+    if (SystemForbiddenChars::check(name.toStdWString()) ||
+        (isLocalSaveChosen() && (name == "." || name == "..")))
+        return localizedQString("dlgSaveFileOptions_badName", "This name can't be used. Choose another one.");
+    std::error_code error;
+    if (isLocalSaveChosen() && std::filesystem::is_directory(getLocalSavePath(), error) && !name.isEmpty())
+        return localizedQString("dlgSaveFileOptions_isFolder",
+                                "There is a folder with this name. Choose another name.");
+    if (isNameTaken())
+        return localizedQString(
+            "dlgSaveFileOptions_nameTaken",
+            "There is already a design with this name in the folder. Choose another name.");
+    return {};
+}
+
+/// Designs don't replace each other. Files of other programs become versions of the one with their name.
+bool QTSaveFileOptions::isNameTaken() const {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    if (m_comboType || m_path.empty() || !store)
+        return false;
+    const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
+    return store->isNameTaken(m_path.back()->id(), getEditedName().trimmed().toStdWString(),
+                              type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
+}
+
+bool QTSaveFileOptions::isFileOfOthers() const {
+    return m_question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType);
+}
+
+QString QTSaveFileOptions::localFolderProblem() const {
+    std::error_code error;
+    if (!isLocalSaveChosen() ||
+        std::filesystem::is_directory(m_labelLocalSavePath->text().toStdWString(), error))
+        return {};
+    return localizedQString("dlgSaveFileOptions_noFolder", "This folder does not exist. Choose another one.");
+}
+
+void QTSaveFileOptions::on_editName_textChanged() {
+    const bool hidden = isLocalSaveChosen() && m_editName->text().startsWith('.');
+    showHint(m_labelNameWarning, nameProblem());
+    showHint(m_hiddenFileLabelWarning,
+             hidden ? localizedQString("dlgSaveFileOptions_hidden_file_warning",
+                                       "A file name that starts with \".\" will be hidden on your filesystem")
+                    : QString());
+    showHint(m_labelLocalWarning, localFolderProblem());
+    updateSaveButtonState();
+    fitHeight();
+}
+
+void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection& selected,
+                                                            const QItemSelection& unselected) {
+    if (folderSelectionHandled(selected, unselected))
+        return;
+    const QTableWidgetItem* item = selectedItem(m_folderTable);
+    if (item && !isFolder(item->row()))
+        m_editName->setText(m_folderTable->item(item->row(), 0)->text());
+}
+
+void QTSaveFileOptions::partNumberTypeChanged(int index) {
+    const bool isNew = m_partNumberType->itemData(index).toInt() == 1;
+    m_partNumberEdit->setText(isNew ? QDateTime::currentDateTime().toString("yyyy-MM-dd-HH-mm-ss-zzz")
+                                    : Ks::toQString(m_question.cloud.partNumber));
+}
+
+QString QTSaveFileOptions::getPartNumber() const {
+    return m_partNumberType && m_partNumberType->currentData().toInt() == 1 ? m_partNumberEdit->text()
+                                                                            : QString();
+}
+
+// The file type.
+
+QString QTSaveFileOptions::extensionOf(const QString& fileType) {
+    const qsizetype dot = fileType.lastIndexOf('.'), end = fileType.lastIndexOf(')');
+    return dot >= 0 && end > dot ? fileType.mid(dot + 1, end - dot - 1) : QString();
+}
+
+void QTSaveFileOptions::fillFileTypes() {
+    const bool archive = m_configExportType && m_question.configExport.type == ConfigExport::configuredDesign;
+    const QString filters =
+        archive ? localizedQString("ExportCmd_Archive", "Varnholt Veltra Archive Files") + " (*.v3z)"
+                : Ks::toQString(m_question.filters);
+    {
+        const QSignalBlocker quiet(m_comboType);
+        m_comboType->clear();
+        for (const QString& filter : filters.split(";;")) {
+            if (!filter.trimmed().isEmpty())
+                m_comboType->addItem(filter.trimmed());
+        }
+        if (m_bExportMode && !m_configExportType)
+            m_comboType->setCurrentIndex(lastExportTypeIndex < m_comboType->count() ? lastExportTypeIndex
+                                                                                    : 0);
+    }
+    fileTypeChanged(getFileType());
+}
+
+void QTSaveFileOptions::fileTypeChanged(const QString& fileType) {
+    if (m_projectTree) {
+        // A drawing stays with its design where references can't leave a project.
+        const bool fixed = fileType.contains(".v2d") && !Browser::get()->supportCrossProjectReference();
+        m_projectTree->setDisabled(fixed);
+        showHint(m_labelFixedFolder, fixed ? localizedQString("dlgSaveFileOptions_fixedFolder",
+                                                              "You can only save this design in this folder.")
+                                           : QString());
+    }
+    if (fileType.contains(".brd") || fileType.contains(".sch") || fileType.contains(".lbr"))
+        m_editName->setText(m_editName->text().replace(' ', '_'));
+    askCallback();
+    if (!m_question.callback)
+        setCloudSaveEnabled(!m_bOffline && (!m_bExportMode || fileType.contains(".v3d")));
+    updateExportAsConfiguredDesigns(fileType);
+    updateSaveButtonState();
+}
+
+void QTSaveFileOptions::configIndexChanged(int index) {
+    ConfigExport& options = m_question.configExport;
+    options.type = ConfigExport::Type(m_configExportType->itemData(index).toInt());
+    m_configExportType->setToolTip(m_configExportType->itemData(index, Qt::ToolTipRole).toString());
+    m_editName->setText(Ks::toQString(options.type == ConfigExport::activeConfiguration
+                                          ? options.activeConfigurationName
+                                          : m_question.name));
+    if (m_comboType)
+        fillFileTypes();
+}
+
+void QTSaveFileOptions::updateExportAsConfiguredDesigns(const QString& fileType) {
+    QCheckBox* box = m_ExportAsConfiguredDesignsButton;
+    if (!box)
+        return;
+    const ConfigExport& options = m_question.configExport;
+    const bool possible = fileType.contains(".v3z") && !options.nestedDisabled;
+    const bool forced = options.type == ConfigExport::configuredDesign && options.isConfigurableAssembly;
+    const int remembered = Ks::DConfigOptionGroup::get()->exportConfiguredCompsAsConfiguredDesigns();
+    box->setVisible(possible);
+    box->setEnabled(!forced);
+    box->setChecked(possible && (forced || remembered == Ks::DConfigOptionGroup::configuredDesignChoice));
+    box->setToolTip(
+        forced ? localizedQString("dlgSaveFileOptions_ExportAsConfiguredDesignsDisabled_tooltip",
+                                  "<b>Export As Standard Designs (unavailable)</b><br><br>Cannot export "
+                                  "configured components as "
+                                  "Standard Designs because this design is a configurable assembly.")
+               : localizedQString("dlgSaveFileOptions_ExportAsConfiguredDesigns_tooltip",
+                                  "Exports Configured Designs for all configured components in the "
+                                  "assembly.<br><br>Uncheck to "
+                                  "export each configured component as a Standard Design."));
+}
+
+void QTSaveFileOptions::askCallback() {
+    if (m_question.callback && m_comboType)
+        m_question.callback->onFileFilterChanged(getFileType().toStdWString());
+}
+
+void QTSaveFileOptions::showFileFilterStatus(QTSaveFileOptionsCallback::StatusKind kind,
+                                             const Ks::IString& richText, bool block) {
+    if (!m_statusLabel)
+        return;
+    constexpr const char* pictures[] = {"information", "warning", "error"};
+    m_statusIcon->setPixmap(Theme::get()->picture(pictures[kind], 16));
+    m_statusLabel->setText(Ks::toQString(richText));
+    m_statusIcon->show();
+    m_statusLabel->show();
+    m_bBlockNextSave = block;
+    updateSaveButtonState();
+    fitHeight();
+}
+
+void QTSaveFileOptions::hideFileFilterStatus() {
+    m_bBlockNextSave = false;
+    if (!m_statusLabel)
+        return;
+    m_statusIcon->hide();
+    m_statusLabel->hide();
+}
+
+// The buttons.
+
+bool QTSaveFileOptions::shouldEnableActionButton() const {
+    const bool cloud = isCloudSaveChosen();
+    if ((!cloud && !isLocalSaveChosen()) || m_bBlockNextSave || getEditedName().trimmed().isEmpty() ||
+        !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
+        return false;
+    auto* self = const_cast<QTSaveFileOptions*>(this);
+    return !cloud || (self->getFolder(false) &&
+                      (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
+}
+
+void QTSaveFileOptions::save() {
+    if (ignoreEvents())
+        return;
+    // The connection may have come or gone since the type was chosen.
+    askCallback();
+    if (!shouldEnableActionButton() || (isCloudSaveChosen() && !isValidPath()) || !mayWriteLocalFile())
+        return;
+    saveUISize();
+    accept();
+}
+
+bool QTSaveFileOptions::mayWriteLocalFile() {
+    if (!isLocalSaveChosen() || m_question.local.skipExistenceCheck)
+        return true;
+    const std::filesystem::path file = getLocalSavePath();
+    if (file == m_agreedPath)
+        return true;
+    std::vector<std::filesystem::path> written{file};
+    // An archive is packed under another name first.
+    if (m_bExportMode && file.extension() == ".zam")
+        written.push_back(std::filesystem::path(file).replace_extension(".zip"));
+    for (const auto& path : written) {
+        std::error_code error;
+        if (std::filesystem::status(path, error).type() == std::filesystem::file_type::not_found)
+            continue;
+        MessageBox box;
+        box.title(localizedString("SaveLocalTitle", "Confirm Save As"));
+        box.text(localizedString("SaveLocalAlreadyExists", "%1% already exists.",
+                                 Ks::Strings::sanitizeName(path.filename().wstring())) +
+                 L"<br>" + localizedString("SaveLocalWantToReplace", "Do you want to replace it?"));
+        box.icon(MessageBox::question);
+        const int yes = box.addButton(MessageBox::yes, true);
+        box.addButton(MessageBox::no);
+        if (box.show() != yes)
+            return false;
+    }
+    return true;
+}
+
+void QTSaveFileOptions::accept() {
+    if (m_bExportMode && m_comboType)
+        lastExportTypeIndex = m_comboType->currentIndex();
+    if (m_partNumberType)
+        UIBaseOptionGroup::get()->lastPartNumberTypeIndex(m_partNumberType->currentIndex());
+    rememberPlace();
+    m_bCanceled = false;
+    QTFolderBrowser::accept();
+}
+
+void QTSaveFileOptions::dontSave() {
+    m_bCanceled = false;
+    reject();
+}
+
+}  // namespace Ku

@@ -1,0 +1,186 @@
+#include "UI/Commands/Documents/Save/SaveChecks.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/QTMissingLocationDialog.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+constexpr SaveRefusals refusals{L"docutility_noreservation2", L"docutils_readonly",
+                                L"docutility_readonlychild2"};
+
+void notify(const wchar_t* key, const Ks::IString& text, const Ks::IString& title = {}) {
+    MessageManager::get()->addMessage(Message::make(text, key, 2, title));
+}
+
+Ks::IString shownName(const Ks::Document* document) {
+    return Ks::Strings::sanitizeName(document->displayName());
+}
+
+/// Begins the link that ends with "Learn More</a>".
+Ks::IString helpLink(const wchar_t* topic) {
+    const Ks::IString address = Ks::Utility::getLocalizedHelpWebSite(topic);
+    return address.empty() ? L"<a>" : L"<a href=\"" + Ks::Strings::sanitizeName(address) + L"\">";
+}
+
+Ks::IString reservationHolder(const Ks::Document* document) {
+    auto* const service = Ks::LocalService::get();
+    const auto reservation = service->reservation(Ks::ToHString(document->lineageUrl()));
+    const auto user = reservation ? service->user(reservation->userId) : std::nullopt;
+    const Ks::IString name = user ? Ks::ToIString(user->name()) : Ks::IString();
+    return name.empty() ? localizedString("DocUtilsDefaultReservationUserName", "Another person")
+                        : Ks::Strings::sanitizeName(name);
+}
+
+}  // namespace
+
+bool SaveRefusals::check(const Ks::Document* document) const {
+    using Reason = Ks::Utility::UnsavableReason;
+    Ks::Utility::UnsavableDocuments unsavable;
+    Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), unsavable);
+    for (const auto& [other, reason] : unsavable) {
+        if (reason == Reason::reserved)
+            return tellReserved(other), false;
+        if (reason == Reason::readOnly && other->isReadOnly(Ks::ROType::markedReadOnly))
+            return tellReadOnlyForMe(document, other), false;
+        if (reason == Reason::readOnlyChild)
+            return tellReadOnlyChild(other), false;
+    }
+    return true;
+}
+
+void SaveRefusals::tellReserved(const Ks::Document* document) const {
+    notify(reserved,
+           localizedString(
+               "CanSaveErrorNoReservation",
+               "%1% is editing this design.  The feature you are trying to use is disabled because it "
+               "requires saving the design, and saving is prevented while another person is "
+               "editing.<br></br> <br> %2%Learn More</a>",
+               reservationHolder(document), helpLink(L"Reservations")));
+}
+
+void SaveRefusals::tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const {
+    notify(readOnlyForMe,
+           localizedString(
+               "CanNotSaveDesignDRSReadOnly",
+               "The <b>%1%</b> is currently read-only for you.<br></br>This feature requires saving of "
+               "the <b>%2%</b> and you cannot save any changes until you make the <b>%1%</b> savable "
+               "again.<br></br> <br> %3%Learn More</a>",
+               shownName(readOnly), shownName(saved), helpLink(L"ReadOnlyForMe")),
+           localizedString("DisableReadOnlyCmd", "Read-Only For Me"));
+}
+
+void SaveRefusals::tellReadOnlyChild(const Ks::Document* child) const {
+    if (child)
+        notify(readOnlyChild,
+               localizedString(
+                   "CanSaveErrorReadOnlyChild",
+                   "The feature you are trying to use is disabled because it requires saving the design, "
+                   "and saving is prevented as \"%1%\" is read-only.",
+                   shownName(child)));
+}
+
+bool DocumentUtils::checkSaveDocumentAndNotify(const Ks::Document* document) {
+    return refusals.check(document);
+}
+
+void DocumentUtils::displaySaveDocumentReservationError(const Ks::Document* document) {
+    refusals.tellReserved(document);
+}
+
+static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
+    DocumentUtils::FolderPointer folder;
+    Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
+    return folder;
+}
+
+bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
+    const auto item = isOffline() || document->lineageUrl().empty()
+                          ? std::nullopt
+                          : Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
+    if (!item || !item->trashed)
+        return true;
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("DeletedMeanwhileTitle", "Deleted From Its Project"));
+    box.text(localizedString(
+        "DeletedMeanwhile",
+        "<b>%1%</b> was deleted from its project while you worked on it. Do you want to bring it "
+        "back with your changes?",
+        shownName(document)));
+    box.addButton(localizedString("BringBack", "Bring Back and Save"), true);
+    box.addButton(MessageBox::cancel);
+    if (box.show() == 0)
+        return true;
+    status.addError(
+        localizedString("NotSavedDeleted",
+                        "%1% was not saved, because it was deleted from its project. Save it again to bring "
+                        "it back, or use Save As.",
+                        shownName(document)),
+        "DELETED");
+    status.reported(true);
+    return false;
+}
+
+/// Personal hubs can't hold references between projects.
+static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::IString& projectId) {
+    if (!folder)
+        return true;
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    return hub && hub->type() == Ks::CloudBrowser::Tenant::personal &&
+           Ks::ToIString(folder->projectId()) != projectId;
+}
+
+bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
+                                    DocumentUtils::FolderPointer folder) {
+    const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
+    if (!session || session->document() != document)
+        return true;
+    std::vector<Ks::Document*> misplaced;
+    for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
+        if (inner->openedForReference() && inner->path().empty() && isMisplaced(folderOf(inner), projectId))
+            misplaced.push_back(inner);
+    }
+    if (misplaced.empty())
+        return true;
+    QTMissingLocationDialog dialog(misplaced, projectId, folder ? folder : folderOf(document));
+    if (dialog.doModal() != QDialog::Accepted)
+        return false;
+    for (Ks::Document* inner : misplaced)
+        inner->parentFolderUrn(Ks::ToIString(dialog.getSelectedFolderUrn()));
+    return true;
+}
+
+bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId) {
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (link->linkType() == Ks::LinkInfo::own)
+            continue;
+        Ks::IString target;
+        if (!link->toPath().empty())
+            DocumentUtils::getProjectID(link->toPath(), target);
+        else if (const Ks::Document* open = link->toDocument())
+            target = open->projectId();
+        if (target.empty() || target == projectId)
+            continue;
+        notify(
+            L"docutils_invalidselection",
+            localizedString("Invalid Design Selection",
+                            "Derive references can only be created within the same Hub and within the same "
+                            "Project. Please select a Design that meets these criteria."));
+        return true;
+    }
+    return false;
+}
+
+}  // namespace Ku::Commands::Utils

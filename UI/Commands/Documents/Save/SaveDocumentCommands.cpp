@@ -1,0 +1,319 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/RecentDocumentMgr.h"
+#include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <boost/format.hpp>
+
+#include <QtGui/QCursor>
+#include <QtGui/QGuiApplication>
+#include <boost/uuid/uuid_io.hpp>
+
+namespace Ku::Commands {
+
+Ks::Document* commandDocument(const CommandContext* context) {
+    if (!context)
+        return nullptr;
+    auto* session =
+        Ks::query<DocumentSession>(context->argument(CommandContext::documentSessionArgumentName()));
+    if (!session && context->assetSession())
+        session = context->assetSession()->documentSession();
+    return session ? session->document() : nullptr;
+}
+
+namespace {
+
+bool inDebugEnvironment() {
+    return UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+}
+
+class SaveDocumentCmd : public Command {
+public:
+    SaveDocumentCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status& status) override;
+
+private:
+    void report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
+                Ks::Status& status) const;
+    static void saveThumbnail(const Ks::IString& path);
+    static void waitForUpload(const Ks::IString& path, Ks::Status& status);
+};
+
+class SaveDocumentAsCmd : public Command {
+public:
+    SaveDocumentAsCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void onExecute(Ks::Status& status) override;
+
+private:
+    bool chooseFile(const Ks::Document& document, Ks::IString& path) const;
+    static bool save(Ks::Document& document, const Ks::IString& path, Ks::Status& status);
+};
+
+bool isInProject(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && store->isCloudFile(path);
+}
+
+}  // namespace
+
+/// Saves a design where it is.
+class SaveDocumentCmdDef : public CommandDefinition {
+public:
+    SaveDocumentCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+        joinCommandGroup(CommandGroup::DebugGroup);
+    }
+    static Info* info() {
+        static Info info{L"SaveDocumentCommand", localizedString("SaveDocumentCommand", "Save Local"),
+                         Resources::Save()};
+        return &info;
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override {
+        Ks::Document* const document = commandDocument(context);
+        if (!document)
+            return false;
+        const bool savedElsewhere = document->isReadOnlyOnDisk() || document->isCloud();
+        if (savedElsewhere && !Ks::TranscriptMgr::get()->replaying())
+            return false;
+        return document->isDirty() || !document->isOnDisk() ||
+               (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
+    }
+    bool onIsVisible(const CommandContext* context) const override {
+        return inDebugEnvironment() && onIsApplicable(context);
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<SaveDocumentCmd>(this, context);
+    }
+};
+
+/// Saves a design to another file on this computer.
+class SaveDocumentAsCmdDef : public CommandDefinition {
+public:
+    SaveDocumentAsCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::BaseGroup);
+        joinCommandGroup(CommandGroup::DebugGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"SaveDocumentAsCommand", localizedString("SaveDocumentAsCommand", "Save As..."),
+                         Resources::Save()};
+        return &info;
+    }
+
+protected:
+    bool onIsApplicable(const CommandContext* context) const override {
+        const bool allowed = inDebugEnvironment() || (Ks::OnlineStatusController::get()->isOnline() &&
+                                                      Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled());
+        return allowed && context && context->assetSession();
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<SaveDocumentAsCmd>(this, context);
+    }
+};
+
+void SaveDocumentCmd::onExecute(Ks::Status& status) {
+    const CommandContext& context = commandContext();
+    const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
+    if (!document)
+        return;
+    const Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
+    if (!document->isOnDisk() && !target.empty())
+        document->path(target);
+
+    const bool wasRecovered = document->isRecoveredFile();
+    Ks::Status outcome;
+    bool saved = false;
+    {
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+        saved = document->save(outcome);
+    }
+    report(*document, saved, outcome, status);
+    if (saved)
+        saveThumbnail(document->path());
+    if (wasRecovered) {
+        Ks::AutoSaveEvent event(document->path(), document.get(), Ks::Event::plain);
+        event.followUpWorkflow(L"SaveWhileClosing");
+        Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
+    }
+    if (Ks::TranscriptMgr::get()->recording()) {
+        commandContext().addArgument(CommandContext::pathArgumentName(), document->path());
+        commandContext().argumentTranscriptSupport(CommandContext::documentSessionArgumentClosing(), false);
+    }
+    if (Ks::TranscriptMgr::get()->replaying())
+        waitForUpload(document->path(), status);
+}
+
+void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
+                             Ks::Status& status) const {
+    const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
+    const auto text = [&](const char* key, const char* english) {
+        return (boost::wformat(localizedString(key, english)) % name).str();
+    };
+    if (!saved || outcome.isError())
+        status.addError(
+            commandContext().runAPIMode()
+                ? localizedString("SaveDocumentCmd_ErrorSaveCanceled", "Save operation was canceled.")
+                : text("SaveDocumentCmd_ErrorSaving", "Save of document %1% failed"));
+    else if (outcome.isWarning())
+        status.addWarning(
+            text("SaveDocumentCmd_WarningSaving", "Save of document %1% completed with warnings"));
+    status += outcome;
+    if (commandContext().runAPIMode()) {
+        commandDefinition()->cacheCommandStatus(status);
+        status.clear();
+    }
+}
+
+/// Beside the designs of projects only: in other folders a picture of this name belongs to the user.
+void SaveDocumentCmd::saveThumbnail(const Ks::IString& path) {
+    if (!isInProject(path))
+        return;
+    const auto picture = std::filesystem::path(path).replace_extension("png");
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
+                                                           Ks::Strings::quote(picture.generic_wstring()));
+}
+
+/// A replayed script goes on only when the project has the new version, as the user had waited for it.
+void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status) {
+    constexpr int minutes = 10;
+    if (!isInProject(path))
+        return;
+    const bool done = Ks::waitFor(
+        [&] {
+            return !Ks::TranscriptMgr::get()->replaying() || !Ks::OfflineFileCache::get()->isOnline() ||
+                   !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(path);
+        },
+        minutes * 60 * 1000);
+    if (!done)
+        status.addError((boost::wformat(L"Failed to upload %1% within %2% minutes") % path % minutes).str());
+}
+
+/// The name gets the design's extension when it has none. False: the user doesn't want to save.
+bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& path) const {
+    const auto* const type = document.documentType();
+    const Ks::IString filter = type->name() + L" (*" + type->extension() + L")";
+    const Ks::IString title = localizedString("SaveDocumentAsCaption", "Save Document As");
+    constexpr int attempts = 5;
+    for (int i = 0; i < attempts; ++i) {
+        if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
+            return false;
+        if (std::filesystem::path(path).has_extension())
+            return true;
+        path += type->extension();
+        std::error_code ignored;
+        if (!std::filesystem::exists(path, ignored))
+            return true;
+        MessageBox box;
+        const auto text =
+            localizedString("OverwritingExistingFile", "%1% already exists.\nDo you want to replace it?");
+        box.text((boost::wformat(text) % Ks::Strings::sanitizeName(path)).str());
+        const int replace = box.addButton(MessageBox::yes);
+        box.addButton(MessageBox::no, true);
+        const int answer = box.show();
+        if (answer == replace)
+            return true;
+        if (answer == MessageBox::dismissed)
+            return false;
+    }
+    return false;
+}
+
+/// A design from a project that is saved elsewhere is a design of its own from then on: further saves go to
+/// its file.
+bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
+    const bool leavesProject = document.isCloud() && !isInProject(path);
+    const auto url = document.url(), lineageUrl = document.lineageUrl(), lineageId = document.lineageId();
+    if (leavesProject) {
+        document.isCloud(false);
+        document.url({});
+        document.lineageUrl({});
+        document.resetLineageId();
+    }
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const bool saved = document.saveAs(path, status);
+    QGuiApplication::restoreOverrideCursor();
+    if (!saved && leavesProject) {
+        document.isCloud(true);
+        document.url(url);
+        document.lineageUrl(lineageUrl);
+        document.lineageId(lineageId);
+    }
+    return saved;
+}
+
+void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
+    if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() && !Ks::Test::TestMgr::testing() &&
+        !inDebugEnvironment()) {
+        status.addError(
+            localizedString("disallowSaveDocumentAsCmd", "Saving to local disk is not supported!!"));
+        return;
+    }
+    const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
+    Ks::IString path;
+    if (!document || !chooseFile(*document, path))
+        return;
+    for (int i = 0; i < document->assets(); ++i)
+        document->asset(i)->markDirty(true);
+    if (save(*document, path, status))
+        RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
+                                      document->displayName(), document->isCloud());
+}
+
+KU_ADDIN_MEMBER(SaveDocumentCmdDef);
+KU_ADDIN_MEMBER(SaveDocumentAsCmdDef);
+
+Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                         CommandContext& context) const {
+    if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
+        return {};
+    const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
+    if (parameters.parameters() == 2 && sessions) {
+        if (Ks::Object* const session = sessions->deserialize(parameters[0]))
+            context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    }
+    context.addArgument(CommandContext::pathArgumentName(), parameters[parameters.parameters() - 1]);
+    return {};
+}
+
+namespace {
+
+const SaveText saveText{"SaveDocumentCmd", "Save the active document.", SaveDocumentCmdDef::info()};
+const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.",
+                          SaveDocumentAsCmdDef::info()};
+const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|ss", .keywords = {"name", "path"}});
+const Ks::PythonTextCommandInfo saveAsCall(saveAsText, {.arguments = "|ss", .keywords = {"name", "path"}});
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,186 @@
+#include "UI/Commands/Documents/Save/SaveFileDialog.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::CyclonNewItemCmdDef;
+using Commands::localizedString;
+using Intent = SaveDialogSubdialogIntent;
+
+namespace {
+
+/// Takes a place that a script names in the command's arguments.
+bool takeScriptedTarget(SaveQuestion& question) {
+    if (!question.context)
+        return false;
+    const CommandContext& context = *question.context;
+    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
+    const Ks::IString name = context.argumentAsString(CyclonNewItemCmdDef::itemName());
+    const Ks::IString folder = context.argumentAsString(CyclonNewItemCmdDef::parentFolder());
+    const Ks::IString label = context.argumentAsString(CyclonNewItemCmdDef::labelArgument());
+    if (!path.empty()) {
+        question.local.path = path;
+        question.local.accepted = question.local.chosen = true;
+    }
+    if (!name.empty() && !folder.empty()) {
+        SaveFileDialogCloud& cloud = question.cloud;
+        cloud.accepted = cloud.chosen = true;
+        cloud.name = name;
+        if (!label.empty())
+            cloud.description = label;
+        cloud.folder = Browser::get()->getCachedFolderById(Ks::ToHString(folder));
+        cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
+    }
+    return !path.empty() || (!name.empty() && !folder.empty());
+}
+
+/// Files of other programs become new versions of the item that has exactly their name.
+Ks::HString existingItem(const SaveFileDialogCloud& cloud) {
+    const Ks::HString name = Ks::ToHString(cloud.name), type = Ks::ToHString(cloud.type);
+    if (type == "v3d" || type == "v2d" || type == "v2t" || type.empty())
+        return {};
+    for (const auto& file : cloud.folder->files()) {
+        if (file->name() == name && file->extension() == type)
+            return file->id();
+    }
+    return {};
+}
+
+void takePlace(SaveQuestion& question, QTSaveFileOptions& panel) {
+    question.cloud.folder = panel.getFolder(true);
+    question.cloud.project = panel.getProject(true);
+}
+
+/// Brings the user's choices into the question.
+void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
+    question.fileType = panel.getFileType().toStdWString();
+    const Ks::IString extension = QTSaveFileOptions::extensionOf(panel.getFileType()).toStdWString();
+    question.local.chosen = panel.isLocalSaveChosen();
+    question.cloud.chosen = panel.isCloudSaveChosen();
+    question.cloud.partNumber = panel.getPartNumber().toStdWString();
+    if (question.replaceAllInstances)
+        question.replaceAllInstances = panel.replaceAllInstances();
+    if (question.includeDrawings)
+        question.includeDrawings = panel.isIncludeDrawingsChecked();
+    if (question.includeConfigurationRules)
+        question.includeConfigurationRules = panel.isIncludeConfigRulesChecked();
+    question.configExport.asConfiguredDesigns = panel.isExportAsConfiguredDesignsChecked();
+
+    if (question.cloud.chosen) {
+        takePlace(question, panel);
+        question.cloud.name = panel.getEditedName().toStdWString();
+        question.cloud.type = extension;
+        if (question.cloud.folder)
+            question.cloud.itemId = existingItem(question.cloud);
+    }
+    if (question.local.chosen)
+        question.local.path = panel.getLocalSavePath().wstring();
+}
+
+void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) {
+    Ks::Analytics::Report report(L"ExportCommand");
+    report.addAttribute(L"fileExt", QTSaveFileOptions::extensionOf(panel.getFileType()).toStdWString());
+    report.addAttribute(L"filename", panel.getEditedName().toStdWString());
+    if (question.configExport.type != ConfigExport::none)
+        report.addAttribute(L"SubTypes",
+                            Ks::ToIString(question.configExport.type == ConfigExport::configuredDesign
+                                              ? Ks::CloudFileUtility::ConfiguredDesignSubType
+                                              : Ks::CloudFileUtility::ConfigurationSubType));
+    Ks::Analytics::trackEvent(report, true);
+}
+
+}  // namespace
+
+int SaveFileDialog::saveDialog(SaveQuestion& question) {
+    SaveFileDialogCloud& cloud = question.cloud;
+    SaveFileDialogLocal& local = question.local;
+    if (!Ks::Utility::appStreamHasLocalStorageAccess() && cloud.intent == Intent::optional) {
+        cloud.intent = Intent::always;
+        local.intent = Intent::notOffered;
+    }
+    if (takeScriptedTarget(question))
+        return confirmed;
+
+    const auto panel = QTSaveFileOptions::create(question);
+    if (!question.show) {
+        panel->loadProjectList();
+        takePlace(question, *panel);
+        cloud.accepted = local.accepted = true;
+        return confirmed;
+    }
+    const int result = panel->doModal(false, local.intent == Intent::notOffered, false);
+    cloud.accepted = local.accepted = result == QDialog::Accepted;
+    if (result != QDialog::Accepted)
+        return panel->isCanceled() ? cancelled : dontSave;
+
+    takeAnswer(question, *panel);
+    if (cloud.chosen && !cloud.folder) {
+        showErrorMessage();
+        return notPossible;
+    }
+    if (question.context && Ks::TranscriptMgr::get()->recording() && local.enabled())
+        question.context->addArgument(CommandContext::pathArgumentName(), local.path);
+    if (question.isExport)
+        reportExport(question, *panel);
+    return confirmed;
+}
+
+int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
+    SaveQuestion question;
+    question.title = place.title;
+    question.name = place.name;
+    question.filters = place.filters;
+    question.show = place.show;
+    question.isExport = place.isExport;
+    question.offerDontSave = place.offerDontSave;
+    question.offerPartNumber = place.offerPartNumber;
+    question.document = place.document;
+    if (place.offerDrawings)
+        question.includeDrawings = QTFolderBrowser::lastIncludeDrawings();
+    if (place.offerConfigurationRules)
+        question.includeConfigurationRules = true;
+    SaveFileDialogCloud& cloud = question.cloud;
+    cloud.folder = place.folder ? place.folder
+                                : Browser::get()->getCachedFolderById(Ks::ToHString(place.relatedLocation));
+    cloud.name = place.name;
+    cloud.description = place.description;
+    cloud.options = place.options;
+    cloud.assetType = place.assetType;
+    cloud.partNumber = place.partNumber;
+    cloud.documents = place.relatedDocuments;
+
+    const int result = saveDialog(question);
+    if (result != confirmed)
+        return result;
+    place.name = cloud.name;
+    place.folder = cloud.folder;
+    place.partNumber = cloud.partNumber;
+    if (!cloud.type.empty())
+        place.extension = cloud.type;
+    place.includeDrawings = question.includeDrawings.value_or(false);
+    place.includeConfigurationRules = question.includeConfigurationRules.value_or(false);
+    return result;
+}
+
+void SaveFileDialog::showErrorMessage() {
+    MessageBox box;
+    box.title(localizedString("SaveFileErrTitle", "Cannot Save"));
+    box.text(localizedString(
+        "SaveFileErrText",
+        "Cannot save file because Veltra cannot connect to a required service in this session."));
+    box.icon(MessageBox::errorIcon);
+    box.addButton(MessageBox::ok, true);
+    box.show();
+}
+
+}  // namespace Ku

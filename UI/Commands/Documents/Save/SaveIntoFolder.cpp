@@ -1,0 +1,117 @@
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <boost/uuid/random_generator.hpp>
+
+namespace Ku::Commands::Utils {
+
+void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl) {
+    document->readOnly(Ks::ROType::markedReadOnly, false);
+    if (formerLineageUrl.empty())
+        return;
+    // Nobody waits for it: the reservation only keeps others from working on the former design.
+    Ks::ThreadPool::sharedThreadPool()->push([lineage = Ks::ToHString(formerLineageUrl)] {
+        auto* const service = Ks::LocalService::get();
+        const auto reservation = service->reservation(lineage);
+        if (reservation && reservation->userId == service->currentUserId())
+            service->release(lineage);
+    });
+}
+
+bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
+                                   const FolderPointer& folder, const Ks::IString& description,
+                                   const std::vector<Ks::IString>& saveOptions, bool immediately,
+                                   bool closing, bool apiMode) {
+    if (!document || !document->activeAsset())
+        return false;
+    const DocumentIdentity before(document);
+    document->identifier(boost::uuids::random_generator()());
+    document->clearPath();
+    const bool created =
+        createCloudItemInFolder({.document = document,
+                                 .name = fileName.empty() ? document->displayName() : fileName,
+                                 .folder = folder,
+                                 .description = description,
+                                 .options = saveOptions,
+                                 .closing = closing,
+                                 .immediately = immediately,
+                                 .apiMode = apiMode},
+                                status);
+    if (!created) {
+        before.restore();
+        return false;
+    }
+    leaveFormerItem(document, before.lineageUrl());
+    updateLinks(document);
+    return true;
+}
+
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
+                                          bool milestone, bool defaultMilestoneName,
+                                          const Ks::IString& milestoneName, bool closing,
+                                          Ks::Status& status) {
+    std::vector<Ks::IString> options;
+    if (milestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
+        options = {
+            L"isMilestoneChecked:true",
+            defaultMilestoneName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
+            L"milestone:" + milestoneName};
+    DocumentUtils::FolderPointer folder;
+    status =
+        Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
+    if (status.isError())
+        return false;
+    const Ks::HString former = Ks::ToHString(document->lineageUrl());
+    if (DocumentUtils::saveDocumentAs(document, status, document->documentName(), folder, description,
+                                      options, true, closing, false))
+        Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
+    else if (status.isOk())
+        status.addError(
+            localizedString("SaveAsCDConvertFailed", "Save as Configured Design with conversion failed"));
+    return status.isOk();
+}
+
+namespace {
+
+/// Saves designs that were made inside another one, together with it.
+class InPlaceCreatedXRefSaver : public Ks::DocumentEventSite {
+public:
+    InPlaceCreatedXRefSaver() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+    void saveInPlaceCreatedXRefDoc(Ks::InPlaceCreatedXRefDocSaveEvent& event) override {
+        Ks::Document* const document = event.document();
+        DocumentUtils::FolderPointer folder;
+        Ks::Status status = Ks::CloudBrowser::Browser::get()->getFolderById(
+            Ks::ToHString(document->parentFolderUrn()), folder);
+        if (status.isError()) {
+            MessageManager::get()->addMessage(Message::make(
+                localizedString(
+                    "InPlaceXRefNotSaved",
+                    "<b>%1%</b> was not saved, because its folder can't be reached. Its changes are still "
+                    "open.",
+                    Ks::Strings::sanitizeName(document->displayName())),
+                L"docutility_inplacenotsaved", 3));
+            return;
+        }
+        if (document->description().empty())
+            document->description(Ks::Document::defaultDescription());
+        const bool created = createCloudItemInFolder(
+            {.document = document, .name = document->documentName(), .folder = folder, .immediately = true},
+            status);
+        if (created && status.isOk())
+            DocumentUtils::updateLinks(document);
+        event.addStatus(status);
+    }
+};
+
+const InPlaceCreatedXRefSaver saver;
+
+}  // namespace
+}  // namespace Ku::Commands::Utils

@@ -1,0 +1,109 @@
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Service/Records.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+
+#include <QtGui/QImage>
+
+namespace fs = std::filesystem;
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using Ks::CloudBrowser::Browser;
+
+/// Tells lists how an upload goes, as news of the file store do.
+void sendProgress(const char* progress, const Ks::JSONRef& item, const Ks::HString& region) {
+    Ks::JSONNode news;
+    news["itemProgress"] = progress;
+    news["itemJson"] = item;
+    Ks::CloudFileStoreEvent event(region);
+    event.JSONParams(news.toIString());
+    Ks::CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
+}
+
+std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && !path.empty() ? store->fileByPath(path) : nullptr;
+}
+
+Ks::HString extensionOf(const Ks::IString& name) {
+    const Ks::HString extension = fs::path(name).extension().string();
+    return extension.empty() ? extension : extension.substr(1);
+}
+
+void sendItem(const char* progress, const Ks::IString& entityId, const Ks::IString& parentFolder,
+              const Ks::IString& name) {
+    using namespace std::chrono;
+    const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+    Ks::JSONNode item;
+    item["parentVd"] = parentFolder;
+    item["name"] = name;
+    item["entityId"] = entityId;
+    item["timestamp"] = std::to_string(now);
+    Ks::HString extension = extensionOf(name);
+    if (extension.empty())
+        extension = extensionOf(entityId);
+    if (extensionOf(entityId) == "zip") {
+        item["entityExtension"] = "zip";
+        extension = "zip";
+    }
+    item["mimeType"] = Ks::Store::mimeTypeOf(extension);
+    item["fileExtension"] = extension;
+    sendProgress(progress, item, Browser::get()->currentRegionId());
+}
+
+}  // namespace
+
+void DocumentUtils::createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString&,
+                                            const Ks::IString& parentFolder, const Ks::IString& name,
+                                            const SourceFile&) {
+    sendItem(Browser::kCreated, entityId, parentFolder, name);
+}
+
+void DocumentUtils::removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString&,
+                                            const Ks::IString& parentFolder, const Ks::IString& name,
+                                            const SourceFile&) {
+    sendItem(Browser::kFailed, entityId, parentFolder, name);
+}
+
+void DocumentUtils::sendThumbnailToSidePanel(const Ks::IString& documentPath, const Ks::IString& thumbnail) {
+    const auto file = cachedFile(documentPath);
+    if (!file)
+        return;
+    // Read as an image, so that nothing else gets into pages.
+    const QImage image(Ks::toQString(thumbnail), "PNG");
+    const auto bytes = image.isNull() ? std::nullopt : Ks::FileUtil::readTextFile(thumbnail);
+    Ks::JSONNode item;
+    item["entityId"] = file->id.empty() ? Ks::ToHString(documentPath) : file->id;
+    item["local_thumbnail"] = bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
+    sendProgress(Browser::kThumbnail, item, Browser::get()->currentRegionId());
+}
+
+void sendConfiguredDesignProgress(const Ks::IString& path) {
+    const auto file = cachedFile(path);
+    if (!file || !file->id.empty() || !file->isConfiguredDesign)
+        return;
+    Ks::JSONNode item;
+    item["entityId"] = path;
+    item["isConfiguredDesign"] = true;
+    sendProgress(Browser::kIsConfigured, item, file->regionId);
+}
+
+void saveThumbnail(const fs::path& savedFile, bool withDocument) {
+    const fs::path picture = fs::path(savedFile).replace_extension("png");
+    if (!cachedFile(savedFile.wstring()))
+        return;
+    Ks::IString line = L"Document.SaveThumbnail " + Ks::Strings::quote(picture.wstring());
+    if (withDocument)
+        line += L" " + Ks::Strings::quote(savedFile.wstring());
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line, true);
+    DocumentUtils::sendThumbnailToSidePanel(savedFile.wstring(), picture.wstring());
+}
+
+}  // namespace Ku::Commands::Utils

@@ -1,0 +1,282 @@
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/CommandRun.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using OpCode = DocumentUtils::OpCode;
+
+Ks::IString shownName(const Ks::Document* document) {
+    return Ks::Strings::sanitizeName(document->displayName());
+}
+
+bool isInProject(const Ks::Document* document) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && store->isCloudFile(document->path());
+}
+
+/// Asks what is new in the version. False when the user doesn't want to save after all.
+bool queryLabelBeforeClosingSave(Ks::Document* document) {
+    Ks::IString description, milestoneName;
+    bool isMilestone = false, isDefaultName = false;
+    std::map<Ks::IString, bool> milestoneDocuments;
+    if (Ks::Utility::isBrightwaterOptInEnabledHub()) {
+        if (!LabelDescriptionDialog::showSaveDialogCCY(document, {}, false))
+            return false;
+        description = document->description();
+    } else if (!LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                   document, description, milestoneName, isMilestone, isDefaultName, milestoneDocuments,
+                   defaultDescriptionText(), {}, false)) {
+        return false;
+    }
+    if (description.empty())
+        description = defaultDescriptionText();
+    for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document)) {
+        saved->description(description);
+        if (isMilestone && milestoneDocuments[saved->lineageId()])
+            saved->milestone(milestoneName);
+    }
+    return true;
+}
+
+/// Saves a design that has its place, while it is being closed.
+OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()))
+        return OpCode::keepOpen;
+    if (document->description().empty())
+        document->description(defaultDescriptionText());
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
+    context.executeImmediately(true);
+    const CommandRun run(L"SaveDocumentCommand", context);
+    if (run.status().isError() || document->isDirty())
+        return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
+    saveThumbnail(document->path(), false);
+    return OpCode::done;
+}
+
+OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave) {
+    if (isConfigurationPending(document))
+        return saveClosingDirtyDocument(document);
+    if (isInProject(document) || (document->isOnDisk() && !document->isCloud()))
+        return saveExistingDocToCloud(document, session);
+    Ks::IString fileName, partNumber;
+    Ks::Status status;
+    const DocumentIdentity before(document);
+    const OpCode result = querySaveNewDocument({.document = document,
+                                                .fileName = fileName,
+                                                .partNumber = partNumber,
+                                                .closing = true,
+                                                .offerDontSave = offerDontSave,
+                                                .status = &status});
+    if (result != OpCode::saveFailed)
+        return result;
+    before.restore();
+    return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::saveFailed;
+}
+
+/// For designs that can't be saved where they are.
+OpCode askAboutReadOnly(Ks::Document* document) {
+    const Ks::IString question = localizedString(
+        "ClosingDirtyReadOnlyDocument", "Do you want to save changes made to the %1% as a new document?",
+        shownName(document));
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    if (document->isRecoveredFile()) {
+        box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
+        box.text(localizedString("CloseRecoveredDirtyReadOnlyDocument",
+                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
+                                 shownName(document)) +
+                 L"<br />" + question);
+    } else {
+        box.title(localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
+        box.text(question);
+    }
+    const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
+    const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
+    box.addButton(MessageBox::cancel);
+    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
+    if (answer == dontSave)
+        return OpCode::done;
+    if (answer != saveAs)
+        return OpCode::keepOpen;
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
+    context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
+    context.executeImmediately(true);
+    if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
+        manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
+                                context);
+    return document->isDirty() ? OpCode::keepOpen : OpCode::done;
+}
+
+using Documents = std::vector<Ks::Document*>;
+
+/// All that would be lost, and what the user can't save in any case.
+Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
+    Ks::IString shown = localizedString("UnsavedEdits",
+                                        "If you don't save, your unsaved changes to these designs will "
+                                        "be discarded:");
+    for (const Ks::Document* document : savable)
+        shown += L"<br />• <b>" + shownName(document) + L"</b>";
+    if (!unsavable.empty())
+        shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    for (const auto& [document, reason] : unsavable)
+        shown += L"<br />• <b>" + shownName(document) + L"</b>";
+    return shown;
+}
+
+Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
+                               const Ks::Utility::UnsavableDocuments& unsavable,
+                               const DocumentUtils::DocumentName& text) {
+    const std::size_t documents = savable.size() + unsavable.size();
+    Ks::IString shown;
+    if (document->isOnDisk() && documents > 1)
+        shown = editsText(savable, unsavable);
+    else if (document->isRecoveredFile())
+        shown = localizedString("ClosingDirtyRecoveryDocument",
+                                "If you don't save, the recovery document <b>%1%</b> will be deleted.",
+                                shownName(document));
+    else if (documents > 1)
+        shown =
+            localizedString("ClosingDirtyDocument",
+                            "If you don't save, your unsaved changes to <b>%1%</b> and any of its external "
+                            "components will be discarded.",
+                            shownName(document));
+    else if (text)
+        shown = text(document);
+    else
+        shown = localizedString("ClosingDirtyDocument_generic",
+                                "If you don't save, your unsaved changes to <b>%1%</b> will be discarded.",
+                                shownName(document));
+    Ks::DocumentSaveMsgEvent event(document, Ks::Event::before);
+    Ks::DocumentEventSource::get()->fireDocumentSaveMsgGettingDisplayed(event);
+    for (const Ks::IString& message : event.getAdditionalMsgs())
+        shown += L"<br />" + message;
+    return shown;
+}
+
+/// A command that is still open may hold changes that the user expects in the saved design.
+void finishActiveCommand(bool accept) {
+    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
+    const Ks::StrongRef<CommandBase> command = manager ? manager->activeCommand() : nullptr;
+    if (!command || command->commandDefinition()->id() == L"SelectCommand")
+        return;
+    const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
+    if (accept && (!interactive || interactive->areInputsValidForCommit()))
+        CommandDefinitionMgr::get()->executeCommitCommand(CommandContext::commit, true);
+    if (!command->isEnded())
+        command->destroy(CommandBase::cancelled);
+}
+
+}  // namespace
+
+OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
+                                                const DocumentName& text) {
+    const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
+    if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
+        Ks::AutoSaveController::get()->remoteTermination())
+        return OpCode::done;
+
+    Ks::Utility::UnsavableDocuments unsavable;
+    const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    if (automatic() && unsavable.empty() && !document->isReadOnlyOnDisk())
+        return save(document, session, true);
+    if (Ks::Utility::isDocumentSavable(document) != Ks::Utility::UnsavableReason::none)
+        return askAboutReadOnly(document);
+
+    MessageBox box;
+    box.title(document->isRecoveredFile()
+                  ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
+                  : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
+    box.text(unsavedChangesText(document, savable, unsavable, text));
+    box.icon(MessageBox::warningIcon);
+    box.dialogStyle(1);
+    const int saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);
+    const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
+    box.addButton(MessageBox::cancel);
+    box.checkBox(localizedString("AutomaticSaveOnClose", "Automatic save on close"), automatic());
+    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
+    automatic(box.isChecked());
+
+    if (answer == saveButton) {
+        if (!isConfigurationPending(document) && isInProject(document) &&
+            !queryLabelBeforeClosingSave(document))
+            return OpCode::keepOpen;
+        finishActiveCommand(true);
+        if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
+            CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
+        return save(document, session, false);
+    }
+    // A box that was closed is no answer: only the button gives the changes up.
+    if (answer != dontSaveButton)
+        return OpCode::keepOpen;
+    finishActiveCommand(false);
+    if (document->isRecoveredFile()) {
+        Ks::AutoSaveEvent event(Ks::AutoSaveController::get()->getAutoSavedFile(document), document,
+                                Ks::Event::plain);
+        event.followUpWorkflow(L"CloseWOSave");
+        Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
+    }
+    return OpCode::done;
+}
+
+OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, bool, DocumentName name) {
+    // The user should see which design the question is about.
+    const DocumentSession* session = SessionMgr::documentSession(document);
+    if (session && SessionMgr::get(session->workspaceIndex())->activeDocumentSession() != session)
+        activateDocument(document);
+    const OpCode result = queryClosingDirtyDocument(document, SessionMgr::documentSession(document), name);
+    return result == OpCode::keepOpen || result == OpCode::saveFailed ? OpCode::keepOpen : OpCode::done;
+}
+
+OpCode saveClosingDirtyDocument(Ks::Document* document) {
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()))
+        return OpCode::keepOpen;
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true);
+    if (configuration.action != SaveAction::save)
+        return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    Ks::Status status;
+    Ks::IString fileName;
+    const OpCode result =
+        DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr, true);
+    if (status.isError())
+        return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::keepOpen;
+    return result;
+}
+
+bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
+    MessageBox box;
+    Ks::IString text = localizedString("ClosingDirtyDocument-FailedToSave",
+                                       "Failed to save document <b>%1%</b>. Close document without save?",
+                                       shownName(document));
+    if (!status.codes().empty() && !status.reported())
+        text += L"<br><br>" + Ks::Strings::sanitizeName(status.codes().back().message());
+    box.text(text);
+    box.icon(MessageBox::question);
+    const int close = box.addButton(localizedString("CloseDirtyDocument", "Close"));
+    box.addButton(MessageBox::cancel, true);
+    return box.show() == close;
+}
+
+}  // namespace Ku::Commands::Utils

@@ -1,0 +1,101 @@
+#include "Platform/Base/Python.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/CommandRun.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+using Text = Ks::TextCommandFunction;
+
+/// Documents without a tab are closed as they are; others may have something to ask.
+bool closesDirectly(const Ks::Document* document) {
+    return document->isNoUI() && !document->isUnlockNeeded();
+}
+
+CommandRun closeWithCommand(DocumentSession* session, bool immediately) {
+    CommandContext context = CommandContext::emptyContext();
+    context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    context.executeImmediately(immediately);
+    return CommandRun(L"CloseDocumentCommand", context);
+}
+
+Result closeDocument(const Parameters& parameters) {
+    if (parameters.parameters() > 1)
+        return {1, L"Too many parameters(just need to specify an asessionWideId or nothing)!"};
+    Ks::IString error;
+    Ks::Document* const document = parameters.parameters()
+                                       ? Ks::Utility::getDocumentFromSessionWideId(parameters, 0, error)
+                                       : Ks::Utility::getDefaultDocument(error);
+    if (!document)
+        return {1, error};
+    if (closesDirectly(document))
+        return {0, document->close() ? L"1" : L"0"};
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    if (!session)
+        return {1, L"No document session associated with the document"};
+    return closeWithCommand(session, !parameters.viaUI()).result(L"1");
+}
+
+Result closeAll(const Parameters& parameters) {
+    std::vector<Ks::StrongRef<Ks::Document>> open;
+    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
+        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+        if (!document->openedForReference())
+            open.emplace_back(document);
+    }
+    if (open.empty())
+        return {0, L"No documents to close."};
+    for (const auto& document : open) {
+        // Closing one may have closed others.
+        if (!Ks::DocumentMgr::get()->isValid(document.get()))
+            continue;
+        if (closesDirectly(document.get()))
+            document->close();
+        else if (DocumentSession* session = SessionMgr::documentSession(document.get()))
+            closeWithCommand(session, !parameters.viaUI());
+    }
+    return {};
+}
+
+Result refresh(const Parameters&) {
+    const Ks::Document* document = activeDocument();
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (!document || !store || !store->isCloudFile(document->path()))
+        return {1, L"There is no active cloud document"};
+    const CommandRun run(L"CyclonRefreshDocumentCommand");
+    return run.document() ? Result() : run.documentResult(L"Failed in re-opening the document.");
+}
+
+Result rename(const Parameters& parameters) {
+    if (!parameters.parameters())
+        return {1, L"No name specific as parameter"};
+    Ks::Document* const document = activeDocument();
+    if (!document)
+        return {1, L"There is no active document"};
+    document->documentName(parameters[0]);
+    return {};
+}
+
+const Text close{"Document", "Close",
+                 "[sessionWideId] Closes the document with sessionWideId or the active one", "",
+                 closeDocument};
+const Ks::PythonTextCommandInfo closeCall{close,
+                                          {.arguments = "|i",
+                                           .keywords = {"sessionWideId"},
+                                           .result = 's',
+                                           .module = "kvn_server",
+                                           .function = "close_document"}};
+const Text closeEvery{"Document", "CloseAll", "Close current all opened documents in program", "", closeAll};
+const Ks::PythonTextCommandInfo closeEveryCall{
+    closeEvery, {.result = 's', .module = "kvn_server", .function = "close_all_documents"}};
+const Text newName{"Document", "Rename", "<NewDocName> Changes the document's display name", "", rename};
+const Text reopen{"Document", "Refresh", "Reopens the latest version of the active document", "", refresh};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,211 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Support/CommandRun.h"
+
+namespace fs = std::filesystem;
+
+namespace Ku::Commands {
+
+namespace {
+
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+using Text = Ks::TextCommandFunction;
+
+/// `[path] [sessionWideId]`: a single word is a document's number if there is one with it, else a path.
+struct Target {
+    explicit Target(const Parameters& parameters) {
+        const int count = parameters.parameters();
+        if (count > 0)
+            document = Ks::Utility::getDocumentFromSessionWideId(parameters, std::min(count, 2) - 1, error);
+        if (count > 1 || (count == 1 && !document))
+            path = parameters[0];
+        if (count < 2 && !document)
+            document = Ks::Utility::getDefaultDocument(error);
+    }
+
+    Ks::Document* document = nullptr;
+    fs::path path;
+    Ks::IString error;
+};
+
+void completeExtension(fs::path& path, const Ks::Document* document) {
+    if (path.extension().empty() || path.extension() == ".")
+        path.replace_extension(document->documentType()->extension());
+}
+
+/// A bare name goes to the folder that was used last; another folder is remembered.
+void completeFolder(fs::path& path, bool remember = true) {
+    auto& last = UIBaseOptionGroup::get()->lastDirectory;
+    std::error_code ignored;
+    if (path.has_parent_path()) {
+        if (remember)
+            last(path.parent_path().generic_wstring());
+    } else if (!last().empty() && fs::exists(last(), ignored)) {
+        path = fs::path(last()) / path;
+    }
+}
+
+bool isOtherOpenDocument(const fs::path& path, const Ks::Document* document) {
+    const Ks::Document* other = Ks::DocumentMgr::get()->document(path);
+    return other && other != document;
+}
+
+/// Saving is done when the project has the new version. At most half a minute.
+void waitForUpload(const Ks::Document* document) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (store && Ks::OfflineFileCache::get()->isOnline() &&
+        !Ks::waitFor([&] { return !store->isDocumentUploading(document->path()); }, 30000))
+        KS_BUG("The upload takes longer than expected");
+}
+
+Result save(const Parameters& parameters, bool saveAs) {
+    Target target(parameters);
+    Ks::Document* const document = target.document;
+    if (!document)
+        return {1, target.error};
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    if (!session)
+        return {1, saveAs ? L"There is no active document to save"
+                          : L"No document session associated with the document"};
+
+    // A design that has its file stays there; Save As asks where when nothing is said.
+    const bool takesPath = saveAs || (!document->isCloud() && !document->isOnDisk());
+    fs::path path = takesPath ? target.path : fs::path();
+    if (!path.empty()) {
+        completeExtension(path, document);
+        if (!document->isCloud())
+            completeFolder(path);
+    }
+    if (!document->isCloud() &&
+        (isOtherOpenDocument(path, document) || isOtherOpenDocument(target.path, document)))
+        return {1, L"A document has the same path, you need to modify the path."};
+
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    if (!path.empty() || !saveAs)
+        context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+    context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    if (saveAs)
+        context.addArgument("isSaveAs", 1);
+    context.executeImmediately(!parameters.viaUI());
+    if (document->isCloud())
+        context.addArgument("CyclonSaveLabel", L"Save for internal tests");
+    const CommandRun run(document->isCloud() ? L"CyclonSaveCommand"
+                         : saveAs            ? L"SaveDocumentAsCommand"
+                                             : L"SaveDocumentCommand",
+                         context);
+    if (document->isCloud() && parameters.hasFlag("waitForUpload") && run.status().isOk())
+        waitForUpload(document);
+    return run.result();
+}
+
+Result copyToDesktop(const Parameters& parameters) {
+    const Ks::Document* document = activeDocument();
+    if (!document)
+        return {1, L"There is no active document to copy"};
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
+    context.executeImmediately(!parameters.viaUI());
+    const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(L"CopyToDesktopCommand");
+    if (!definition || !definition->isAvailable(context))
+        return {1, L"Copy to Desktop command is not available"};
+    if (parameters.parameters()) {
+        fs::path path = parameters[0];
+        completeExtension(path, document);
+        completeFolder(path);
+        context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+    }
+    return CommandRun(L"CopyToDesktopCommand", context).result();
+}
+
+/// The picture that was saved with the design, else a new one.
+bool saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
+    const Ks::HString saved =
+        asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());
+    return saved.empty() ? asset->adapter()->saveThumbnail(picture, false)
+                         : Ks::FileUtil::writeFile(picture, saved).isOk();
+}
+
+bool isRecoveryCopy(const Ks::IString& path) {
+    const auto folder = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation().generic_wstring();
+    return !folder.empty() && path.starts_with(folder);
+}
+
+Result saveThumbnail(const Parameters& parameters) {
+    if (!parameters.parameters())
+        return {1, L"Parameter error, no saving path"};
+    if (parameters.parameters() > 2)
+        return {1, L"Parameters error, there are more than two parameters"};
+    const Ks::IString& file = parameters[1];
+    std::error_code ignored;
+    Ks::StrongRef<Ks::Document> document;
+    bool openedHere = false;
+    if (file.empty()) {
+        document = activeDocument() ? activeDocument() : Ks::DocumentMgr::get()->currentDocument();
+    } else if (!fs::exists(file, ignored)) {
+        return {1, L"The document file does not exist error"};
+    } else if (!isRecoveryCopy(file)) {
+        document = Ks::DocumentMgr::get()->document(file);
+        openedHere = !document;
+        Ks::Status status;
+        if (openedHere)
+            document = Ks::DocumentMgr::get()->open(file, true, false, status);
+        if (!document)
+            return {1, L"Failed in opening the document"};
+    }
+    if (!document || isRecoveryCopy(document->path()) || !document->isOnDisk())
+        return {};
+    const Ks::Asset* asset = document->findAsset(Ks::veltraAssetType);
+    if (!asset)
+        asset = document->activeAsset();
+    const bool saved = asset && saveAssetThumbnail(asset, parameters[0]);
+    if (openedHere)
+        document->close();
+    return saved ? Result(0, L"Save thumbnail to specific file successfully")
+                 : Result(1, L"Failed to save thumbnail to specific file");
+}
+
+Result uploadThumbnail(const Parameters& parameters) {
+    if (!parameters.parameters())
+        return {1, L"Parameter error, no input path"};
+    const fs::path file = parameters[0];
+    Utils::DocumentUtils::sendThumbnailToSidePanel(file.generic_wstring(),
+                                                   fs::path(file).replace_extension("png").generic_wstring());
+    return {};
+}
+
+const Text saveText{"Document", "Save",
+                    "[path] [sessionWideId] Saves a document matching sessionWideId or the latest one", "",
+                    [](const Parameters& parameters) { return save(parameters, false); }};
+const Ks::PythonTextCommandInfo saveCall{saveText,
+                                         {.arguments = "|si",
+                                          .keywords = {"path", "sessionWideId"},
+                                          .result = 's',
+                                          .module = "kvn_server",
+                                          .function = "save_document"}};
+const Text saveAsText{"Document", "SaveAs", "[<filename>] Saves the active document as a new document", "",
+                      [](const Parameters& parameters) { return save(parameters, true); }};
+const Text copyText{"Document", "CopyToDesktop", "[<filename>] Copy the active document to desktop", "",
+                    copyToDesktop};
+const Text thumbnailText{
+    "Document", "SaveThumbnail",
+    "<saveFilePath> [<docFilePath>] Save active document's thumbnail to a specific path or open a "
+    "specific document and save its thumbnail to a specific path.",
+    "", saveThumbnail};
+const Text uploadText{"Document", "upLoadThumbnailToCloud", "<filePath> Upload thumbnail of input file.", "",
+                      uploadThumbnail};
+
+}  // namespace
+}  // namespace Ku::Commands

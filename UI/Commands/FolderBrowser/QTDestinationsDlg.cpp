@@ -1,0 +1,377 @@
+#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Dialogs/QtDialogEvents.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/FolderBrowser/ActionTypes.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtCore/QTimer>
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::localizedQString;
+using Commands::localizedString;
+using Commands::Resources;
+
+namespace {
+
+constexpr QSize openDefault{850, 522}, smallest{750, 522};
+
+Ks::Option<int>& openSize(const char* which, int otherwise) {
+    return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
+}
+
+/// The folder that the last design was opened from.
+std::vector<Ks::HString>& lastOpenPath() {
+    static std::vector<Ks::HString> ids;
+    return ids;
+}
+
+Ks::HString webAddress(const Folder& folder) {
+    const auto project = folder.group();
+    const auto hub = project ? project->tenant() : nullptr;
+    return hub ? hub->hubUrl() + "/g/projects/" + project->id() + "/data/" +
+                     Browser::toBase64(folder.urn(), true)
+               : Ks::HString();
+}
+
+}  // namespace
+
+std::shared_ptr<QTDestinationsDlg> QTDestinationsDlg::create(ActionType action, QTFolderBrowserInfo info,
+                                                             const DocumentCategory& category) {
+    // With a parent it stays in front of it. A parent that goes takes the dialog with it.
+    QWidget* const modal = QApplication::activeModalWidget();
+    const QPointer<QTDestinationsDlg> dialog = new QTDestinationsDlg(
+        modal ? modal : QApplication::activeWindow(), action, std::move(info), category);
+    return {dialog.data(), [dialog](QTDestinationsDlg*) { delete dialog.data(); }};
+}
+
+QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderBrowserInfo info,
+                                     DocumentCategory category)
+    : QTFolderBrowser(parent, type == eOpen, type == eOpenLocal, std::move(info)),
+      m_action(type),
+      m_category(category) {
+    setObjectName("dlgSaveFileOptions");
+    setAligment(centered);
+    m_bShowFiles = false;
+    m_ignoreEventsSince = 0;
+}
+
+QTDestinationsDlg::~QTDestinationsDlg() {
+    if (m_action == eCopy && m_includeDrawingsEnabled && m_includeDrawings)
+        changeIncludeDrawingsState(m_includeDrawings->isChecked());
+    if (m_action == eOpen && m_pages) {
+        openSize("Width", openDefault.width())(width());
+        openSize("Height", openDefault.height())(height());
+    }
+}
+
+int QTDestinationsDlg::doModal(bool, bool, bool) {
+    build();
+    setupUI();
+    QTimer::singleShot(0, this, &QTDestinationsDlg::_setupData);
+    return QTFolderBrowser::doModal();
+}
+
+// ---- the dialog
+
+/// The keyboard goes through the widgets in the order in which they are made.
+void QTDestinationsDlg::build() {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(12);
+
+    m_pages = new QStackedWidget(this);
+    m_overlayLabel =
+        new QLabel(localizedQString("QTDestinationsDlg_ReceivingData", "Receiving data..."), m_pages);
+    m_overlayLabel->setObjectName("infoOverlay");
+    m_overlayLabel->setAlignment(Qt::AlignCenter);
+    m_overlayLabel->setWordWrap(true);
+    m_pages->addWidget(m_overlayLabel);
+    auto* browser = new QWidget(m_pages);
+    browser->setObjectName("projectsAndFolders");
+    m_pages->addWidget(browser);
+    column->addWidget(m_pages, 1);
+    if (hasLocalButton() && uploadsOnTheWeb()) {
+        m_refreshButton = new QPushButton(this);
+        m_refreshButton->setObjectName("RefreshButton");
+        m_refreshButton->setAutoDefault(false);
+        connect(m_refreshButton, &QPushButton::clicked, this, [this] { updateFolder(); });
+    }
+    setupPathSelector(browser, true);
+    m_projectLabel->setText(m_action == eOpen || m_action == eOpenLocal
+                                ? QString()
+                                : localizedQString("dlgSaveFileOptions_Projects", "Project"));
+    connectEvents();
+    m_projectTree->installEventFilter(this);
+    connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this](const auto& selected, const auto& former) { folderSelectionHandled(selected, former); });
+
+    auto* options = new QHBoxLayout;
+    column->addLayout(options);
+    m_whyNot = new QLabel(this);
+    m_whyNot->setObjectName("whyNot");
+    m_whyNot->setProperty("look", "warning");
+    options->addWidget(m_whyNot);
+    buildCopyOptions(options);
+    if (m_allowCreateCopy) {
+        m_createCopy =
+            new QCheckBox(localizedQString("dlgSaveFileOptions_CreateCopy", "Create a copy"), this);
+        m_createCopy->setObjectName("CreateCopyCheckBox");
+        options->addStretch();
+        options->addWidget(m_createCopy);
+    }
+    column->addLayout(buildButtons());
+    column->insertLayout(0, buildTitle());
+
+    const bool opens = m_action == eOpen;
+    setMinimumSize(opens ? openDefault : smallest);
+    resize(opens ? QSize(openSize("Width", openDefault.width())(), openSize("Height", openDefault.height())())
+                 : smallest);
+}
+
+QLayout* QTDestinationsDlg::buildButtons() {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    if (hasLocalButton() && (Ks::Utility::appStreamHasLocalStorageAccess() || uploadsOnTheWeb())) {
+        auto* local =
+            addButton(row, "LocalOpenButton",
+                      uploadsOnTheWeb() ? localizedString(action().uploadKey, "Upload from Veltra Team...")
+                                        : localizedString(action().localKey, action().localText));
+        connect(local, &QPushButton::clicked, this, &QTDestinationsDlg::openFromThisComputer);
+    }
+    if (m_action == eReplace) {
+        m_replaceAllInstancesCheck =
+            new QCheckBox(localizedQString("dlgSaveFileOptions_ReplaceAll", "Replace All Instances"), this);
+        m_replaceAllInstancesCheck->setObjectName("ReplaceAllCheckBox");
+        m_replaceAllInstancesCheck->setToolTip(
+            localizedQString("dlgSaveFileOptions_ReplaceAll_tooltip",
+                             "Replaces all identical instances of the selected component in the assembly."));
+        row->addWidget(m_replaceAllInstancesCheck);
+    }
+    m_newProjectButton =
+        addButton(row, "NewProjectButton", localizedString("dlgSaveFileOptions_NewProject", "New Project"));
+    m_newFolderButton =
+        addButton(row, "NewFolderButton", localizedString("dlgSaveFileOptions_NewFolder", "New Folder"));
+    m_newProjectButton->setVisible(wantToShowNewProjectBtn());
+    m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
+    row->addStretch();
+    m_cancelButton = addButton(row, "CancelButton", localizedString("dlgSaveFileOptions_Cancel", "Cancel"));
+    m_saveButton =
+        addButton(row, "SaveButton",
+                  m_customAction ? m_customAction->buttonText : localizedString(action().key, action().text));
+    connect(m_saveButton, &QPushButton::clicked, this, &QTDestinationsDlg::choose);
+    m_saveButton->setDefault(true);
+    m_saveButton->setEnabled(false);
+    return row;
+}
+
+void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
+    QTFolderBrowser::resizeEvent(event);
+    if (m_projectTree)
+        m_projectTree->setFixedWidth((width() - 50) / 3);
+}
+
+/// The project that is open is a place to go to as well: Enter takes it.
+bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
+    const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+    const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
+    if (!enter || object != m_projectTree || !isDestination() || m_bContentError ||
+        !m_saveButton->isEnabled())
+        return QTFolderBrowser::eventFilter(object, event);
+    choose();
+    return true;
+}
+
+void QTDestinationsDlg::hideInfoOverlay() {
+    m_pages->setCurrentIndex(1);
+    m_projectTree->setFocus();
+}
+
+// ---- where it begins
+
+void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
+    if (m_action == eOpen && !lastOpenPath().empty()) {
+        ids = lastOpenPath();
+    } else if (!m_folderUrn.empty()) {
+        ids = getFolderPath(m_folderUrn);
+    } else {
+        QTFolderBrowser::getLastFolderPath(ids);
+        const auto source = ids.empty() && !m_sourcePrjId.empty()
+                                ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
+                                : nullptr;
+        if (const auto folder = source ? source->rootFolder() : nullptr)
+            ids = {folder->id()};
+    }
+}
+
+void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) {
+    // A design taken from where the dialog began leaves that place as it is.
+    if (m_action != eOpen || path.empty() || !m_bUserNavigated)
+        return;
+    lastOpenPath().clear();
+    for (const auto& folder : path)
+        lastOpenPath().push_back(folder->id());
+}
+
+// ---- the choice
+
+void QTDestinationsDlg::accept() {
+    m_bCanceled = false;
+    QTFolderBrowser::accept();
+}
+
+void QTDestinationsDlg::reject() {
+    m_bCanceled = true;
+    tellCancelled();
+    QTFolderBrowser::reject();
+}
+
+Ks::IString QTDestinationsDlg::getMergedProjectJson(bool) {
+    Ks::JSONNode json;
+    json["move"] = m_action == eMove;
+    if (isCanceled()) {
+        json["canceled"] = true;
+        return json.toIString();
+    }
+    const auto folder = getFolder(true);
+    if (!folder || !getProject(true))
+        return L"{}";
+    for (const Ks::JSONRef& member : folder->mergedProjectJson().children())
+        json[member.name()] = member;
+    return json.toIString();
+}
+
+Ks::IString QTDestinationsDlg::getDisplayPath() const {
+    Ks::IString names;
+    for (const auto& folder : getPath())
+        names += (names.empty() ? L"" : L" > ") + Ks::ToIString(folder->name());
+    return names;
+}
+
+// ---- buttons
+
+bool QTDestinationsDlg::hasLocalButton() const {
+    return action().localKey && (m_action != eSelect || m_allowLocalSelect);
+}
+
+bool QTDestinationsDlg::uploadsOnTheWeb() const {
+    return !Ks::Utility::appStreamHasLocalStorageAccess() && action().uploadKey;
+}
+
+void QTDestinationsDlg::openFromThisComputer() {
+    if (ignoreEvents())
+        return;
+    if (uploadsOnTheWeb()) {
+        if (const auto folder = getFolder())
+            Ks::OS::platformShellOpen(Ks::ToIString(webAddress(*folder)));
+        return;
+    }
+    m_callForLocalOpen = true;
+    accept();
+}
+
+void QTDestinationsDlg::choose() {
+    const QTableWidgetItem* selected = selectedItem(m_folderTable);
+    if (getProjectId() == localFile) {
+        if (selected)
+            QTFolderBrowser::on_folderTable_cellDoubleClicked(selected->row(), 0);
+        return;
+    }
+    if (ignoreEvents())
+        return;
+    // The chosen folder is the selected one, else the one that is open.
+    if (selected && isFolder(selected->row()))
+        switchToFolder(selected->row());
+    if (!isValidPath())
+        return;
+    setLastFolderPath(getPath());
+    firePreEvent();
+    accept();
+}
+
+void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
+    if (isDestination() || getProjectId() == localFile || isFolder(row))
+        return QTFolderBrowser::on_folderTable_cellDoubleClicked(row, column);
+    on_folderTable_cellClicked(row, column);
+    if (m_saveButton->isEnabled())
+        choose();
+}
+
+void QTDestinationsDlg::firePreEvent() const {
+    if (m_action != eMove && m_action != eCopy)
+        return;
+    if (Ks::GeneralOptionGroup::get()->logApphomePerfomance() ||
+        qEnvironmentVariable("APPLOG_FOR_PERFORMANCE").compare("YES", Qt::CaseInsensitive) == 0)
+        Ks::appLog(Ks::LogType::information,
+                   QString(m_action == eMove ? "Selworth :: Move Documents Workflow - Start %1"
+                                             : "Selworth :: Copy Documents Workflow - Start %1")
+                       .arg(QDateTime::currentDateTime().toString("yyyy-MMM-dd HH:mm:ss.zzz"))
+                       .toStdString());
+    std::vector<Ks::HString> ids;
+    for (const Ks::JSONRef& item : items().children()) {
+        if (item["id"].isString())
+            ids.push_back(item["id"].asHString());
+    }
+    const auto first = ids.empty() ? nullptr : Browser::get()->getFileById(ids.front());
+    Ks::AddInFileEvent event(first ? first->parentFolderUrn() : m_folderUrn, ids);
+    m_action == eMove ? Ks::AddInFileEventSource::get()->fireFilePreMove(event)
+                      : Ks::AddInFileEventSource::get()->fireFilePreCopy(event);
+}
+
+void QTDestinationsDlg::tellCancelled() const {
+    if (m_items.empty())
+        return;
+    Ks::JSONNode news;
+    news["status"] = "kActionCancel";
+    news["files"].makeEmptyArray();
+    for (const Ks::JSONRef& item : items().children()) {
+        const auto file = Browser::get()->getFileById(item["id"].asHString());
+        if (!file)
+            continue;
+        Ks::JSONNode entry;
+        entry["fileId"] = item["id"];
+        entry["folderId"] = file->parentFolderUrn();
+        news["files"].push_back(entry);
+    }
+    Aggregator::get()->sendJSEvent("file_update", news.stringify());
+}
+
+// ---- replayed scripts
+
+void QTDestinationsDlg::autoButtonClick(const QString& objectName) {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG(
+            "QTDestinationsDlg::autoButtonClick : method should not be called if we are not in replay mode");
+    if (auto* button = findChild<QPushButton*>(objectName))
+        button->animateClick();
+    else
+        KS_BUG("QTDestinationsDlg::autoButtonClick : button key provided does not exists in dialog");
+}
+
+void QTDestinationsDlg::fetchDialogDetails() const {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG(
+            "QTDestinationsDlg::fetchDialogDetails : method should not be called if we are not in replay "
+            "mode");
+    const auto flag = [](bool value) { return value ? "true" : "false"; };
+    Ks::JSONNode details;
+    details["IsIncludeDrawingCheckboxEnabled"] = flag(m_includeDrawingsEnabled);
+    details["IsIncludeDrawingCheckboxChecked"] = flag(isIncludeDrawingsChecked());
+    details["IncludeDrawingCheckbox_tooltip"] = m_checkboxTooltip;
+    QtDialogEvent event("DestinationDialog", details);
+    QtDialogEventSource::get()->fireDialogEvent(event);
+}
+
+}  // namespace Ku

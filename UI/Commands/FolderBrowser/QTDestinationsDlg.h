@@ -1,0 +1,159 @@
+#pragma once
+
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+#include "UI/Commands/Widgets/QTCheckBox.h"
+
+namespace Ku {
+
+/// Asks where designs go, or which ones to take: a project, a folder in it, and files where a filter is set.
+/// Make one with `create`, set it up, then call `doModal`, which answers 0 when nothing was chosen.
+class QTDestinationsDlg : public QTFolderBrowser {
+    Q_OBJECT
+public:
+    enum ActionType {
+        eSelect = 0,
+        eMove = 1,
+        eCopy = 2,
+        eOpen = 3,
+        eInsert = 4,
+        eOpenLocal = 5,
+        eSelectDocument = 6,
+        eReplace = 7,
+        eInsertDocument = 8,
+        eInsertItem = 9,
+        eCustom = 10
+    };
+    using DocumentCategory = Ks::CloudBrowser::AggregatorUIHelperInterface::DocumentCategory;
+    using CustomAction = Ks::CloudBrowser::AggregatorUIHelperInterface::CustomAction;
+
+    static std::shared_ptr<QTDestinationsDlg> create(ActionType action, QTFolderBrowserInfo info = {},
+                                                     const DocumentCategory& category = {});
+    ~QTDestinationsDlg() override;
+
+    // Before it is shown.
+    /// The items to copy or move, as a JSON list.
+    void setItems(const Ks::HString& json) { m_items = json; }
+    /// Extensions, as in "png;jpg" or "*". Files are listed only with a filter, and the first one stays.
+    void setFilter(const Ks::HString& extensions);
+    void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
+    /// The folder to begin in.
+    void setFolderUrn(const Ks::HString& urn) { m_folderUrn = urn; }
+    void allowLocalSelect(bool value) { m_allowLocalSelect = value; }
+    void enableMultiSelect(bool value) { m_bMultiSelection = value; }
+    void allowCreateCopy(bool value) { m_allowCreateCopy = value; }
+    void setReplacedId(const Ks::HString& id) { m_replacedId = id; }
+    void setCustomAction(CustomAction action) { m_customAction = std::move(action); }
+    // For copies: whether drawings can come along, and what to say about it.
+    void enableIncludeDrawingsCheckbox(bool value) { m_includeDrawingsEnabled = value; }
+    void enableIncludeDrawingsCheckBoxIcon(bool value) { m_showIncludeDrawingsIcon = value; }
+    void setCheckboxTooltipText(const Ks::IString& text);
+
+    // The choice.
+    const Files& getFiles() const { return m_files; }
+    /// The user would rather take a file of this computer.
+    bool callForLocalOpen() const { return m_callForLocalOpen; }
+    bool checkOnCreateCopy() const { return m_createCopy && m_createCopy->isChecked(); }
+    bool replaceAll() const { return replaceAllInstances(); }
+    bool isIncludeDrawingsChecked() const { return m_includeDrawings && m_includeDrawings->isChecked(); }
+    bool isIncludePartNumbersChecked() const {
+        return m_includePartNumbers && m_includePartNumbers->isChecked();
+    }
+    bool hasReferences() const { return m_hasReferences; }
+    const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
+    /// The chosen folder in its project, as copying and moving want it; {"canceled": true} without a choice.
+    Ks::IString getMergedProjectJson(bool = true);
+    /// "Project > Folder"
+    Ks::IString getDisplayPath() const;
+
+    // For scripts that are being replayed.
+    void fetchDialogDetails() const;
+
+    int doModal(bool = false, bool = true, bool = false);
+    void accept() override;
+    void reject() override;
+
+public Q_SLOTS:
+    /// Presses the button with this object name.
+    void autoButtonClick(const QString& objectName);
+
+protected:
+    QTDestinationsDlg(QWidget* parent, ActionType action, QTFolderBrowserInfo info,
+                      DocumentCategory category);
+    virtual bool wantToShowNewProjectBtn() const { return m_wantToAddProjectAndFolder; }
+
+    // What is listed.
+    bool canAddGroup(const std::shared_ptr<Group>& project) const override;
+    bool canAddDocument(std::shared_ptr<File> file) override;
+    void initializeAfterContentError() override;
+    void onFilledFolderContent(const FileColl& files, const FolderColl& folders) override;
+    void hideInfoOverlay() override;
+    void onSetOffline(bool offline) override;
+    void getLastFolderPath(std::vector<Ks::HString>& ids) override;
+    void setLastFolderPath(const FolderPath& path) override;
+
+    // What is chosen.
+    bool shouldEnableActionButton() const override;
+    void onFileSelected(const Files& files) override;
+    void onFolderSelected(std::shared_ptr<Folder> folder) override;
+    void onFolderChanged() override;
+    void updateLabels() override;
+    void on_folderTable_cellDoubleClicked(int row, int column) override;
+    void resizeEvent(QResizeEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+protected Q_SLOTS:
+    // Whether the items may go, and where to begin.
+    void _setupData();
+    void _cancel(const QString& reason, bool referenced, int used, int users);
+    void _continue(const QString& sourceProjectId, bool hasReferences);
+
+private:
+    struct Action;
+    const Action& action() const;
+
+    void build();
+    QLayout* buildButtons();
+    void buildCopyOptions(QHBoxLayout* row);
+
+    bool hasLocalButton() const;
+    /// Files of this computer can only come through the hub's web pages.
+    bool uploadsOnTheWeb() const;
+    void openFromThisComputer();
+
+    bool isDestination() const { return m_filterExtensions.empty(); }
+    bool isListed(const File& file) const;
+    /// Leaves only those files enabled that can be chosen together with the selected one.
+    void dimSelectedFiles(const Files& files);
+    void resetDimmedFiles();
+    void enableRow(int row, bool enabled);
+    void choose();
+    void firePreEvent() const;
+    void tellCancelled() const;
+    Ks::JSONNode items() const { return Ks::JSONNode(m_items); }
+    static int totalDrawingCount(const Ks::JSONRef& items);
+    Ks::IString includeDrawingsText() const;
+
+    ActionType m_action;
+    const DocumentCategory m_category;
+    Ks::HString m_items, m_folderUrn, m_replacedId, m_sourcePrjId;
+    /// Items with references may have to stay in their project, and always on its server.
+    Ks::HString m_onlyProjectId, m_requiredServer;
+    std::set<Ks::HString> m_filterExtensions;
+    CustomAction m_customAction;
+    Files m_files;
+    FileColl m_folderFiles;
+    bool m_wantToAddProjectAndFolder = false;
+    bool m_allowLocalSelect = false;
+    bool m_allowCreateCopy = false;
+    bool m_hasReferences = false;
+    bool m_callForLocalOpen = false;
+    bool m_includeDrawingsEnabled = false;
+    bool m_showIncludeDrawingsIcon = false;
+    Ks::IString m_checkboxTooltip;
+    QPointer<QCheckBox> m_createCopy, m_includePartNumbers;
+    QPointer<QStackedWidget> m_pages;
+    QPointer<QTCheckBox> m_includeDrawings;
+    QPointer<QLabel> m_drawingsIcon, m_whyNot;
+};
+
+}  // namespace Ku

@@ -1,0 +1,314 @@
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QSignalBlocker>
+#include <QtWidgets/QFileIconProvider>
+#include <QtWidgets/QHeaderView>
+#include <QtWidgets/QScrollBar>
+
+#include <filesystem>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+using Commands::localizedQString;
+using Commands::localizedString;
+
+namespace {
+
+Ks::IString genericPath(Ks::IString path) {
+    std::replace(path.begin(), path.end(), L'\\', L'/');
+    return path;
+}
+
+}  // namespace
+
+// Projects.
+
+bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
+    const auto hub = Browser::get()->currentTenant();
+    if (!hub)
+        return false;
+    const auto show = [this, firstRun](const GroupColl& projects) {
+        m_projects = projects;
+        // Nobody waits for them any more.
+        if (m_path.empty() && m_folderStack) {
+            m_bShowingMessage = false;
+            m_folderStack->setCurrentIndex(0);
+        }
+        firstRun ? fillDataFromAsyncFirstRun() : fillDataFromAsync();
+    };
+    const auto answered = whenOpen([this, show](const Ks::Status& status, const GroupColl& projects) {
+        if (status.isOk())
+            return show(projects);
+        // Whoever waits for the projects goes on with those that are known, or is told.
+        show(m_projects);
+        if (m_projects.empty())
+            initializeAfterContentError();
+    });
+    if (m_bOffline || fromCache)
+        whenOpen(show)(hub->groups());
+    else if (const GroupColl known = hub->groups(answered); !known.empty())
+        whenOpen(show)(known);
+    return true;
+}
+
+void QTFolderBrowser::fillDataFromAsync() {
+    if (m_activeProjectId != localFile)
+        fillProjects(true);
+}
+
+void QTFolderBrowser::fillDataFromAsyncFirstRun() {
+    fillProjects(false);
+    if (const auto project = Browser::get()->getDemoProject())
+        setActiveProjectId(project->id());
+    hideInfoOverlay();
+    selectLastUsedProject();
+}
+
+bool QTFolderBrowser::fillProjectsFilter(const std::shared_ptr<Group>& project) const {
+    return isUseAccessible(project) && canAddGroup(project) && !project->isExcluded();
+}
+
+void QTFolderBrowser::fillProjects(bool selectLastUsed) {
+    // The tree stays as it is while a name is being typed into it.
+    if (!m_projectsItem || !m_projectTree || justCreatingProjectOrFolder())
+        return;
+    getCurrentDatapanelPath();
+
+    const auto add = [](QStandardItem* parent, const Ks::IString& name, const Ks::HString& id) {
+        auto* item = new QStandardItem(Ks::toQString(name));
+        item->setEditable(false);
+        item->setData(QString::fromStdString(id), folderNodeIdRole());
+        parent->appendRow(item);
+    };
+    m_projectsItem->removeRows(0, m_projectsItem->rowCount());
+    m_availableProjects = 0;
+    for (const auto& project : m_projects) {
+        if (!fillProjectsFilter(project))
+            continue;
+        ++m_availableProjects;
+        add(m_projectsItem, Ks::ToIString(project->name()), project->id());
+    }
+    if (m_bShowSamples) {
+        m_samplesItem->removeRows(0, m_samplesItem->rowCount());
+        for (const auto& sample : m_samples) {
+            if (sample->kind() == Folder::listed)
+                add(m_samplesItem, Ks::ToIString(sample->displayName()), sample->id());
+        }
+    } else if (m_bShowLocal) {
+        m_defaultsItem->removeRows(0, m_defaultsItem->rowCount());
+        add(m_defaultsItem, m_localRootName, localFile);
+    }
+    if (m_bShowSamples || m_bShowLocal)
+        m_projectTree->expandAll();
+
+    if (m_availableProjects == 0)
+        onProjectSelected(nullptr, 0);
+    if (selectLastUsed)
+        selectLastUsedProject();
+    changeSelection(m_activeProjectId);
+    selectActiveProjectInTable(true);
+    if (m_bShowLocal && !m_bShowSamples) {
+        setActiveProjectId(localFile);
+        changeSelection(m_activeProjectId);
+        selectActiveProjectInTable(true);
+    }
+}
+
+// Folders.
+
+bool QTFolderBrowser::updateFolder() {
+    const auto folder = m_bSamplesSelected || getProject(false) ? getFolder(true) : nullptr;
+    if (!folder) {
+        removeFolderRows();
+        return false;
+    }
+    cleanFolderTable(localizedQString("dlgSaveFileOptions_Wait", "One moment..."));
+    updateBreadcrumbs();
+    m_loadingFolderId = folder->id();
+    checkOffline();
+    if (m_bOffline) {
+        if (m_bShowSamples) {
+            initializeAfterContentError();
+            return false;
+        }
+        fillFolderContent(folder->files(), folder->folders());
+        m_loadingFolderId.clear();
+        onFolderChanged();
+        return true;
+    }
+
+    folder->content(whenOpen(
+        [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
+            // The user may have gone on to another folder.
+            if (id != m_loadingFolderId)
+                return;
+            if (status.isError())
+                initializeAfterContentError();
+            else
+                fillFolderContentFromAsync(QString::fromStdString(id));
+        }));
+    const FileColl files = folder->files();
+    const FolderColl folders = folder->folders();
+    if (!files.empty() || !folders.empty())
+        fillFolderContent(files, folders);
+    onFolderChanged();
+    return true;
+}
+
+void QTFolderBrowser::fillFolderContentFromAsync(QString folderId) {
+    const Ks::HString id = folderId.toStdString();
+    if (m_activeProjectId == localFile || id != m_loadingFolderId)
+        return;
+    m_loadingFolderId.clear();
+    const auto folder = Browser::get()->getCachedFolderById(id);
+    if (!folder)
+        return initializeAfterContentError();
+    const FileColl files = folder->files();
+    const FolderColl folders = folder->folders();
+    if (m_bShowingMessage || files != m_shownFiles || folders != m_shownFolders)
+        fillFolderContent(files, folders);
+}
+
+void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl& folders) {
+    if (!m_folderTable)
+        return;
+    m_bShowingMessage = false;
+    m_shownFiles = files;
+    m_shownFolders = folders;
+    m_folderTable->setUpdatesEnabled(false);
+    if (!justCreatingFolder())
+        removeFolderRows();
+
+    // Large folders are laid out once, when all rows are there.
+    QSignalBlocker layout(m_folderTable->verticalHeader());
+    int row = -1;
+    const auto name = [](const auto& item) { return QString::fromStdString(repairString(item->name())); };
+    const QIcon folderPicture = folderIcon();
+    for (const auto& folder : folders) {
+        const QString id = QString::fromStdString(folder->id());
+        insertItem(id, name(folder), std::uint64_t(folder->lastModified()), id, row, &folderPicture);
+    }
+
+    std::map<Ks::HString, std::map<int, std::uint64_t>> rowsByUser;
+    std::map<std::pair<Ks::HString, Ks::HString>, QIcon> pictures;
+    for (const auto& file : files) {
+        if (!m_bShowFiles)
+            break;
+        if (!canAddDocument(file))
+            continue;
+        QIcon& picture = pictures[{file->mimeType(), file->subType()}];
+        if (picture.isNull())
+            picture = Icons::fromFile(Ks::toQString(iconPathForFile(file)));
+        const auto time = std::uint64_t(file->lastModified());
+        insertItem(QString::fromStdString(file->id()), name(file), time, {}, row, &picture);
+        if (const Ks::HString user = file->lastModifiedBy(); !user.empty())
+            rowsByUser[user][row] = time;
+    }
+
+    const auto hub = m_bSamplesSelected ? nullptr : Browser::get()->currentTenant();
+    for (const auto& changes : rowsByUser) {
+        if (!hub)
+            break;
+        const Ks::HString& userId = changes.first;
+        const auto fill = [&](const QString& name) {
+            const QSignalBlocker tooltipsOnly(m_folderTable->model());
+            for (const auto& [row, time] : changes.second)
+                fillUserName(name, row, time);
+        };
+        if (const QString known = getUserDisplayName(userId); !known.isEmpty()) {
+            fill(known);
+            continue;
+        }
+        const auto user = Browser::get()->getUserAsync({}, hub->id(), userId);
+        if (user && !user->displayName().empty()) {
+            addUserDisplayName(userId, Ks::toQString(user->displayName()));
+            fill(getUserDisplayName(userId));
+        }
+    }
+
+    layout.unblock();
+    sort();
+    m_folderTable->doItemsLayout();
+    m_folderTable->setUpdatesEnabled(true);
+    onFilledFolderContent(files, folders);
+    adjustFolderTableForSamples();
+    updateBreadcrumbs();
+    updateSaveButtonState();
+    updateNewFolderButtonState();
+    updateLabels();
+}
+
+void QTFolderBrowser::onFilledFolderContent(const FileColl&, const FolderColl&) {
+    if (m_folderStack)
+        m_folderStack->setCurrentIndex(0);
+}
+
+void QTFolderBrowser::initializeAfterContentError() {
+    cleanFolderTable(localizedQString("dlgSaveFileOptions_Retry", "Can't open right now. Please try again."));
+    m_bContentError = true;
+    if (m_tryAgainButton)
+        m_tryAgainButton->show();
+}
+
+void QTFolderBrowser::tryAgain() {
+    if (!m_path.empty()) {
+        m_bContentError = false;
+        updateFolder();
+        return;
+    }
+    cleanFolderTable(localizedQString("dlgSaveFileOptions_Wait", "One moment..."));
+    if (!initializeProjectList(true, false))
+        initializeAfterContentError();
+}
+
+// This computer.
+
+void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
+    namespace fs = std::filesystem;
+    const Ks::IString directory = genericPath(reset          ? m_localRoot
+                                              : segment >= 0 ? m_localPath.at(std::size_t(segment))
+                                                             : m_localPath.back());
+    std::error_code error;
+    if (!m_folderTable || !fs::is_directory(directory, error))
+        return;
+
+    m_localRowPaths.clear();
+    if (reset) {
+        m_localPathNames.clear();
+        m_localPath.clear();
+    } else {
+        const std::size_t kept = segment >= 0 ? std::size_t(segment) : m_localPath.size() - 1;
+        m_localPath.resize(kept);
+        m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));
+    }
+    m_localPath.push_back(directory);
+    m_localPathNames += Ks::toQString(fs::path(directory).stem().wstring());
+    if (m_breadcrumbBar)
+        m_breadcrumbBar->setPathLabels(m_localPathNames);
+
+    removeFolderRows();
+    m_folderTable->scrollToTop();
+    if (m_folderStack)
+        m_folderStack->setCurrentIndex(0);
+    m_bShowingMessage = false;
+
+    const QIcon folderPicture = folderIcon(), filePicture = QFileIconProvider().icon(QFileIconProvider::File);
+    int row = 0;
+    for (const auto& entry : fs::directory_iterator(directory, error)) {
+        const bool isFolder = entry.is_directory(error);
+        const Ks::IString name = entry.path().filename().wstring();
+        auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture, Ks::toQString(name), 0);
+        item->setData(folderItemIsFolderRole(), isFolder);
+        item->setFlags(item->flags() & ~Qt::ItemIsEditable);
+        m_folderTable->insertRow(row);
+        m_folderTable->setItem(row, 0, item);
+        m_localRowPaths[row++] = name;
+    }
+}
+
+}  // namespace Ku

@@ -1,0 +1,105 @@
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+
+namespace {
+
+/// Ids come wrapped in quotes from some places.
+void removeQuotes(Ks::HString& id) {
+    std::erase(id, '"');
+}
+
+}  // namespace
+
+void QTFolderBrowser::getLastFolderPath(std::vector<Ks::HString>& ids) {
+    Browser::get()->getcurrentPath(ids, [this](const auto& project) { return fillProjectsFilter(project); });
+}
+
+std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folderId) const {
+    std::vector<Ks::HString> ids;
+    auto folder = folderId.empty() ? nullptr : Browser::get()->getCachedFolderById(folderId);
+    while (folder) {
+        ids.insert(ids.begin(), folder->id());
+        Ks::Status status;
+        folder = folder->parent(&status);
+        if (status.isError())
+            break;
+    }
+    if (ids.empty()) {
+        Browser::get()->getcurrentPath(ids);
+        std::ranges::for_each(ids, removeQuotes);
+    }
+    return ids;
+}
+
+QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(std::vector<Ks::HString>& ids) {
+    m_datapanelPath.clear();
+    std::vector<Ks::HString> wanted = ids;
+    std::ranges::for_each(wanted, removeQuotes);
+    for (const Ks::HString& id : wanted) {
+        auto folder = Browser::get()->getCachedFolderById(id);
+        if (!folder && !m_bOffline)
+            Browser::get()->getFolderById(id, folder, id == wanted.back());
+        if (folder)
+            m_datapanelPath.push_back(folder);
+    }
+
+    // The deepest folder's parents must be exactly the given ids.
+    if (m_datapanelPath.size() >= 2) {
+        auto folder = m_datapanelPath.back();
+        while (folder && !wanted.empty() && folder->id() == wanted.back()) {
+            wanted.pop_back();
+            folder = folder->parent();
+        }
+        if (folder || !wanted.empty())
+            m_datapanelPath.resize(1);
+    }
+    if (const auto project = m_datapanelPath.empty() ? nullptr : m_datapanelPath.front()->group())
+        setActiveProjectId(project->id());
+    return m_datapanelPath;
+}
+
+QTFolderBrowser::FolderPath QTFolderBrowser::getCurrentDatapanelPath() {
+    if (!m_datapanelPath.empty())
+        return m_datapanelPath;
+    std::vector<Ks::HString> ids;
+    getLastFolderPath(ids);
+    return getFolderHierarchyFromUrn(ids);
+}
+
+void QTFolderBrowser::selectLastUsedProject() {
+    if (m_activeProjectId == localFile)
+        return;
+    const FolderPath path = getCurrentDatapanelPath();
+    if (!path.empty())
+        setPath(path, false);
+    else if (m_path.empty())
+        changeSelection(Browser::get()->getLastUsedProjectId(false));
+}
+
+bool QTFolderBrowser::isValidFolder(std::shared_ptr<Folder> folder, Ks::IString& error) const {
+    if (m_bOffline)
+        return true;
+    error.clear();
+    return !folder->contentLink().empty();
+}
+
+bool QTFolderBrowser::isValidPath() const {
+    if (m_bOffline)
+        return true;
+    Ks::IString error;
+    if (m_path.empty() || isValidFolder(m_path.back(), error))
+        return !m_path.empty();
+    MessageBox::error(
+        error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.") : error,
+        false);
+    return false;
+}
+
+}  // namespace Ku

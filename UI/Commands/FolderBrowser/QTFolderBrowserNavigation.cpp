@@ -1,0 +1,403 @@
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtCore/QSignalBlocker>
+#include <QtGui/QKeyEvent>
+#include <QtGui/QShortcut>
+#include <QtWidgets/QHeaderView>
+
+#include <charconv>
+#include <filesystem>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+
+namespace {
+
+/// Of what stands above the projects and above the folder table, so that both begin at one height.
+constexpr int headerHeight = 36;
+
+/// Moving through the projects with the keyboard does what clicking them does.
+class ProjectTree : public QTreeView {
+public:
+    using QTreeView::QTreeView;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        const QModelIndex former = currentIndex();
+        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (!enter)
+            QTreeView::keyPressEvent(event);
+        event->setAccepted(enter || event->isAccepted());
+        if (state() != EditingState && currentIndex().isValid() && (enter || currentIndex() != former))
+            Q_EMIT clicked(currentIndex());
+    }
+};
+
+}  // namespace
+
+// The path selector.
+
+void QTFolderBrowser::setupPathSelector(QWidget* container, bool withProjects) {
+    m_pathSelectorLayout = new QHBoxLayout(container);
+    m_pathSelectorLayout->setContentsMargins(0, 0, 0, 0);
+    m_pathSelectorLayout->setSpacing(12);
+    setupProjectTree();
+    setupFolderTable();
+    if (withProjects) {
+        m_pathSelectorLayout->addLayout(m_projectColumnLayout);
+    } else {
+        for (QWidget* unused : {static_cast<QWidget*>(m_projectLabel), static_cast<QWidget*>(m_projectTree),
+                                static_cast<QWidget*>(m_refreshButton)}) {
+            if (unused)
+                unused->hide();
+        }
+    }
+    m_pathSelectorLayout->addLayout(m_folderColumnLayout);
+}
+
+void QTFolderBrowser::setupProjectTree() {
+    m_projectColumnLayout = new QVBoxLayout;
+    m_projectColumnLayout->setContentsMargins(0, 0, 0, 0);
+    m_projectColumnLayout->setSpacing(0);
+    m_projectLabel = new QLabel(this);
+    m_projectLabel->setObjectName("labelProject");
+    m_projectLabel->setFixedHeight(headerHeight);
+    if (m_refreshButton) {
+        m_projectHeaderLayout = new QHBoxLayout;
+        m_projectHeaderLayout->setContentsMargins(0, 0, 0, 0);
+        setIcon(m_refreshButton, Commands::Resources::Refresh_16());
+        m_refreshButton->setFlat(true);
+        m_refreshButton->setToolTip(Commands::localizedQString("qtfolderbrowser_Refresh", "Refresh"));
+        m_projectHeaderLayout->addWidget(m_projectLabel, 1);
+        m_projectHeaderLayout->addWidget(m_refreshButton);
+        m_projectColumnLayout->addLayout(m_projectHeaderLayout);
+    } else {
+        m_projectColumnLayout->addWidget(m_projectLabel, 0, Qt::AlignLeft);
+    }
+
+    m_projectTree = new ProjectTree(this);
+    m_projectModel = new QStandardItemModel(m_projectTree);
+    const auto addGroup = [this](const char* key, const char* name) {
+        auto* item = new QStandardItem(Commands::localizedQString(key, name));
+        QFont font = m_projectTree->font();
+        font.setPointSize(15);
+        font.setBold(true);
+        item->setFont(font);
+        item->setFlags(Qt::NoItemFlags);
+        m_projectModel->appendRow(item);
+        return item;
+    };
+    m_projectsItem = m_bShowSamples || m_bShowLocal ? addGroup("qtfolderbrowser_Projects", "Projects")
+                                                    : m_projectModel->invisibleRootItem();
+    if (m_bShowSamples)
+        m_samplesItem = addGroup("qtfolderbrowser_Samples", "Samples");
+    else if (m_bShowLocal)
+        m_defaultsItem = addGroup("qtfolderbrowser_Defaults", "Defaults");
+
+    m_projectTree->setModel(m_projectModel);
+    m_projectTree->setObjectName("projectTree");
+    m_projectTree->setIndentation(0);
+    m_projectTree->setRootIsDecorated(false);
+    m_projectTree->setIconSize({15, 15});
+    m_projectTree->setHeaderHidden(true);
+    m_projectTree->setExpandsOnDoubleClick(false);
+    m_projectTree->setSelectionBehavior(QAbstractItemView::SelectRows);
+    m_projectTree->setSelectionMode(QAbstractItemView::SingleSelection);
+    m_projectTree->setAttribute(Qt::WA_MacShowFocusRect, false);
+    m_projectTree->setFixedWidth(194);
+    m_projectColumnLayout->addWidget(m_projectTree);
+}
+
+void QTFolderBrowser::setupFolderTable() {
+    m_folderColumnLayout = new QVBoxLayout;
+    m_folderColumnLayout->setContentsMargins(0, 0, 0, 0);
+    m_folderColumnLayout->setSpacing(0);
+    m_folderColumnLayout->setSizeConstraint(QLayout::SetMaximumSize);
+
+    m_breadcrumbBar = new QTPathControl(this);
+    m_breadcrumbBar->setObjectName("breadcrumbBar");
+    m_breadcrumbBar->setAppearance(
+        ToolbarFramework::Utility::queryComponentColor(0, 0, ToolbarFramework::backgroundRole, 0, Qt::white),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::textRole, 0, "#666666"),
+        ToolbarFramework::Utility::queryColor(35, 2, ToolbarFramework::borderRole, 0, "#D2D2D2"), 0, 1,
+        headerHeight);
+    connect(m_breadcrumbBar, &QTPathControl::pathItemClicked, this,
+            &QTFolderBrowser::on_breadcrumb_pathItemClicked);
+
+    m_folderTable = new QTResizeTableWidget(this);
+    m_folderTable->setObjectName("folderTable");
+    m_folderTable->setSortingEnabled(false);
+    m_folderTable->setSelectionBehavior(QAbstractItemView::SelectRows);
+    m_folderTable->setSelectionMode(m_bMultiSelection ? QAbstractItemView::ExtendedSelection
+                                                      : QAbstractItemView::SingleSelection);
+    m_folderTable->setShowGrid(false);
+    m_folderTable->setTabKeyNavigation(false);
+    m_folderTable->verticalHeader()->hide();
+    m_folderTable->horizontalHeader()->setSectionsClickable(true);
+    m_folderTable->horizontalHeader()->setHighlightSections(false);
+    m_folderTable->horizontalHeader()->setMinimumSectionSize(130);
+    m_folderTable->horizontalHeader()->setObjectName("sortingHeader");
+    m_folderTable->selectionModel()->setObjectName("folderSelection");
+    m_folderTable->setWordWrap(false);
+    updateFolderTableLabels();
+    const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
+    for (const QKeySequence& keys : {QKeySequence(Qt::ALT | Qt::Key_Up), QKeySequence(Qt::Key_Backspace)})
+        connect(new QShortcut(keys, m_folderTable, nullptr, nullptr, Qt::WidgetShortcut),
+                &QShortcut::activated, this, goUp);
+    // Rows that are gone must not be found again.
+    const auto forgetRows = [this] { m_rowsById.clear(); };
+    connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
+    connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
+
+    m_messagePage = new QWidget(this);
+    m_messageLayout = new QVBoxLayout(m_messagePage);
+    m_messageLayout->setSpacing(12);
+    m_messageLabel = new QLabel(m_messagePage);
+    m_messageLabel->setWordWrap(true);
+    m_messageLabel->setAlignment(Qt::AlignCenter);
+    m_tryAgainButton = new QPushButton(Commands::localizedQString("dlgSaveFileOptions_TryAgain", "Try Again"),
+                                       m_messagePage);
+    m_tryAgainButton->setObjectName("TryAgainButton");
+    m_tryAgainButton->setAutoDefault(false);
+    connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
+    m_messageLayout->addStretch();
+    m_messageLayout->addWidget(m_messageLabel);
+    m_messageLayout->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
+    m_messageLayout->addStretch();
+
+    m_folderStack = new QStackedWidget(this);
+    m_folderStack->addWidget(m_folderTable);
+    m_folderStack->addWidget(m_messagePage);
+    m_folderColumnLayout->addWidget(m_breadcrumbBar);
+    m_folderColumnLayout->addWidget(m_folderStack);
+}
+
+void QTFolderBrowser::connectEvents() {
+    m_folderEditDelegate = new QTEditDelegate("controlLineEditFolder", nullptr);
+    m_folderEditDelegate->setParent(m_folderTable);
+    m_folderTable->setItemDelegate(m_folderEditDelegate);
+    connect(m_folderEditDelegate, &QTEditDelegate::signalCommitEvent, this,
+            &QTFolderBrowser::on_editCommited);
+    connect(m_folderEditDelegate, &QTEditDelegate::editReallyEnded, this,
+            &QTFolderBrowser::on_editReallyEnded);
+
+    m_treeEditDelegate = new QTEditDelegate("controlLineEdit", m_projectTree);
+    m_projectTree->setItemDelegate(m_treeEditDelegate);
+    connect(m_treeEditDelegate, &QTEditDelegate::signalCommitEvent, this,
+            &QTFolderBrowser::on_treeEditCommited);
+    connect(m_treeEditDelegate, &QTEditDelegate::editReallyEnded, this, &QTFolderBrowser::on_editReallyEnded);
+    connect(m_projectTree, &QTreeView::clicked, this, &QTFolderBrowser::slotTreeClick);
+}
+
+// Projects.
+
+void QTFolderBrowser::slotTreeClick(QModelIndex index) {
+    m_bSamplesSelected = false;
+    const QStandardItem* item = m_projectModel->itemFromIndex(index);
+    if (!item)
+        return;
+    const QStandardItem* group = item->parent() ? item->parent() : m_projectModel->invisibleRootItem();
+    const bool isProject = group == m_projectsItem;
+    const bool isSample = m_samplesItem && group == m_samplesItem;
+    if (!isProject && !isSample && (m_bShowSamples || !m_bShowLocal))
+        return;
+    if (isProject && (isPendingCreateProject(index.row()) || m_projectTree->isExpanded(index)))
+        return;
+    m_bSamplesSelected = isSample;
+    changeProjectSelection(index);
+    m_bUserNavigated = true;
+}
+
+void QTFolderBrowser::changeProjectSelection(const QModelIndex& index) {
+    if (isPendingCreateProject(0))
+        return;
+    const QString id = index.data(folderNodeIdRole()).toString();
+    if (id != "-1")
+        changeSelection(id.toStdString());
+}
+
+bool QTFolderBrowser::changeSelection(const Ks::HString& id) {
+    if (id.empty())
+        return false;
+    std::shared_ptr<Folder> target;
+    if (m_bSamplesSelected) {
+        target = m_samples.find(id);
+    } else if (id == localFile) {
+        setActiveProjectId(id);
+        if (m_saveButton)
+            m_saveButton->setEnabled(false);
+        m_projectTree->scrollTo(m_projectTree->currentIndex());
+        m_path.clear();
+        fillLocalFolderContent(true, 0, -1);
+        return true;
+    } else if (const auto project = m_projects.find(id)) {
+        target = project->rootFolder();
+    }
+    if (!target)
+        return false;
+
+    if (std::exchange(m_bContentError, false)) {
+        clearActiveProjectId();
+        m_path.clear();
+    }
+    if (m_activeProjectId == id)
+        return false;
+    setActiveProjectId(id);
+    return selectActiveProject(true) && setPath(target);
+}
+
+bool QTFolderBrowser::selectActiveProjectInTable(bool scroll) {
+    const QSignalBlocker tree(m_projectTree), selection(m_projectTree->selectionModel());
+    const QStandardItem* group = m_bSamplesSelected ? m_samplesItem : m_projectsItem;
+    const bool empty = !group || !group->hasChildren();
+    if (m_activeProjectId.empty() || (empty && m_activeProjectId != localFile))
+        return false;
+    return selectActiveProject(scroll);
+}
+
+bool QTFolderBrowser::selectActiveProject(bool scroll) {
+    const QStandardItem* item = findItemInTreeById(QString::fromStdString(m_activeProjectId));
+    if (item) {
+        m_projectTree->setCurrentIndex(item->index());
+        if (scroll)
+            m_projectTree->scrollTo(item->index());
+        m_projectTree->viewport()->update();
+    }
+    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(false), m_availableProjects);
+    return item != nullptr;
+}
+
+QStandardItem* QTFolderBrowser::findItemInTreeById(const QString& id) const {
+    const QStandardItem* group = id == localFile                        ? m_defaultsItem
+                                 : m_bShowSamples && m_bSamplesSelected ? m_samplesItem
+                                                                        : m_projectsItem;
+    for (int row = 0; group && row < group->rowCount(); ++row) {
+        if (QStandardItem* item = group->child(row); item->data(folderNodeIdRole()) == id)
+            return item;
+    }
+    return nullptr;
+}
+
+void QTFolderBrowser::setActiveProjectId(const Ks::HString& id) {
+    m_activeProjectId = id;
+    updateNewFolderButtonState();
+}
+
+bool QTFolderBrowser::isSelectableProject(int row) const {
+    const QStandardItem* item = m_projectsItem ? m_projectsItem->child(row) : nullptr;
+    return item && item->isSelectable();
+}
+
+std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProjectFromTableRow(int row) const {
+    const QStandardItem* item = m_projectsItem ? m_projectsItem->child(row) : nullptr;
+    return item ? m_projects.find(item->data(folderNodeIdRole()).toString().toStdString()) : nullptr;
+}
+
+// Folders.
+
+std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder(bool) {
+    return m_path.empty() ? nullptr : m_path.back();
+}
+
+std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProject(bool) {
+    return m_path.empty() ? nullptr : m_path.front()->group();
+}
+
+bool QTFolderBrowser::setPath(const std::shared_ptr<Folder>& folder) {
+    if (!folder)
+        return false;
+    if (!m_bOffline && m_path == FolderPath{folder})
+        return true;
+    return setPath(FolderPath{folder}, true);
+}
+
+bool QTFolderBrowser::setPath(FolderPath path, bool) {
+    const auto sameFolder = [](const auto& a, const auto& b) { return a->urn() == b->urn(); };
+    if (!m_bOffline && !path.empty() && std::ranges::equal(path, m_path, sameFolder))
+        return true;
+    std::swap(m_path, path);
+    if (selectActiveProjectInTable(false))
+        return updateFolder();
+    std::swap(m_path, path);
+    updateSaveButtonState();
+    updateNewFolderButtonState();
+    return false;
+}
+
+bool QTFolderBrowser::openPath(const FolderPath& path, bool byUser) {
+    if (const auto project = path.empty() ? nullptr : path.front()->group())
+        setActiveProjectId(project->id());
+    return setPath(path, byUser);
+}
+
+bool QTFolderBrowser::switchToFolder(int row) {
+    if (!m_folderTable || row < 0 || row >= m_folderTable->rowCount())
+        return false;
+    m_bUserNavigated = true;
+    const Ks::HString id = m_folderTable->item(row, 0)->data(folderNodeIdRole()).toString().toStdString();
+    if (id == "?") {
+        showFolderCreationFailed();
+        m_path.clear();
+        openPath(getCurrentDatapanelPath(), true);
+        return false;
+    }
+    std::shared_ptr<Folder> folder;
+    Browser::get()->getFolderById(id, folder, false);
+    if (!folder) {
+        initializeAfterContentError();
+        return false;
+    }
+    FolderPath path = m_path;
+    path.push_back(folder);
+    return setPath(std::move(path), true);
+}
+
+// Breadcrumbs.
+
+void QTFolderBrowser::updateBreadcrumbs() {
+    if (!m_breadcrumbBar)
+        return;
+    if (!m_breadcrumbBar->isVisibleTo(m_breadcrumbBar->parentWidget()))
+        m_breadcrumbBar->show();
+    if (m_activeProjectId != localFile)
+        m_breadcrumbBar->setPathWithProject(m_path, m_activeProjectId, m_bSamplesSelected);
+}
+
+void QTFolderBrowser::on_breadcrumb_pathItemClicked(int index) {
+    m_bUserNavigated = true;
+    if (index < 0)
+        return;
+    const auto clicked = std::size_t(index);
+    if (m_path.empty()) {
+        if (m_bShowLocal && clicked + 1 < m_localPath.size())
+            fillLocalFolderContent(false, 0, index);
+    } else if (clicked + 1 < m_path.size()) {
+        setPath(FolderPath(m_path.begin(), m_path.begin() + index + 1), true);
+    } else {
+        updateFolder();
+    }
+}
+
+int QTFolderBrowser::indexFromBreadcrumb(const QString& text) const {
+    bool isNumber = false;
+    const int index = text.toInt(&isNumber);
+    return isNumber && index < int(m_path.size()) ? index : -1;
+}
+
+// This computer.
+
+void QTFolderBrowser::appendLocalPath(int row) {
+    std::error_code error;
+    const auto entry = m_localRowPaths.find(row);
+    if (entry != m_localRowPaths.end() && !m_localPath.empty() &&
+        std::filesystem::is_directory(m_localPath.back(), error))
+        m_localPath.push_back(m_localPath.back() + L"/" + entry->second);
+}
+
+}  // namespace Ku

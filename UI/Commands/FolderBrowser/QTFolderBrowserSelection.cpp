@@ -1,0 +1,140 @@
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QScrollBar>
+
+#include <filesystem>
+
+namespace Ku {
+
+using namespace Ks::CloudBrowser;
+
+namespace {
+
+/// From the last dot on: ".step".
+Ks::IString extensionOf(const Ks::IString& path) {
+    return std::filesystem::path(path).extension().wstring();
+}
+
+void warnOfMissingFile(const QString& name) {
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
+    AlertMessage::pushAlert(manager ? manager->assetSession() : nullptr,
+                            Ks::StatusCode::makeWarning(Commands::localizedString(
+                                "GetNimboFileFailed", "Failed to get Nimbo file %1%.", name.toStdWString())));
+}
+
+}  // namespace
+
+QTFolderBrowser::Files QTFolderBrowser::selectedFiles(bool warn) const {
+    Files files;
+    for (const QTableWidgetItem* item : m_folderTable->selectedItems()) {
+        if (item->column() != 0)
+            continue;
+        const QString id = item->data(folderItemIdRole()).toString();
+        if (const auto file = Browser::get()->getCachedFileById(id.toStdString()))
+            files.push_back(file);
+        else if (warn && !isFolder(item->row()))
+            warnOfMissingFile(item->text());
+    }
+    return files;
+}
+
+void QTFolderBrowser::on_folderTable_cellClicked(int iRow, int) {
+    if (isFolder(iRow))
+        return onFolderSelected(nullptr);
+    if (m_activeProjectId != localFile) {
+        const Files files = selectedFiles(true);
+        if (!files.empty())
+            onFileSelected(files);
+        return;
+    }
+    const std::size_t depth = m_localPath.size();
+    appendLocalPath(iRow);
+    if (m_saveButton)
+        m_saveButton->setEnabled(m_localPath.size() > depth &&
+                                 checkisAddInFile(extensionOf(m_localPath.back())));
+    m_localPath.resize(depth);
+}
+
+void QTFolderBrowser::on_folderTable_cellDoubleClicked(int iRow, int) {
+    if (m_activeProjectId != localFile) {
+        if (isFolder(iRow) && !isPendingCreateFolder(iRow))
+            switchToFolder(iRow);
+        return;
+    }
+    const std::size_t depth = m_localPath.size();
+    appendLocalPath(iRow);
+    if (m_localPath.size() == depth)
+        return;
+    if (isFolder(iRow))
+        return fillLocalFolderContent(false, iRow, -1);
+    if (checkisAddInFile(extensionOf(m_localPath.back()))) {
+        setVisible(false);
+        Ks::AddInFileEvent event(m_localPath.back(), true);
+        Ks::AddInFileEventSource::get()->fireFileOpen(event);
+        return accept();
+    }
+    // Folders beside this file have to open as before.
+    m_localPath.resize(depth);
+}
+
+void QTFolderBrowser::on_folderTable_signalEnterPressedEvent() {
+    if (ignoreEvents())
+        return;
+    if (const QTableWidgetItem* item = selectedItem(m_folderTable))
+        on_folderTable_cellDoubleClicked(item->row(), 0);
+}
+
+void QTFolderBrowser::on_folderTable_signalResizeEvent() {
+    scrollToSelectedItem(m_folderTable);
+}
+
+void QTFolderBrowser::scrollToSelectedItem(QTableWidget* table) const {
+    if (const QTableWidgetItem* item = selectedItem(table))
+        table->scrollToItem(item);
+}
+
+bool QTFolderBrowser::folderSelectionHandled(const QItemSelection& selected, const QItemSelection&) {
+    if (justCreatingProjectOrFolder())
+        return true;
+    onFileSelected(selectedFiles(false));
+    const QModelIndexList indexes = selected.indexes();
+    return indexes.isEmpty() || m_activeProjectId == localFile || isFolder(indexes.front().row());
+}
+
+QTableWidgetItem* QTFolderBrowser::selectedItem(QTableWidget* table) const {
+    const auto items = table ? table->selectedItems() : QList<QTableWidgetItem*>();
+    const bool oneRow =
+        std::ranges::all_of(items, [&](const auto* item) { return item->row() == items.front()->row(); });
+    return items.isEmpty() || !oneRow ? nullptr : items.front();
+}
+
+bool QTFolderBrowser::isFolder(int row) const {
+    const QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
+    return item && item->data(folderItemIsFolderRole()).toBool();
+}
+
+QString QTFolderBrowser::getIdFromTableRow(int row) const {
+    const QTableWidgetItem* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
+    return item ? item->data(folderItemIdRole()).toString() : QString();
+}
+
+QTableWidgetItem* QTFolderBrowser::findItemById(const QString& id) const {
+    if (m_rowsById.isEmpty() && m_folderTable) {
+        for (int row = m_folderTable->rowCount() - 1; row >= 0; --row)
+            m_rowsById.insert(getIdFromTableRow(row), m_folderTable->item(row, 0));
+    }
+    return id.isEmpty() ? nullptr : m_rowsById.value(id);
+}
+
+int QTFolderBrowser::verticalScrollBarWidth(QTableWidget* table) const {
+    return table && table->verticalScrollBar()->isVisible() ? table->verticalScrollBar()->sizeHint().width()
+                                                            : 0;
+}
+
+}  // namespace Ku

@@ -1,0 +1,217 @@
+#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DataReadyEvents.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Ks::CloudBrowser::Browser;
+using Ks::CloudBrowser::File;
+using Ks::CloudService::CloudFileStore;
+
+namespace {
+
+constexpr int longestWait = 10 * 60'000;
+
+/// Remembers for which document somebody waits, until the cloud has told of it.
+class BrowserEventWaitor : public Ks::DataReadyEventSite {
+public:
+    static BrowserEventWaitor& get() {
+        static BrowserEventWaitor waitor;
+        return waitor;
+    }
+    void dataReadyNotificationReceived(Ks::DataReadyEvent& event) override {
+        if (event.getLineageUri() == awaited)
+            awaited.clear();
+    }
+    Ks::HString awaited;
+
+private:
+    BrowserEventWaitor() { Ks::DataReadyEventSource::get()->subscribe(this); }
+};
+
+/// Notes errors that the file store reports.
+class ErrorWatcher : public Ks::CloudFileStoreEventSite {
+public:
+    ErrorWatcher() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
+    void errorMessage(Ks::CloudFileStoreErrorEvent&) override { failed = true; }
+    bool failed = false;
+};
+
+bool isAutomated() {
+    const auto* transcripts = Ks::TranscriptMgr::get();
+    return transcripts->replaying() || transcripts->recording() || Ks::UnitTestMgr::get()->runningTests();
+}
+
+/// A copy of the design's newest version that a command may do with what it likes.
+Ks::Status download(const File& file, Ks::IString& path) {
+    const auto name = QFileInfo(QString::fromStdString(file.name()));
+    const Ks::HString extension =
+        file.extension() != "others" ? file.extension() : name.suffix().toStdString();
+    try {
+        auto status = CloudFileStore::contentReady;
+        const auto cached = CloudFileStore::get()->downloadLatest(file.lineageUrn(), status);
+        if (!cached.empty()) {
+            const auto copy = Ks::TemporaryFile::generate(file.name(), extension);
+            std::filesystem::copy_file(cached, copy);
+            path = copy.wstring();
+            return {};
+        }
+    } catch (const std::exception& error) {
+        Ks::appLog(Ks::LogType::warning, std::string("Download for an insertion: ") + error.what());
+    }
+    return Ks::StatusCode::makeError(
+        localizedString("InsertDownloadFailed",
+                        "\"%1%\" could not be downloaded. Check the connection and try "
+                        "again.",
+                        Ks::ToIString(file.name())));
+}
+
+}  // namespace
+
+void CloudBrowserUtilities::getCurrentHubInfo(Ks::IString& hubUrl, Ks::IString& regionId) {
+    hubUrl = Ks::ToIString(Browser::get()->currentHubUrl());
+    regionId = Ks::ToIString(Browser::get()->currentRegionId());
+}
+
+// ---- files to insert
+
+Ks::HString CloudBrowserUtilities::getExtensions(const Ks::IString& fileFilter) {
+    const auto open = fileFilter.find(L'('), close = fileFilter.find(L')');
+    if (open == fileFilter.npos || close == fileFilter.npos)
+        return {};
+    Ks::IString extensions = fileFilter.substr(open + 1, close > open ? close - open - 1 : fileFilter.npos);
+    std::replace(extensions.begin(), extensions.end(), L' ', L';');
+    std::erase_if(extensions, [](wchar_t c) { return c == L'*' || c == L'.'; });
+    return Ks::ToHString(extensions);
+}
+
+bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal,
+                                                 bool multiSelect, CommandContext* context,
+                                                 const Ks::IString& fileFilter,
+                                                 std::vector<Ks::IString>& names) {
+    if (!CloudFileStore::get())
+        return false;
+    constexpr int selectKind = 3;
+    auto* helper = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
+    const auto chosen = helper->selectFiles(title, getExtensions(fileFilter), {}, localChosen, showLocal,
+                                            multiSelect, selectKind);
+    Ks::Status status;
+    const std::size_t before = names.size();
+    for (const auto& file : chosen) {
+        Ks::IString path;
+        const Ks::Status downloaded = download(*file, path);
+        status += downloaded;
+        if (downloaded.isOk())
+            names.push_back(path);
+    }
+    if (status.isError())
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    if (!localChosen)
+        return names.size() > before;
+
+    if (multiSelect)
+        return FileDialog::getFilenamesForOpen(fileFilter, names, {}, title) && !names.empty();
+    Ks::IString name;
+    const auto& where = context ? *context : CommandContext::emptyContext();
+    if (!FileDialog::getTranscriptableFilename(fileFilter, name, where, true, {}) || name.empty())
+        return false;
+    names.push_back(name);
+    return true;
+}
+
+// ---- waits
+
+bool CloudBrowserUtilities::isUploadQueueEmpty() {
+    const auto* store = CloudFileStore::get();
+    return !store || store->numQueuedFiles() == 0;
+}
+
+void CloudBrowserUtilities::waitForUploadToComplete() {
+    Ks::waitFor(isUploadQueueEmpty, longestWait);
+}
+
+void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG("Wait should only be used during automation testing");
+    // Drawings are copied by the same queue that takes the design.
+    Ks::waitFor([&] { return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(path); },
+                300'000);
+}
+
+void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
+                                                    const CommandContext* context) {
+    const auto* store = CloudFileStore::get();
+    if (isUploadQueueEmpty() || !store->isDocumentUploading(path))
+        return;
+    int waitsForContent = 0;
+    if (context)
+        context->argument(CommandContext::waitContentArgumentName(), CommandContext::intType,
+                          waitsForContent);
+    const auto before = store->fileByPath(path);
+    if (!before)
+        return;
+
+    const ErrorWatcher errors;
+    const auto ready = [&] {
+        if (errors.failed || !isAutomated())
+            return true;
+        const auto now = store->fileByPath(path);
+        const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
+        if (!file || file->status() != File::complete || !isUploadQueueEmpty())
+            return false;
+        return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
+               now->versionUrn != before->versionUrn;
+    };
+    const bool done = Ks::waitFor(ready, longestWait);
+    if (errors.failed)
+        status.addError(L"Store cloud file error");
+    else if (!done)
+        status.addError(L"Translation step failed to be finished within 10 minutes");
+}
+
+void CloudBrowserUtilities::activateFirstProjectForTest() {
+    auto* browser = Browser::get();
+    if (browser->getLastUsedProjectId(false) != "RECENT" && !browser->getLastUsedProjectId(true).empty())
+        return;
+    const auto hub = browser->currentTenant();
+    const auto projects = hub ? hub->groups() : Ks::CloudBrowser::Collection<Ks::CloudBrowser::Group>();
+    if (!projects.empty())
+        browser->setLastUsedProjectId(projects[0]->id());
+}
+
+// ---- scopes
+
+CleanupCloudBrowserUtil::CleanupCloudBrowserUtil(Ks::HString fileId) : fileId_(std::move(fileId)) {
+    Browser::get()->setFileStatus(fileId_, File::opening);
+}
+
+CleanupCloudBrowserUtil::~CleanupCloudBrowserUtil() {
+    Browser::get()->setFileStatus(fileId_, File::complete);
+    DataPanel::showWaitCursor(false);
+}
+
+BrowserEventWaitorScope::BrowserEventWaitorScope(const Ks::Document* document) {
+    if (document)
+        former_ = std::exchange(BrowserEventWaitor::get().awaited, Ks::ToHString(document->lineageUrl()));
+}
+
+BrowserEventWaitorScope::~BrowserEventWaitorScope() {
+    if (former_)
+        BrowserEventWaitor::get().awaited = *former_;
+}
+
+}  // namespace Ku::Commands

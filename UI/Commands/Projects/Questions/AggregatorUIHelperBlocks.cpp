@@ -1,0 +1,261 @@
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Widgets/QTBlockingDialog.h"
+
+#include <QtWidgets/QApplication>
+
+namespace Ku::Commands {
+
+using Ks::Strings::sanitizeName;
+
+namespace {
+
+Ks::IString commandName(int kind) {
+    static constexpr const wchar_t* names[] = {
+        L"PublicShareCmd",   L"OpenDesignCmd", L"InsertDesignCmd",      L"CreateDrawingCmd",
+        L"ChooseVersionCmd", L"GetLatestCmd",  L"ResolveMissingXRefCmd"};
+    return kind >= 0 && kind < int(std::size(names)) ? names[kind] : L"unknownCmd";
+}
+
+void report(const wchar_t* feature, int kind, const Ks::IString& context) {
+    Ks::Analytics::Report report(commandName(kind), {}, feature);
+    report.misc = context;
+    AnalyticsMgr::get()->track(report);
+}
+
+/// A link, or only its text where the installation names no such place.
+Ks::IString link(const Ks::IString& address, const Ks::IString& text) {
+    return address.empty() ? text : L"<a href=\"" + sanitizeName(address) + L"\">" + text + L"</a>";
+}
+
+Ks::IString support() {
+    return link(Ks::ApplicationOptions::tryGet(L"forumUrl"), localizedString("ContactUs", "contact us"));
+}
+
+int block(const Ks::IString& message, int variant) {
+    DataPanel::showWaitCursor(false);
+    const auto title = localizedString("BlockedWorkflow", "We cannot perform this operation.");
+    return QTBlockingDialog(QApplication::activeWindow(), title, message, variant).ask();
+}
+
+Ks::IString joined(const std::vector<Ks::IString>& names) {
+    Ks::IString list;
+    for (const Ks::IString& name : names)
+        list += (list.empty() ? L"" : L", ") + sanitizeName(name);
+    return list;
+}
+
+Ks::IString resolveComponentsText() {
+    return localizedString(
+        "VFPResolveComponentsText",
+        "One or more external components are not available because you do not have access to the "
+        "folders where they are saved.<br><br>Please contact Administrator/Manager to get access to "
+        "the folders.");
+}
+
+/// Writes to the owners of the projects that the user can't enter.
+void requestAccess(const Ks::HString& fileId) {
+    const Ks::IString address = Ks::CloudBrowser::BlockedReferences::accessRequest(fileId);
+    if (address.empty() || !Ks::OS::platformShellOpen(address))
+        MessageBox::information(
+            localizedString("NobodyToAsk", "Ask an administrator of your team for access."));
+}
+
+void openOverview(const Ks::HString& fileId) {
+    if (const auto file = Ks::CloudBrowser::Browser::get()->getFileById(fileId))
+        Ks::OS::platformShellOpen(Ks::ToIString(file->webUrl()));
+}
+
+}  // namespace
+
+bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, const Ks::HString& fileId,
+                                                 int referenceCount,
+                                                 const std::vector<Ks::HString>& referenceIds,
+                                                 const std::vector<Ks::HString>& knownIds,
+                                                 const Ks::HString&) {
+    if (Ks::Test::TestMgr::testing()) {
+        KS_BUG("A test ran into a design that the user can't reach");
+        return true;
+    }
+    bool act = false;
+    if (Ks::CloudBrowser::Browser::get()->enablePunchOutRequestAccess()) {
+        showBlockDialogWithDetails(kind, referenceCount, act);
+        if (act)
+            openOverview(fileId);
+        return true;
+    }
+    Ks::CloudBrowser::BlockedReferences blocked;
+    if (Ks::CloudBrowser::BlockedReferences::find(fileId, blocked).isError()) {
+        showBlockDialogForUnexpectedResponse(kind);
+        return true;
+    }
+    if (blocked.hasClosedFolder) {
+        block(resolveComponentsText(), QTBlockingDialog::ok);
+        return true;
+    }
+    std::vector<Ks::IString> unreachable;
+    for (const Ks::HString& id : referenceIds) {
+        if (std::find(knownIds.begin(), knownIds.end(), id) == knownIds.end())
+            unreachable.push_back(Ks::ToIString(id));
+    }
+    bool overview = false;
+    showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()),
+                                     blocked.inaccessibleProjects, blocked.archivedProjects,
+                                     blocked.deletedProjects, unreachable, blocked.joinable, overview, act);
+    if (act)
+        overview ? openOverview(fileId) : requestAccess(fileId);
+    return true;
+}
+
+void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
+                                                          const std::vector<Ks::IString>& inaccessible,
+                                                          const std::vector<Ks::IString>& archived,
+                                                          int deletedProjects,
+                                                          const std::vector<Ks::IString>& unreachable,
+                                                          bool joinable, bool& openOverview, bool& act) {
+    openOverview = act = false;
+    if (Ks::Test::TestMgr::testing())
+        return KS_BUG("A test ran into a design that the user can't reach");
+    const Ks::IString help = Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-ARCHIVED-PROJECTS");
+    const auto done = [&](const wchar_t* context) { report(L"CrossProjectXRef", kind, context); };
+
+    if (deletedProjects) {
+        block(
+            localizedString("RecursiveAccessToChildrenForXProjectRef_deleted",
+                            "We're not able to open the design because it references designs from a deleted "
+                            "project."),
+            QTBlockingDialog::ok);
+        return done(L"ExperiencingDeletedProjects");
+    }
+    if (!inaccessible.empty()) {
+        const Ks::IString message =
+            localizedString(
+                "RecursiveAccessToChildrenForXProjectRef_requested",
+                "The design contains references to other projects you can't access. You may not be a member "
+                "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
+                sanitizeName(help)) +
+            L"<br/><br/>" + joined(inaccessible);
+        act = block(message, joinable ? QTBlockingDialog::joinProject : QTBlockingDialog::requestAccess) == 1;
+        return done(act ? L"SendingRequestAccess" : L"DismissRequestAccess");
+    }
+    if (!archived.empty()) {
+        block(localizedString(
+                  "RecursiveAccessToChildrenForXProjectRef_archived",
+                  "The design contains references to <a href=%1%>archived</a> projects.<br/><br/>To open "
+                  "this design, restore the archived project(s) : %2%<br/><br/>To restore an archived "
+                  "project, go to the <b>Projects</b> page and select the filter ARCHIVED. Hover over the "
+                  "project row. Click the drop - down menu > Restore. The project will now be available.",
+                  sanitizeName(help), joined(archived)),
+              QTBlockingDialog::ok);
+        return done(L"ExperiencingArchivedProjects");
+    }
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentHubId();
+    if (hub.empty() || !Ks::Utility::useRecycleBin(hub) || unreachable.empty()) {
+        showBlockDialogForUnexpectedResponse(kind);
+        return done(L"ExperiencingUnexpectedFullAssemblyPayload");
+    }
+    openOverview = true;
+    act = block(localizedString("RecursiveAccessToRecycledChildren_NoDetailsPunchout",
+                                "The document has one or more references that are in a recycle bin. "),
+                QTBlockingDialog::referenceDetails) == 1;
+    done(act ? L"ShowingRecycledFileList" : L"DismissRecycleFileReferences");
+}
+
+void AggregatorUIHelper::showBlockDialogWithDetails(int, int, bool& act) {
+    act = !Ks::Test::TestMgr::testing() &&
+          block(localizedString("RecursiveAccessToAnyReference_Details",
+                                "The document has one or more references that cannot be accessed."),
+                QTBlockingDialog::details) == 1;
+}
+
+void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourceDesignName,
+                                                   const Ks::MissingXRefUtil::MissingLinkData& missingLink,
+                                                   const Ks::IString&, const Ks::HString& sourceDesignId) {
+    const int reason = missingLink.getReason();
+    const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
+    const Ks::IString message =
+        reason == Ks::LinkMgmtType::unresolvedReferences
+            ? localizedString(
+                  "IndirectMissingSourceDesignBlockMsg",
+                  "The source design for this drawing contains references to the external components that "
+                  "are unresolved.</b> Open source design <b>%1%</b> to resolve those components.",
+                  sanitizeName(sourceDesignName))
+            : localizedString(
+                  "DirectMissingSourceDesignBlockMsg",
+                  "The source design for this drawing is unavailable at this time due to following reason: "
+                  "<br/>%1%",
+                  Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
+    if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1 ||
+        sourceDesignId.empty())
+        return;
+    if (asksForAccess)
+        requestAccess(sourceDesignId);
+    CommandContext context(CommandContext::programCode);
+    context.executeImmediately(false);
+    context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
+}
+
+void AggregatorUIHelper::showBlockDialogForUnexpectedResponse(int kind) {
+    if (Ks::Test::TestMgr::testing())
+        return;
+    if (Ks::CloudBrowser::Browser::get()->enableCrossProjectReference_Harmolinedm())
+        report(L"CrossProjectXRef", kind, L"ExperiencingUnexpectedFullAssemblyResponse");
+    block(
+        localizedString("RecursiveAccessToChildrenForXProjectRef",
+                        "Veltra isn't able to open this design at the moment. Please try again later or %1%.",
+                        support()),
+        QTBlockingDialog::ok);
+}
+
+void AggregatorUIHelper::showManyformBlockDialog(int kind) {
+    if (Ks::Test::TestMgr::testing())
+        return;
+    report(L"Manyform", kind, L"ManyformExperiencingBlocking");
+    constexpr int insertDesign = 2;
+    block(kind == insertDesign
+              ? localizedString(
+                    "detailedManyformInsertErrorText",
+                    "The file can't be inserted into the current design. Update Veltra to the latest version "
+                    "and try again. If you continue to get this message, please %1%.",
+                    support())
+              : localizedString(
+                    "detailedManyformOpenErrorText",
+                    "The file can't be opened. Update Veltra to the latest version and try again. If you "
+                    "continue to get this message, please %1%.",
+                    support()),
+          QTBlockingDialog::ok);
+}
+
+bool AggregatorUIHelper::showResolveComponentsDialog(int kind) {
+    if (!Ks::Test::TestMgr::testing())
+        trackResolveComponents(kind, L"CONTROLLED", L"NoFolderAccess");
+    MessageBox box;
+    box.title(localizedString("VFPResolveComponentsTitle", "Resolve Components"));
+    box.text(resolveComponentsText());
+    box.icon(MessageBox::informationIcon);
+    return box.show() == 0;
+}
+
+void AggregatorUIHelper::trackResolveComponents(int kind, const Ks::IString& projectType,
+                                                const Ks::IString& reason) {
+    Ks::Analytics::Report report(commandName(kind), {}, L"CrossProjectXRef");
+    report.misc = L"ResolveComponents";
+    report.addAttribute(L"projectType", projectType);
+    report.addAttribute(L"reason", reason);
+    AnalyticsMgr::get()->track(report);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,304 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
+#include "UI/Commands/Projects/Questions/CloudTasks.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Widgets/QTBlockingDialog.h"
+
+#include <boost/uuid/uuid_io.hpp>
+
+#include <QtWidgets/QApplication>
+
+namespace Ku::Commands {
+
+using Ks::Strings::sanitizeName;
+
+namespace {
+
+/// What is moved to the trash: what may depend on it, and the question.
+struct TrashQuestion {
+    const char* key;
+    const char* text;
+};
+constexpr TrashQuestion maybeReferenced{"singleFileMayHaveReferencesDeletionMessage",
+                                        "A version of this design may be referenced by drawings, other "
+                                        "designs, or manufacturing-related files. For "
+                                        "details, go to the <a href='%1%'>USED IN</a> tab for this design in "
+                                        "the web client.<br/><br/>Are you sure you "
+                                        "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can "
+                                        "be restored later by someone with Editor "
+                                        "privileges or greater.)"};
+constexpr TrashQuestion referenced{"singleFileWithReferencesDeletionMessage",
+                                   "A version of this design is being referenced by drawings, other designs, "
+                                   "or manufacturing-related files. For "
+                                   "details, go to the <a href='%1%'>USED IN</a> tab for this design in the "
+                                   "web client.<br/><br/>Are you sure you "
+                                   "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can be "
+                                   "restored later by someone with Editor "
+                                   "privileges or greater.)"};
+constexpr TrashQuestion notReferenced{"singleFileWithoutReferencesDeletionMessage",
+                                      "Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If "
+                                      "necessary, this can be restored later by "
+                                      "someone with Editor privileges or greater.)"};
+constexpr TrashQuestion severalFiles{"multipleFilesDeletionMessage",
+                                     "Some of these designs may be referenced by drawings, other designs, or "
+                                     "manufacturing-related files.<br/><br/>"
+                                     "Are you sure you want to move these <b>%1% designs</b> to "
+                                     "Trash?<br/><br/>(If necessary, these can be restored "
+                                     "later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion oneFolder{
+    "singleFolderDeletionMessage",
+    "This folder may contain designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If necessary, this can be "
+    "restored later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion severalFolders{
+    "multipleFolderDeletionMessage",
+    "These folders may contain designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move these <b>%1% folders</b> to Trash?<br/><br/>(If "
+    "necessary, these "
+    "can be restored later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion filesAndFolders{
+    "multipleFilesAndFolderDeletionMessage",
+    "This selection may include designs that are referenced by drawings, other designs, or "
+    "manufacturing-related "
+    "files.<br/><br/>Are you sure you want to move these <b>%1% designs and folders</b> to "
+    "Trash?<br/><br/>(If "
+    "necessary, these can be restored later by someone with Editor privileges or greater.)"};
+
+template <class... Arguments>
+Ks::IString fill(const TrashQuestion& question, const Arguments&... arguments) {
+    return localizedString(question.key, question.text, arguments...);
+}
+
+template <class Item>
+Ks::IString nameOf(const Item& item) {
+    return sanitizeName(Ks::ToIString(item->name()));
+}
+
+bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IString& button) {
+    MessageBox box;
+    box.title(title);
+    box.text(question);
+    box.icon(MessageBox::warningIcon);
+    box.forceCloseButton(true);
+    const int agreed = box.addButton(button, true);
+    box.addButton(MessageBox::cancel);
+    return box.show() == agreed;
+}
+
+/// Opens a design from its file on this computer.
+Ks::Status openLocally(const Ks::IString& path) {
+    auto context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::pathArgumentName(), path);
+    context.addArgument("loadOffline", 1);
+    return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+}
+
+}  // namespace
+
+// ---- deleting
+
+bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confirmed) {
+    const Ks::JSONNode items(itemsJson);
+    if (!items.isArray() || items.size() == 0)
+        return false;
+    std::size_t folders = 0;
+    for (const Ks::JSONRef& item : items.children())
+        folders += item["isFolder"].asBool();
+
+    Ks::IString title, subject;
+    if (items.size() == 1) {
+        title = folders ? localizedString("MDDeleteFolderQ", "Delete folder ?")
+                        : localizedString("MDDeleteDocumentQ", "Delete document ?");
+        subject = sanitizeName(items[0]["name"].asIString());
+    } else if (folders == 0) {
+        title = localizedString("MDDeleteDocumentsQ", "Delete documents ?");
+        subject = localizedString("MDSelectedDocuments", "selected documents");
+    } else if (folders == items.size()) {
+        title = localizedString("MDDeleteFoldersQ", "Delete folders ?");
+        subject = localizedString("MDSelectedFolders", "selected folders");
+    } else {
+        title = localizedString("MDDeleteDocumentsFoldersQ", "Delete documents and folders ?");
+        subject = localizedString("MDSelectedDocumentsAndFolders", "selected documents and folders");
+    }
+    if (subject.empty() || confirmed)
+        return !subject.empty();
+    const Ks::IString question =
+        Ks::Utility::RecycleBin::enabled()
+            ? localizedString("MDAreYouSureYouWantDeleteRB", "Are you sure you want to delete <b> %s </b>?",
+                              subject)
+            : localizedString("MDAreYouSureYouWantDelete",
+                              "Are you sure you want to delete permanently <b> %s </b> ?", subject);
+    return confirm(title, question, L"Delete");
+}
+
+bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {
+    const std::size_t count = files.size() + folders.size();
+    if (count == 0)
+        return false;
+    Ks::IString question;
+    if (!files.empty() && !folders.empty()) {
+        question = fill(filesAndFolders, count);
+    } else if (count > 1) {
+        question = fill(folders.empty() ? severalFiles : severalFolders, count);
+    } else if (files.empty()) {
+        question = fill(oneFolder, nameOf(folders.front()));
+    } else if (referenceState == 0) {
+        question = fill(notReferenced, nameOf(files.front()));
+    } else {
+        const Ks::IString link = sanitizeName(Ks::ToIString(files.front()->webUrl()));
+        question = fill(referenceState < 0 ? maybeReferenced : referenced, link, nameOf(files.front()));
+    }
+    return confirm(localizedString("MoveDocumentToTrashTitle", "Move to Trash"), question,
+                   localizedString("MoveDocumentToTrashButton", "Move to Trash"));
+}
+
+// ---- designs of other CAD systems
+
+bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames,
+                                                  bool& learnMore) {
+    if (Ks::TranscriptMgr::get()->replaying())
+        return true;
+    DataPanel::showWaitCursor(false);
+    Ks::IString text =
+        localizedString("UpdateAnywayIntro",
+                        "To avoid inaccurate data, open and update the files in the original software. "
+                        "Update anyway may result in updating with errors.") +
+        L"<ul>";
+    for (const Ks::IString& name : assemblyNames)
+        text += L"<li>" + sanitizeName(name) + L"</li>";
+    MessageBox box;
+    box.title(localizedString("UpdateAnywayTitle", "Update file in original software"));
+    box.text(text + L"</ul>");
+    box.icon(MessageBox::warningIcon);
+    const int learn = box.addButton(localizedString("UpdateAnywayLearnMoreBtn", "Learn more"));
+    const int update = box.addButton(localizedString("UpdateAnywayContinueBtn", "Update anyway"));
+    box.addButton(localizedString("UpdateAnywayGotItBtn", "Got it"), true);
+    box.forceCloseButton(true);
+    learnMore = false;
+    int answer = box.show();
+    // The question stays while the user reads.
+    for (; answer == learn; answer = box.show()) {
+        learnMore = true;
+        Ks::OS::platformShellOpen(Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
+    }
+    return answer == update;
+}
+
+void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
+    if (!UIBaseOptionGroup::get()->showManyformPreviewMsg() ||
+        !Ks::CloudBrowser::Browser::get()->supportManyform())
+        return;
+    if (now)
+        DisplayManyformPreviewMsg().execute();
+    else
+        Ks::Application::get()->tasks(0)->add(new DisplayManyformPreviewMsg);
+}
+
+// ---- documents
+
+bool AggregatorUIHelper::confirmDocumentDeactivation() {
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
+    const auto* running = manager ? manager->activeCommand() : nullptr;
+    if (!running)
+        return true;
+    return confirm(
+        localizedString("DeactivateDocumentTitle", "Leave this design?"),
+        localizedString("DeactivateDocumentMessage",
+                        "<b>%1%</b> is not finished. If you leave the design now, what you have entered for "
+                        "it is lost.",
+                        sanitizeName(running->commandDefinition()->info()->name())),
+        localizedString("DeactivateDocumentButton", "Leave"));
+}
+
+void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString& text) {
+    MessageBox box;
+    box.title(title);
+    box.text(text);
+    box.icon(MessageBox::warningIcon);
+    box.addButton(MessageBox::ok, true);
+    box.show();
+}
+
+void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& documentPath) {
+    if (Ks::Test::TestMgr::testing())
+        return;
+    // One notice stands for all documents of one spell without a connection.
+    if (!std::exchange(uploadAbortedDialogShown_, true))
+        QTBlockingDialog(
+            QApplication::activeWindow(),
+            localizedString("openUploadAbortedNewDocumentDialogTitle",
+                            "One or more documents have failed to upload."),
+            localizedString(
+                "openUploadAbortedNewDocumentDialogMessage",
+                "One or more documents created in <b>Offline Mode</b> have failed to be uploaded because of "
+                "insufficient permissions. Please contact the project moderator for assistance.<br/><br/>"
+                "These documents have been removed from the <b>Data Panel</b> but will be re-opened. It is "
+                "recommended that these documents are saved to prevent any loss of data."),
+            QTBlockingDialog::ok)
+            .ask();
+    openLocally(documentPath);
+}
+
+bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& design) {
+    if (Ks::Test::TestMgr::testing())
+        return false;
+    MessageBox box;
+    box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
+    box.text(localizedString(
+        "UploadPermissionDeniedMsg",
+        "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient permissions. "
+        "Please contact the project administrator for assistance.",
+        sanitizeName(design.name()), sanitizeName(design.projectName())));
+    box.icon(MessageBox::errorIcon);
+    const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
+    box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
+    // The file stays where it is until the design is saved elsewhere: it may be the only copy.
+    if (box.show() == saveAs) {
+        Ks::Status status;
+        auto* documents = Ks::DocumentMgr::get();
+        Ks::Document* document = documents->document(design.designFilePath());
+        if (!document)
+            document = documents->open(design.designFilePath(), true, true, status, nullptr);
+        if (!document || status.isError())
+            return false;
+        CommandContext context(CommandContext::programCode);
+        context.addArgument("isSaveAs", 1);
+        context.addArgument("projectId", design.projectId());
+        context.addArgument("CyclonItemName", design.name());
+        context.addArgument("isForceSave", 1);
+        context.addArgument("DocumentId", Ks::ToIString(boost::uuids::to_string(document->identifier())));
+        if (CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context).isOk())
+            return true;
+    }
+    openLocally(design.designFilePath());
+    return false;
+}
+
+void AggregatorUIHelper::showFileSharingNotAllowedDialog() {
+    MessageBox box;
+    box.title(localizedString("fileSharingNotAllowedDueToForlderPermission", "File sharing not allowed"));
+    box.text(localizedString(
+        "fileSharingNotAllowedDueToForlderPermissionMessage",
+        "File cannot be shared because of insufficient permissions. Please contact the project "
+        "administrator for assistance."));
+    box.icon(MessageBox::errorIcon);
+    box.show();
+}
+
+}  // namespace Ku::Commands

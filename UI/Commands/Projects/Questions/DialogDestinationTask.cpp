@@ -1,0 +1,223 @@
+#include "UI/Commands/Projects/Questions/DialogDestinationTask.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+static const Ks::InterfaceRegister registration(DialogDestinationTask::interfaceId());
+
+namespace {
+
+constexpr int mostDrawings = 20;
+
+void report(const wchar_t* name, const wchar_t* value, const wchar_t* attribute, const Ks::IString& text) {
+    Ks::Analytics::Report report(L"CopyWithDrawings");
+    report.setOption(0, value, name);
+    report.addAttribute(attribute, text);
+    Ks::Analytics::trackEvent(report, true);
+}
+
+void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString& destination) {
+    if (destination.empty())
+        return;
+    Ks::Analytics::Report report(moves ? L"moveXRefItem" : L"copyXRefItem", {}, L"Cloud", L"CloudBrowser");
+    report.setOption(0, source != destination ? L"1" : L"0", L"cpx");
+    report.setOption(1, Ks::ToIString(Ks::Analytics::hash_of(source)), L"srcProjectIdHashed");
+    report.setOption(2, Ks::ToIString(Ks::Analytics::hash_of(destination)), L"dstProjectIdHashed");
+    AnalyticsMgr::get()->track(report);
+}
+
+/// What the check box for drawings says, and why it can't be used. Texts about a version of the past end in
+/// "_historicCopy".
+constexpr std::pair<const char*, const char*> tooltips[] = {
+    {"_MultiSelection",
+     "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related drawings.</p>"},
+    {"_NoDrawingsFound", "<p>No drawings found</p>"},
+    {"_NoDrawingsFound_historicCopy",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "version.</p>"},
+    {"_CopyWorkerDown",
+     "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an issue with "
+     "dependent "
+     "services. Include Drawings is temporarily unavailable. Restart Veltra, then try again.</p>"},
+    {"_ConfiguredDesign", "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"},
+    {"_VDMDown",
+     "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is temporarily "
+     "unavailable. "
+     "Check the Varnholt Health Dashboard or try again later.</p>"},
+    {"_NoDrawings",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to the selected "
+     "design.</p>"},
+    {"_NoDrawings_historicCopy",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "version.</p>"},
+    {"_LimitExceeded",
+     "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy a design with "
+     "20 or "
+     "fewer related <br/>drawings. <br/>There are %1% drawings related to this <br/>design. Reduce the "
+     "number of "
+     "drawings <br/>or manually copy them.</p>"},
+    {"_OOD",
+     "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and update related "
+     "drawings so they can be copied with the design."},
+    {"_FolderPermission",
+     "<b>Include Drawings (unavailable)</b><p>All related drawings are in a project or folder where you have "
+     "insufficient access.</p>"},
+    {"", "<b>Include Drawings</b><p>Copies all drawings related to the selected design.</p>"},
+    {"_historicCopy",
+     "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected design version.</p>"},
+    {"_OneDrawing", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design.</p>"},
+    {"_OneDrawing_historicCopy",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version.</p>"},
+    {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
+    {"_MultipleDrawings_historicCopy",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
+    // These two go on with one of the next two.
+    {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
+    {"_OneDrawingWithOOD_Base_historicCopy",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},
+    {"_MultipleDrawingsWithOOD_Base",
+     "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design."},
+    {"_MultipleDrawingsWithOOD_Base_historicCopy",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version."},
+    {"_OneOOD", "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>"},
+    {"_MultipleOOD", "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>"},
+};
+
+/// In the newer vocabulary a version is called a change.
+Ks::IString tooltip(const Ks::HString& ending, int count = 0) {
+    const auto* const found =
+        std::ranges::find_if(tooltips, [&](const auto& each) { return ending == each.first; });
+    QString english = found->second;
+    Ks::HString key = "IncludeDrawingsTooltip" + ending;
+    if (ending.ends_with("_historicCopy") && Ks::Utility::isVersionRebrandingEnabled()) {
+        english.replace("design version", "design change");
+        key += "_ccy";
+    }
+    return localizedString(key, english.toStdString(), count);
+}
+
+}  // namespace
+
+bool DialogDestinationTask::onExecute() {
+    const auto picker = QTDestinationsDlg::create(actionType, folderBrowserInfo, documentCategory);
+    picker->setTitle(Ks::toQString(title));
+    picker->setItems(items);
+    picker->setFilter(filter);
+    picker->wantToAddProjectAndFolder(wantToAddProjectAndFolder);
+    picker->setFolderUrn(folderUrn);
+    picker->allowLocalSelect(allowLocalSelect);
+    picker->enableMultiSelect(multipleSelection);
+    picker->allowCreateCopy(allowCreateCopy);
+    picker->setReplacedId(replacedId);
+    picker->setCustomAction(customAction);
+    if (actionType == QTDestinationsDlg::eCopy)
+        picker->enableIncludeDrawingsCheckbox(offerDrawings(*picker));
+    if (picker->doModal(false, true, false) == 0)
+        return true;
+
+    if (!filter.empty()) {
+        files = picker->getFiles();
+        localChosen = picker->callForLocalOpen();
+        projectId = picker->getProjectId();
+        createCopyChecked = picker->checkOnCreateCopy();
+        replaceAll = picker->replaceAll();
+        return true;
+    }
+    const Ks::IString destination = picker->getMergedProjectJson(true);
+    requestCopyMove(destination, picker->isIncludeDrawingsChecked(), picker->isIncludePartNumbersChecked());
+    if (picker->hasReferences())
+        reportCrossProject(actionType == QTDestinationsDlg::eMove, picker->getSourcePrjId(),
+                           Ks::JSONNode(Ks::ToHString(destination))["id"].asHString());
+    return true;
+}
+
+void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool withDrawings,
+                                            bool withPartNumbers) {
+    const Ks::JSONNode request(items);
+    if (withDrawings)
+        request[0]["includes"].push_back("DRAWINGS");
+    if (withPartNumbers)
+        request[0]["includes"].push_back("PART_NUMBERS");
+    const Ks::Status status = Ks::CloudBrowser::Browser::get()->doCopyMove(
+        actionType == QTDestinationsDlg::eMove, request.stringify(), destination);
+    if (status.isError())
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+}
+
+bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
+    const Ks::JSONNode copied(items);
+    const Ks::JSONRef design = copied[0];
+    const Ks::HString historic = design["isHistoricCopy"].asBool() ? "_historicCopy" : "";
+    const auto refuse = [&](const Ks::HString& why, int count = 0) {
+        picker.setCheckboxTooltipText(tooltip(why, count));
+        QTFolderBrowser::changeIncludeDrawingsState(false);
+        return false;
+    };
+    const auto blocked = [&](const wchar_t* by, const Ks::HString& why) {
+        picker.enableIncludeDrawingsCheckBoxIcon(true);
+        report(L"CWD_Workflow_Blocked", by, L"SourceUrn", design["designVersionUrn"].asIString());
+        return refuse(why);
+    };
+
+    if (!copied.isArray() || copied.size() != 1) {
+        report(L"CWD_Workflows", L"MultiSelection", L"SelectedCount", std::to_wstring(copied.size()));
+        if (!Ks::Utility::selworthCopyMultiSelectEnabled())
+            return refuse("_MultiSelection");
+        picker.setCheckboxTooltipText(tooltip(""));
+        return true;
+    }
+    if (design["noDrawingsFound"].asBool())
+        return refuse("_NoDrawingsFound" + historic);
+    if (design["isCopyWorkerDown"].asBool())
+        return blocked(L"CopyWorkerDown", "_CopyWorkerDown");
+    if (design["isConfigDesign"].asBool())
+        return refuse("_ConfiguredDesign");
+    const bool breakerOpen = design["isVDMCicruitBreakerOpen"].asBool();
+    if (breakerOpen || design["areDependentServicesDown"].asBool())
+        return blocked(breakerOpen ? L"CopyWorkerVDMCircuitBreakerOpen" : L"CopyWorkerDependentsDown",
+                       "_VDMDown");
+    const Ks::JSONRef drawings = design["drawingRelationships"];
+    if (!drawings.isArray() || !design.exists("designVersionUrn"))
+        return false;
+
+    const auto hidden =
+        Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
+    const int total = int(drawings.size());
+    int noAccess = 0, outOfDate = 0;
+    for (const Ks::JSONRef& drawing : drawings.children()) {
+        if (std::count(hidden.begin(), hidden.end(), drawing["sourceFromUrn"].asHString()))
+            ++noAccess;
+        else if (drawing["toUrn"].asHString() != drawing["sourceToUrn"].asHString())
+            ++outOfDate;
+    }
+    const int valid = CloudBrowserUtilities::getValidDrawingsCount(total, outOfDate, noAccess);
+    if (total == 0)
+        return refuse("_NoDrawings" + historic);
+    if (valid > mostDrawings)
+        return refuse("_LimitExceeded", total);
+    if (total == outOfDate)
+        return refuse("_OOD");
+    if (valid == 0)
+        return refuse("_FolderPermission");
+
+    if (!Ks::Utility::selworthCopyDrawingsEnabled()) {
+        if (valid == total)
+            picker.setCheckboxTooltipText(tooltip(historic));
+        return true;
+    }
+    const Ks::HString one = valid == 1 ? "_OneDrawing" : "_MultipleDrawings";
+    Ks::IString text = tooltip(one + (outOfDate ? "WithOOD_Base" : "") + historic, valid);
+    if (outOfDate)
+        text += tooltip(outOfDate == 1 ? "_OneOOD" : "_MultipleOOD", outOfDate);
+    picker.setCheckboxTooltipText(text);
+    return true;
+}
+
+}  // namespace Ku::Commands

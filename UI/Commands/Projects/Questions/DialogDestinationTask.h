@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Base/Task.h"
+#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
+
+namespace Ku::Commands {
+
+/// Shows the picker for one request of the cloud browser. With a filter it brings back files; without one it
+/// has the items copied or moved to the chosen folder.
+class DialogDestinationTask : public Ks::Task {
+    KS_INTERFACE("Ku::Commands::DialogDestinationTask", DialogDestinationTask, Ks::Task)
+public:
+    DialogDestinationTask(Ks::IString title, QTDestinationsDlg::ActionType actionType, Ks::HString filter,
+                          Ks::HString folderUrn)
+        : title(std::move(title)),
+          actionType(actionType),
+          filter(std::move(filter)),
+          folderUrn(std::move(folderUrn)) {}
+
+    const Ks::IString title;
+    const QTDestinationsDlg::ActionType actionType;
+    const Ks::HString filter, folderUrn;
+    Ks::HString items, replacedId;
+    QTDestinationsDlg::QTFolderBrowserInfo folderBrowserInfo;
+    QTDestinationsDlg::DocumentCategory documentCategory{};
+    QTDestinationsDlg::CustomAction customAction;
+    bool wantToAddProjectAndFolder = false;
+    bool allowLocalSelect = false;
+    bool multipleSelection = false;
+    bool allowCreateCopy = false;
+
+    // What the user chose; empty after a cancel.
+    QTDestinationsDlg::Files files;
+    Ks::HString projectId;
+    bool localChosen = false;
+    bool createCopyChecked = false;
+    bool replaceAll = false;
+
+protected:
+    bool onExecute() override;
+    virtual void requestCopyMove(const Ks::IString& destination, bool withDrawings, bool withPartNumbers);
+
+private:
+    /// Decides whether drawings can come along with a copy, and tells why not.
+    bool offerDrawings(QTDestinationsDlg& picker) const;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,54 @@
+#include "UI/Commands/Support/CommandRun.h"
+
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku::Commands {
+
+CommandRun::CommandRun(std::wstring_view command, CommandContext context) {
+    CommandDefinition* const definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command);
+    if (!definition) {
+        status_.addError(L"There is no command " + Ks::IString(command));
+        return;
+    }
+    context.runAPIMode(true);
+    status_ = definition->executeCommand(context);
+    // Some commands leave their status on the definition, others return it.
+    if (const Ks::Status cached = definition->extractAndClearCachedCommandStatus(); status_.codes().empty())
+        status_ = cached;
+    result_ = definition->extractAndClearCachedCommandResult();
+}
+
+Ks::Document* CommandRun::document() const {
+    auto* const document = dynamic_cast<Ks::Document*>(result_.get());
+    return Ks::DocumentMgr::get()->isValid(document) ? document : nullptr;
+}
+
+Ks::TextCommandResult CommandRun::result(const Ks::IString& message) const {
+    Ks::TextCommandResult result(status_);
+    if (status_.isOk())
+        result.message = message;
+    return result;
+}
+
+Ks::TextCommandResult CommandRun::documentResult(const Ks::IString& failure) const {
+    if (document())
+        return Commands::documentResult(document());
+    Ks::TextCommandResult result(1, failure + L" " + status_.toString());
+    result.status = status_;
+    return result;
+}
+
+Ks::TextCommandResult documentResult(Ks::Document* document) {
+    Ks::TextCommandResult result(0, std::to_wstring(document->sessionWideID()));
+    result.pointer = document;
+    return result;
+}
+
+Ks::Document* activeDocument() {
+    const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
+    return session ? session->document() : nullptr;
+}
+
+}  // namespace Ku::Commands

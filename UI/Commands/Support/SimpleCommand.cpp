@@ -1,0 +1,65 @@
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+class DeclaredCommand : public Command {
+public:
+    DeclaredCommand(CommandDefinition* definition, const CommandContext& context,
+                    const CommandDeclaration& declaration)
+        : Command(definition, context), declaration_(declaration) {
+        repeatable(declaration.repeatable);
+        isReportV2(!declaration.domainIntent.empty());
+        domainIntent(declaration.domainIntent);
+    }
+
+protected:
+    ECommandType onCommandType() const override {
+        return declaration_.undisturbing ? undisturbing : ordinary;
+    }
+    void onExecute(Ks::Status& status) override { declaration_.run(commandContext(), status); }
+
+private:
+    const CommandDeclaration& declaration_;
+};
+
+bool holds(const CommandDeclaration::Condition& condition, const CommandContext* context) {
+    return !condition || condition(context ? *context : CommandContext::activeContext(CommandContext::menu));
+}
+
+}  // namespace
+
+SimpleCommand::SimpleCommand(CommandDeclaration declaration)
+    : DeclaredInfo{{Ks::ToIString(declaration.id), declaration.name, declaration.icon, declaration.tooltip,
+                    declaration.shortcut}},
+      CommandDefinition(&declaredInfo, true),
+      declaration_(std::move(declaration)) {
+    for (const CommandGroup group : declaration_.groups)
+        joinCommandGroup(group);
+    readonly(declaration_.readonly);
+    scriptable(declaration_.scriptable);
+    requiresConnection(declaration_.requiresConnection);
+    if (const auto& text = declaration_.textCommand; !text.name.empty())
+        textCommand_.emplace(text.name, text.help, id(), text.format);
+}
+
+bool SimpleCommand::onIsApplicable(const CommandContext* context) const {
+    return holds(declaration_.applies, context);
+}
+
+bool SimpleCommand::onIsVisible(const CommandContext* context) const {
+    return holds(declaration_.visible, context);
+}
+
+std::unique_ptr<CommandBase> SimpleCommand::onCreateCommand(const CommandContext& context) {
+    return declaration_.run ? std::make_unique<DeclaredCommand>(this, context, declaration_) : nullptr;
+}
+
+SimpleCommands::SimpleCommands(std::initializer_list<Row> rows) {
+    for (const Row& row : rows)
+        AddInMember(row.className,
+                    [declare = row.declare] { return std::make_shared<SimpleCommand>(declare()); });
+}
+
+}  // namespace Ku::Commands

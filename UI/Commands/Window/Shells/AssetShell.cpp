@@ -1,0 +1,182 @@
+#include "UI/Commands/Window/Shells/AssetShell.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Support/SharedWorkflows.h"
+#include "UI/Commands/Support/StepLog.h"
+#include "UI/Commands/Window/Shells/DeferredSessionReleaseTask.h"
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
+
+namespace Ku::Commands {
+
+AssetShell::AssetShell(ShellMgr* manager) : SceneBasedShell(manager) {
+    PreferredEnvironmentEventSource::get()->subscribe(this);
+    Ks::AssetEventSource::get()->subscribe(this);
+    SplitViewMgr::get(workspace()->windowIndex())->splitViewArrangement(this);
+}
+
+AssetShell::~AssetShell() {
+    SplitViewMgr* const views = SplitViewMgr::get(workspace()->windowIndex());
+    if (views->getSplitViewArrangement() == this)
+        views->splitViewArrangement(nullptr);
+}
+
+bool AssetShell::setCurrentAssetSession(AssetSession* session, bool first, bool second,
+                                        const std::shared_ptr<Ks::NWReqInfo>& request) {
+    if (session == current_.get())
+        return true;
+    SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
+    if (!sessions->currentAssetSession(session))
+        return false;
+    current_ = session;
+    if (isShown()) {
+        if (!session)
+            sessions->deactivate();
+        unbindView(nullptr);
+        if (arrangement())
+            bindView(first, second);
+        if (session)
+            sessions->postActivate(request);
+    }
+    CommandDefinitionMgr::get()->invalidate("Ku::Commands::AssetShell::setCurrentAssetSession");
+    return true;
+}
+
+void AssetShell::remove(AssetSession* session, bool activateDefaultShell) {
+    const Ks::StrongRef<AssetSession> removed(session);
+    if (!has(session))
+        return;
+    session->setClosing(true);
+    std::erase(sessions_, removed);
+    const Ks::Document* const document = session->asset()->document();
+    if (!hasAssetSession(document))
+        removeTab(document);
+    if (session == current_.get()) {
+        if (isShown())
+            setCurrentAssetSession(nullptr, false, false);
+        else
+            current_ = {};
+    }
+    if (Ks::UnitTestMgr::runningTests() || (activateDefaultShell && isShown()))
+        shellManager()->activateDefaultShell();
+    Ks::Application::get()->addIdleTask(new DeferredSessionReleaseTask(removed));
+}
+
+bool AssetShell::seamlessActivate(EnvironmentState* state) {
+    AssetSession* const session = state ? state->assetSession() : nullptr;
+    if (!session)
+        return false;
+    EnvironmentDefinition* const environment = state->environmentDefinition();
+    if (session != current_.get()) {
+        add(session);
+        if (session->activeEnvironment() != environment)
+            session->activateEnvironment(environment, true);
+        AssetSession* const left = current_.get();
+        const EnvironmentState* const leftState = left ? left->activeEnvironmentState() : nullptr;
+        if (left && (!leftState || leftState->copyCameraOnLeave) && state->copyCameraOnReturn)
+            session->viewManager()->views().front()->copyCamera(left->viewManager()->views().front().get());
+        if (!setCurrentAssetSession(session, false, false))
+            return false;
+        shellManager()->activeShell(this);
+    }
+    if (environment && session->activeEnvironment() != environment)
+        session->activateEnvironment(environment, false);
+    return true;
+}
+
+ApplicationBar::TabEventHandlerBase* AssetShell::docTabEventHandler(Ks::Document* document, int window) {
+    return new DocumentTabEventHandler(document, window);
+}
+
+GraphicsView* AssetShell::onNextView(GraphicsView* after) const {
+    ViewMgr* const manager = current_ ? current_->viewManager() : nullptr;
+    if (!manager)
+        return nullptr;
+    bool passed = !after;
+    for (const auto& view : manager->views()) {
+        auto* const graphics = Ks::query<GraphicsView>(view.get());
+        if (passed && graphics)
+            return graphics;
+        passed = passed || graphics == after;
+    }
+    return nullptr;
+}
+
+void AssetShell::onPreActivate(Shell* previous) {
+    cacheName("ASHL");
+    SplitViewEventSource::get()->subscribe(this);
+    SceneBasedShell::onPreActivate(previous);
+}
+
+void AssetShell::onPostActivate() {
+    StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
+                L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
+    SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
+    sessions->currentAssetSession(current_.get());
+    sessions->preActivate();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() currentAssetSession %1$.5f");
+    showArrangement();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() arrangement %1$.5f");
+    SplitViewMgr::get(workspace()->windowIndex())->updateViewsSize();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %1$.5f");
+    sessions->activate();
+    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %1$.5f");
+    bindView(true, true);
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() bindView %1$.5f");
+    sessions->postActivate();
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
+    SceneBasedShell::onPostActivate();
+    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %1$.5f");
+}
+
+void AssetShell::onPreDeactivate(Shell* next) {
+    SceneBasedShell::onPreDeactivate(next);
+    unbindView(nullptr);
+    SessionMgr::get(workspace()->windowIndex())->deactivate();
+    if (arrangement())
+        storeLayout();
+    workspaceWindow()->arrangementManager()->remove(arrangement());
+}
+
+void AssetShell::onPostDeactivate() {
+    SceneBasedShell::onPostDeactivate();
+    SplitViewEventSource::get()->unsubscribe(this);
+}
+
+void AssetShell::splitViewActivate(SplitViewEvent& event) {
+    const auto* view = Ks::query<AssetGraphicsView>(event.view());
+    AssetSession* const session = view ? view->assetSession() : nullptr;
+    if (!session || session == current_.get() || session->workspaceIndex() != workspace()->windowIndex())
+        return;
+    setCurrentAssetSession(session, false, false);
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"SplitView.CancelCommandInOtherView", true);
+}
+
+void AssetShell::activatePreferredEnvironment(PreferredEnvironmentEvent& event) {
+    AssetSession* const session = event.assetSession();
+    if (!session || !event.environmentDefinition() ||
+        SharedWorkflows::activeAssetShell(session->asset(), -1) != static_cast<IAssetShell*>(this))
+        return;
+    if (session == SessionMgr::get(workspace()->windowIndex())->currentAssetSession())
+        session->activateEnvironment(event.environmentDefinition(), false);
+    else
+        seamlessActivate(session->environmentState(event.environmentDefinition()));
+}
+
+void AssetShell::assetClosing(Ks::AssetEvent& event) {
+    AssetSession* const session = SessionMgr::assetSession(event.asset());
+    if (event.timing() == Ks::Event::before && session && has(session))
+        remove(session, false);
+}
+
+void AssetShell::assetActivated(Ks::AssetEvent& event) {
+    AssetSession* const session = SessionMgr::assetSession(event.asset());
+    if (session && has(session))
+        setCurrentAssetSession(session, true, true);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/ShellMgr.h"
+#include "UI/Commands/Window/Shells/SceneBasedShell.h"
+
+namespace Ku::Commands {
+
+/// Shows the open designs of a window: one at a time, in one canvas or several.
+class AssetShell : public IAssetShell,
+                   public SceneBasedShell,
+                   public SplitViewEventSite,
+                   public ISplitViewArrangement,
+                   public PreferredEnvironmentEventSite,
+                   public Ks::AssetEventSite {
+    KS_INTERFACE("Ku::Commands::AssetShell", AssetShell, SceneBasedShell, IAssetShell)
+public:
+    static AssetShell* make(ShellMgr* manager) { return new AssetShell(manager); }
+    ~AssetShell() override;
+
+    // Designs.
+    void remove(AssetSession* session, bool activateDefaultShell) override;
+    bool setCurrentAssetSession(AssetSession* session, bool first, bool second,
+                                const std::shared_ptr<Ks::NWReqInfo>& request = {}) override;
+    bool seamlessActivate(EnvironmentState* state) override;
+    ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) override;
+
+    // Layout.
+    const Ks::Resource* defaultLayout() const override;
+    /// The one that the user left, unless it is out of date or can't be read.
+    Layout* defaultShellLayout() const override;
+    void updateArrangement(const Ks::IString& id) override;
+    const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }
+
+    void onPreActivate(Shell* previous) override;
+    void onPostActivate() override;
+    void onPreDeactivate(Shell* next) override;
+    void onPostDeactivate() override;
+
+protected:
+    GraphicsView* onView() const override { return onNextView(nullptr); }
+    GraphicsView* onNextView(GraphicsView* after) const override;
+
+private:
+    explicit AssetShell(ShellMgr* manager);
+    bool isShown() const { return shellManager()->activeShell() == this; }
+    bool ownsLayoutFile() const;
+    void splitCanvases(const Ks::IString& id);
+    void storeLayout();
+
+    void splitViewActivate(SplitViewEvent& event) override;
+    void activatePreferredEnvironment(PreferredEnvironmentEvent& event) override;
+    void assetClosing(Ks::AssetEvent& event) override;
+    void assetDeleting(Ks::AssetEvent& event) override { assetClosing(event); }
+    void assetActivated(Ks::AssetEvent& event) override;
+    void assetActivatedInUndoRedo(Ks::AssetEvent& event) override { assetActivated(event); }
+
+    Ks::IString arrangementFilter_;
+};
+
+/// The shell of a window that shows designs, or null.
+inline AssetShell* findAssetShell(const ShellMgr* manager) {
+    return manager ? manager->find<AssetShell>() : nullptr;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,120 @@
+#include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Window/Shells/AssetShell.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+const Ks::CommandLineOption canvasOnlyOption("canvasOnly", "Show only the canvas area", false);
+
+bool canvasOnly() {
+    return Ks::CommandLineMgr::get()->optionInCommandLine("canvasOnly");
+}
+
+std::filesystem::path lastLayoutFile() {
+    return Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+}
+
+/// Some panels come and go with features. A layout that was left with other features than now is of no use.
+bool featuresChanged(const std::filesystem::path& defaultLayout) {
+    constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
+    const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");
+    if (!pack)
+        return false;
+    const Ks::HString layout = Ks::FileUtil::readTextFile(defaultLayout).value_or("");
+    const auto* toolbar = Ks::FeaturePacks::FeaturePack::findFeature(toolbarFeature);
+    const bool reset = toolbar && toolbar->isEnabled() && !layout.empty() &&
+                       layout.find(toolbarFeature) == Ks::HString::npos;
+    Ks::JSONNode changed("{}");
+    for (const auto& feature : pack->features()) {
+        if (feature->isEnabled() == feature->defaultState())
+            continue;
+        if (reset)
+            feature->enable(feature->defaultState());
+        else
+            changed[feature->name()] = feature->isEnabled();
+    }
+    if (reset)
+        Ks::appLog(Ks::LogType::information, L"QML settings reset to defaults");
+    const Ks::IString features = changed.toIString();
+    auto& last = UIBaseOptionGroup::get()->lastLayoutFeatures;
+    if (features == last())
+        return false;
+    Ks::appLog(Ks::LogType::information, L"QML settings: " + features);
+    last(features);
+    return true;
+}
+
+int canvases(std::wstring_view id) {
+    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},
+                                                         {L"2V", 2},   {L"1H2V", 3}, {L"1V2H", 3},
+                                                         {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
+    const auto found = counts.find(id);
+    return found != counts.end() ? found->second : 0;
+}
+
+void setCanvasCount(Area* area, int count) {
+    const auto existing = area->children();
+    if (count < 1 || existing.empty())
+        return;
+    for (int i = int(existing.size()); i > count; --i)
+        area->removeChild(existing[std::size_t(i - 1)]);
+    for (int i = int(existing.size()); i < count; ++i)
+        area->insertChild(-1, existing.front()->copy());
+}
+
+}  // namespace
+
+const Ks::Resource* AssetShell::defaultLayout() const {
+    return Resources::AssetShellLayout();
+}
+
+Layout* AssetShell::defaultShellLayout() const {
+    const std::filesystem::path shipped = defaultLayout()->localPath();
+    const std::filesystem::path last = lastLayoutFile();
+    if (ownsLayoutFile()) {
+        if (featuresChanged(shipped))
+            Ks::appLog(Ks::LogType::information, L"Skipped loading of last displayed layout");
+        else if (Layout* layout = Layout::restore(last.wstring(), Layout::loadVersion(shipped.wstring())))
+            return layout;
+    }
+    UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
+    return SceneBasedShell::defaultShellLayout();
+}
+
+bool AssetShell::ownsLayoutFile() const {
+    return workspace()->isPrimaryWindow() && !canvasOnly();
+}
+
+void AssetShell::splitCanvases(const Ks::IString& id) {
+    Layout* const layout = arrangement() ? arrangement()->layout() : nullptr;
+    Area* const area =
+        layout ? layout->childByName(Ks::UniqueString::find("GraphicsCanvases", true)) : nullptr;
+    if (!area)
+        return;
+    setCanvasCount(area, canvases(id));
+    area->setParameter(L"SplitViewsId", id);
+    area->update();
+}
+
+void AssetShell::updateArrangement(const Ks::IString& id) {
+    arrangementFilter_ = id;
+    splitCanvases(id);
+    bindView(false, false);
+}
+
+void AssetShell::storeLayout() {
+    if (ownsLayoutFile()) {
+        splitCanvases({});
+        Layout::persist(lastLayoutFile().wstring(), arrangement()->layout());
+    }
+    arrangementFilter_.clear();
+}
+
+}  // namespace Ku::Commands

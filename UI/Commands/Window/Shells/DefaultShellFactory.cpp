@@ -1,0 +1,27 @@
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Window/Shells/AssetShell.h"
+#include "UI/Commands/Window/Shells/ManagementShell.h"
+
+namespace Ku::Commands {
+
+/// Gives each window the shells that it asks for: one for designs, and one for when there are none.
+class DefaultShellFactory : public WorkspaceEventSite {
+public:
+    DefaultShellFactory() { WorkspaceEventSource::get()->subscribe(this); }
+
+private:
+    template <class T>
+    static void answer(WorkspaceShellEvent& event) {
+        ShellMgr* const shells = event.workspace()->shellManager();
+        T* const existing = shells->find<T>();
+        event.shell(existing ? existing : shells->add(T::make(shells)));
+    }
+
+    void workspaceDefaultShell(WorkspaceShellEvent& event) override { answer<ManagementShell>(event); }
+    void workspaceDefaultAssetShell(WorkspaceShellEvent& event) override { answer<AssetShell>(event); }
+};
+
+KU_ADDIN_MEMBER(DefaultShellFactory);
+
+}  // namespace Ku::Commands

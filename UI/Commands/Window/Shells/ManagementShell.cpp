@@ -1,0 +1,58 @@
+#include "UI/Commands/Window/Shells/ManagementShell.h"
+
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ShellMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/StepLog.h"
+
+namespace Ku::Commands {
+
+ManagementShell* ManagementShell::make(ShellMgr* manager) {
+    SessionMgr::get(-1, true);
+    // The first window starts the session. When the user leaves meanwhile, there is nothing to show.
+    if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
+        return nullptr;
+    return new ManagementShell(manager);
+}
+
+const Ks::Resource* ManagementShell::defaultLayout() const {
+    return Resources::ManagementShellLayout();
+}
+
+void ManagementShell::onPreActivate(Shell* previous) {
+    cacheName("MGMT");
+    Shell::onPreActivate(previous);
+}
+
+void ManagementShell::onPostActivate() {
+    const Ks::IString slowStep = L"\t\t\tPERF: onPostActivate %1% %2$.5f";
+    StepLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
+    WorkspaceWindow* const window = workspaceWindow();
+    if (window->applicationStarting() && window->minimized())
+        window->activateWindow();
+    log.quickStep(slowStep, 160);
+    // The home tab takes its place, where there is one.
+    HomeTabSelectionUtility::showHomeTab(false);
+    if (shellManager()->activeShell() != this)
+        return;
+    showArrangement();
+    log.quickStep(slowStep, 170);
+    // TODO(debug dialog): comes back when it was open at the end of the last run.
+    Shell::onPostActivate();
+    // TODO(first launch): a start without a design asks what to begin with.
+}
+
+void ManagementShell::onPreDeactivate(Shell* next) {
+    Shell::onPreDeactivate(next);
+    workspaceWindow()->arrangementManager()->remove(arrangement());
+}
+
+ManagementGraphicsView* ManagementGraphicsView::get() {
+    static const auto instance = Ks::makeRef<ManagementGraphicsView>();
+    return instance.get();
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,64 @@
+#include "UI/Commands/Window/Shells/SceneBasedShell.h"
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Windows/Workspace.h"
+
+namespace Ku::Commands {
+
+void SceneBasedShell::bindView(bool first, bool second) {
+    if (const auto* shown = Ks::query<AssetGraphicsView>(view())) {
+        Ks::DocumentEvent event(shown->assetSession()->asset()->document(), Ks::Event::before);
+        Ks::DocumentEventSource::get()->fireDocumentBindView(event);
+    }
+    SplitViewMgr* const views = SplitViewMgr::get(workspace()->windowIndex());
+    if (!views->activeCanvas())
+        return fillCanvases(first, second);
+
+    GraphicsCanvas* const canvas = views->activeCanvas();
+    if (canvas->view() == view())
+        return;
+    SplitViewEvent left(canvas->view());
+    SplitViewEventSource::get()->fireSplitViewUnbindView(left);
+    canvas->view(view(), first, second);
+    SplitViewEvent entered(view());
+    SplitViewEventSource::get()->fireSplitViewBindView(entered);
+}
+
+void SceneBasedShell::fillCanvases(bool first, bool second) {
+    SplitViewMgr* const views = SplitViewMgr::get(workspace()->windowIndex());
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
+        GraphicsView* const shown = canvas->view() ? canvas->view() : freeView();
+        if (!shown)
+            continue;
+        canvas->view(shown, first, second);
+        if (!views->activeCanvas()) {
+            views->activeCanvas(canvas);
+            canvas->setFocus();
+        }
+    }
+    workspaceWindow()->forceImmediateRepaint();
+}
+
+/// A view without a canvas, made when all have one.
+GraphicsView* SceneBasedShell::freeView() const {
+    GraphicsView* last = nullptr;
+    for (GraphicsView* next = view(); next && next != last; next = nextView(next)) {
+        if (!next->canvas())
+            return next;
+        last = next;
+    }
+    const auto* of = Ks::query<AssetGraphicsView>(last);
+    return of ? of->assetSession()->viewManager()->createView() : last;
+}
+
+void SceneBasedShell::unbindView(const GraphicsView* view) {
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
+        if (!view || canvas->view() == view)
+            canvas->view(nullptr);
+    }
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,157 @@
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Commands/CloseDocumentCommand.h"
+#include "UI/Client/Dialogs/ToolTip.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <boost/format.hpp>
+
+namespace Ku::Commands {
+
+namespace {
+
+bool isClosing() {
+    return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
+}
+
+bool isOpen(const boost::uuids::uuid& identifier, const Ks::Document* document) {
+    const auto* const documents = Ks::DocumentMgr::get();
+    for (int i = 0; i < documents->documents(identifier); ++i) {
+        if (documents->document(identifier, i) == document)
+            return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+DocumentTabEventHandler::DocumentTabEventHandler(Ks::Document* document, int workspaceWndIndex)
+    : document_(document),
+      supportsMultiWindow_(document && document->supportsMultiWindow()),
+      window_(workspaceWndIndex < 0 ? SessionMgr::activeSessionMgrIndex() : workspaceWndIndex) {
+    updateDocIdentifier();
+}
+
+bool DocumentTabEventHandler::isEqual(const TabEventHandlerBase* other) const {
+    const auto* tab = dynamic_cast<const DocumentTabEventHandler*>(other);
+    return tab && tab->document_ == document_;
+}
+
+bool DocumentTabEventHandler::hasDocument(const DocumentSession* session) const {
+    return session && session->document() == document_.get();
+}
+
+void DocumentTabEventHandler::updateDocIdentifier() {
+    if (document_)
+        identifier_ = document_->identifier();
+}
+
+bool DocumentTabEventHandler::documentIsReadOnly() const {
+    return document_ && SessionMgr::documentSession(document_.get()) &&
+           (document_->isReadOnlyOnDisk() || !document_->isCloudTipVersion() ||
+            document_->isReadOnly(Ks::ROType::locked) || document_->isReadOnly(Ks::ROType::markedReadOnly));
+}
+
+void DocumentTabEventHandler::onActivate() {
+    if (CloseAllDocumentsCmd::isTheActiveCommand() || isClosing())
+        return;
+    DocumentTabEvent event(document_.get(), Ks::Event::before);
+    DocumentTabEventSource::get()->fireTabPreActivate(event);
+    DocumentSession* const session = SessionMgr::documentSession(document_.get());
+    if (session && session != SessionMgr::get(window_)->activeDocumentSession())
+        session->activateDocument();
+}
+
+bool DocumentTabEventHandler::onCloseRequested() {
+    if (isClosing())
+        return false;
+    // Closing takes the tab away, and this handler with it.
+    const Ks::StrongRef<Ks::Document> document = document_;
+    const int window = window_;
+    DocumentTabEvent event(document.get(), Ks::Event::before);
+    DocumentTabEventSource::get()->fireTabCloseRequested(event);
+    if (event.wasCloseCanceled)
+        return false;
+
+    const Ks::StrongRef<DocumentSession> session(SessionMgr::documentSession(document.get()));
+    CommandContext context(CommandContext::programCode, SessionMgr::get(window)->activeAssetSession());
+    context.addArgument(CommandContext::documentSessionArgumentName(), session.get());
+    if (event.ignoreDirtyDocuments)
+        context.addArgument("IgnoreDirtyDocuments", 1);
+    CommandMgr* const manager =
+        session && session->isActive() ? CommandMgr::getActiveCommandManager(window) : CommandMgr::get();
+    manager->executeCommand(CloseDocumentCmdDef::info()->key(), context);
+
+    DocumentTabEvent closed(document.get(), Ks::Event::after);
+    auto* const command = dynamic_cast<CloseDocumentCmdDef*>(
+        CommandDefinitionMgr::get()->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
+    closed.wasCloseCanceled = command && command->popCloseCancelState();
+    DocumentTabEventSource::get()->fireTabCloseRequested(closed);
+    return false;
+}
+
+void DocumentTabEventHandler::onToolTipRequested(const QRect& tab, bool show) {
+    if (!show)
+        return ToolTip::get()->hide();
+    if (isOpen(identifier_, document_.get())) {
+        const QPoint end = tab.topLeft() + QPoint(tab.width(), tab.height());
+        ToolTip::get()->show(documentToolTip(), {{tab.x(), tab.y()}, {end.x(), end.y()}},
+                             {{ToolTip::delay, 500}});
+    }
+}
+
+Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
+    auto* const browser = Ks::CloudBrowser::Browser::_get();
+    const Ks::HString project = Ks::ToHString(document_->projectId());
+    const auto group = project.empty() || !browser ? nullptr : browser->getGroupByIdAsync(project, {});
+    return group ? group->name() : Ks::HString();
+}
+
+/// When the version that is open was made. Empty for a design that has none.
+Ks::IString DocumentTabEventHandler::versionTime() const {
+    Ks::HString time;
+    if (Ks::Utility::openAtTimeEnabled())
+        time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
+    auto* const browser = Ks::CloudBrowser::Browser::_get();
+    const auto file = time.empty() && browser
+                          ? browser->getCachedFileById(Ks::ToHString(document_->lineageUrl()))
+                          : nullptr;
+    if (const auto version = file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
+        time = QDateTime::fromMSecsSinceEpoch(version->creationTime())
+                   .toUTC()
+                   .toString(Qt::ISODate)
+                   .toStdString();
+    return Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(time));
+}
+
+Ks::IString DocumentTabEventHandler::documentToolTip() const {
+    const auto line = [](const char* key, const char* english, const Ks::IString& value) {
+        return (boost::wformat(localizedString(key, english)) % Ks::Strings::sanitizeName(value)).str();
+    };
+    Ks::IString text = line("DocumentNameLabel", "Name: %1%",
+                            IAssetShell::documentToolTipText(document_.get(), documentIsReadOnly()));
+    if (const Ks::IString project = Ks::ToIString(getDocumentInfo()); !project.empty())
+        text += line("DocumentProjectLabel", "\nProject: %1%", project);
+    if (const Ks::IString time = Ks::Utility::isVersionRebrandingEnabled() ? versionTime() : Ks::IString();
+        !time.empty())
+        text += L"\n" + time;
+    const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
+    if (!recovery.empty()) {
+        const QDateTime written = QFileInfo(Ks::toQString(recovery)).lastModified();
+        text += line("DocumentRecCreated", "\nRecovery File created: %1% \n",
+                     QLocale::system().toString(written, QLocale::ShortFormat).toStdWString());
+    }
+    return text;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "cmake/Precompiled/UI.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
