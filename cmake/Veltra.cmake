@@ -13,6 +13,7 @@ if(CMAKE_CXX_COMPILER_LAUNCHER STREQUAL "ccache")
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_PCH_EXTSUM=true CCACHE_DEPEND=true ccache)
 endif()
 add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
 
 find_program(MOLD mold)
 if(MOLD)
