@@ -60,7 +60,7 @@ enum class MCPCmdType { none = 0 };
 /// derived classes register themselves while their library loads, and leave when it is unloaded.
 class TextCommand {
 public:
-    TextCommand(HString area, HString name, HString help, HString format = {}, bool = false, bool = false,
+    TextCommand(HString area, HString name, HString help, HString format = {},
                 MCPCmdType = MCPCmdType::none);
     virtual ~TextCommand();
     TextCommand(const TextCommand&) = delete;
@@ -74,7 +74,7 @@ public:
     const HString& format() const { return format_; }
 
     /// The command "Area.Name", whatever its case, or null.
-    static const TextCommand* find(std::string_view fullName, bool = true);
+    static const TextCommand* find(std::string_view fullName);
 
 private:
     const HString area_, name_, help_, format_;
@@ -103,7 +103,7 @@ bool isAllowedTextCommand();
 /// The description of an area, for the help.
 class TextCommandSubjectArea {
 public:
-    TextCommandSubjectArea(const HString& name, const HString& description, bool = true);
+    TextCommandSubjectArea(const HString& name, const HString& description);
 };
 
 class TextCommandMgr {
@@ -112,7 +112,7 @@ public:
 
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
-    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true) {
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line) {
         return run(line, false);
     }
     /// Whether a text command runs at the moment.

@@ -49,7 +49,7 @@ protected:
         if (path.empty()) {
             FileDialog::getSpecialFilenameForOpen(
                 L"Python files (*.py)", path, commandContext(),
-                Ks::PathInfo::scriptsDirectory(true, true).wstring(), "Scripts",
+                Ks::PathInfo::scriptsDirectory().wstring(), "Scripts",
                 localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
         }
         if (!path.empty())

@@ -89,7 +89,7 @@ public:
 
 private:
     static void tell(bool starting) {
-        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting, true);
+        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting);
     }
 };
 
@@ -209,7 +209,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, false, signedIn))
+        if (!checkHubStatus(status, errors, signedIn))
             return false;
         // The first switch follows soon, and finds the answer.
         if (auto* controller = Ks::OnlineStatusController::get();

@@ -338,8 +338,7 @@ void makeThumbnail(const Ks::Document& document) {
     if (CloudFileStore::get()->isCloudFile(document.path()) && !std::filesystem::exists(picture, error))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
                                                                    Ks::Strings::quote(picture.wstring()) +
-                                                                   L" " + Ks::Strings::quote(document.path()),
-                                                               true);
+                                                                   L" " + Ks::Strings::quote(document.path()));
 }
 
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {

@@ -420,7 +420,7 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
         !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
         return false;
     auto* self = const_cast<QTSaveFileOptions*>(this);
-    return !cloud || (self->getFolder(false) &&
+    return !cloud || (self->getFolder() &&
                       (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
 }
 

@@ -15,7 +15,7 @@ protected:
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
     }
     const std::filesystem::path lastLayout =
-        Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+        Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 };
 
 TEST_F(AssetShells, divide_the_window_into_canvases) {
