@@ -92,9 +92,7 @@ public:
     /// Notes a step with the time since the start.
     void step(const IString& file, const HString& name);
     void setProperty(const IString& file, const HString& name, const IString& value);
-    void setError(const IString& file, const HString& error) {
-        setProperty(file, "error", ToIString(error));
-    }
+    void setError(const IString& file, const HString& error) { setProperty(file, "error", ToIString(error)); }
     /// Writes the report.
     void end(const IString& file) { finish(file, L"completed"); }
     void cancelWorkflow(const IString& file) { finish(file, L"cancelled"); }

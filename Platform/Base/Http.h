@@ -100,9 +100,7 @@ public:
     void setCallback(Callback callback) { callback_ = std::move(callback); }
     void setThreadName(HString name) { name_ = std::move(name); }
     void setOperationInfo(HString name) { name_ = std::move(name); }
-    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}) {
-        info_ = std::move(info);
-    }
+    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}) { info_ = std::move(info); }
 
     const HString& url() const { return url_; }
 

@@ -60,8 +60,7 @@ enum class MCPCmdType { none = 0 };
 /// derived classes register themselves while their library loads, and leave when it is unloaded.
 class TextCommand {
 public:
-    TextCommand(HString area, HString name, HString help, HString format = {},
-                MCPCmdType = MCPCmdType::none);
+    TextCommand(HString area, HString name, HString help, HString format = {}, MCPCmdType = MCPCmdType::none);
     virtual ~TextCommand();
     TextCommand(const TextCommand&) = delete;
     TextCommand& operator=(const TextCommand&) = delete;
@@ -112,9 +111,7 @@ public:
 
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
-    TextCommandResult executeCommandWithoutOutput(std::wstring_view line) {
-        return run(line, false);
-    }
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;

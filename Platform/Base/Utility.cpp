@@ -69,7 +69,8 @@ Scheduler* Scheduler::get() {
     return instance;
 }
 
-int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds, bool atOnce) {
+int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+                                   bool atOnce) {
     std::lock_guard lock(mutex_);
     std::erase_if(schedules_,
                   [&name](const Schedule& schedule) { return !name.empty() && schedule.name == name; });

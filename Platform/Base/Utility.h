@@ -65,7 +65,8 @@ public:
     static Scheduler* get();
 
     /// Takes ownership. Answers the schedule's id, never 0. With `atOnce` it also runs now.
-    int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds, bool atOnce = false);
+    int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+                            bool atOnce = false);
     int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool atOnce = false) {
         return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, atOnce);
     }

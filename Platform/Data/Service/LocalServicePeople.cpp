@@ -131,11 +131,13 @@ std::vector<Reservation> LocalService::reservations() const {
 
 void Change::allowWork(const HString& itemId) {
     if (db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId))
-        throw Refusal("RESERVED", StringTable::getLocalizedString("LocalService", "Locked", "This file is locked."));
+        throw Refusal("RESERVED",
+                      StringTable::getLocalizedString("LocalService", "Locked", "This file is locked."));
     const auto known = db.one<Reservation>("WHERE item = ?", itemId);
     if (known && known->userId != userId)
         throw Refusal("RESERVED", ToIString(need<User>(known->userId).name()) +
-                                      StringTable::getLocalizedString("LocalService", "Reserved", " has reserved this file."));
+                                      StringTable::getLocalizedString("LocalService", "Reserved",
+                                                                      " has reserved this file."));
 }
 
 Status LocalService::reserve(const HString& itemId, const HString& note) {
@@ -174,12 +176,16 @@ Status LocalService::use(const HString& itemId, bool isOpen) {
         } else {
             change.db.run("DELETE FROM uses WHERE item = ? AND user = ?", itemId, change.userId);
         }
-        change.announce(LocalServiceEvent::use, isOpen ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId, item.folderId);
+        change.announce(LocalServiceEvent::use,
+                        isOpen ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId,
+                        item.folderId);
     });
 }
 
 bool LocalService::isLocked(const HString& itemId) const {
-    return data_->read([&](Database& db) { return db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId).has_value(); });
+    return data_->read([&](Database& db) {
+        return db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId).has_value();
+    });
 }
 
 Status LocalService::lock(const HString& itemId, bool locked) {
@@ -192,7 +198,9 @@ Status LocalService::lock(const HString& itemId, bool locked) {
         } else {
             change.db.run("DELETE FROM locks WHERE item = ?", itemId);
         }
-        change.announce(LocalServiceEvent::lock, locked ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId, item.folderId);
+        change.announce(LocalServiceEvent::lock,
+                        locked ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId,
+                        item.folderId);
     });
 }
 

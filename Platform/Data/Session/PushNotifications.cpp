@@ -18,8 +18,7 @@ PushNotificationManager::PushNotificationManager() {
 
 void PushNotificationManager::createSmeltarL3Subscriber(const HString&, const HString& channelId,
                                                         const HString&, const HString& eventType,
-                                                        const HString&, const IString&,
-                                                        const HString&) {
+                                                        const HString&, const IString&, const HString&) {
     const std::lock_guard lock(mutex_);
     subscribers_[channelId] = eventType;
 }

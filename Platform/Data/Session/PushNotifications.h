@@ -42,7 +42,8 @@ public:
     static PushNotificationManager* get();
 
     void createSmeltarL3Subscriber(const HString& regionId, const HString& channelId, const HString& subject,
-                                   const HString& eventType, const HString& filter, const IString& request, const HString& expires);
+                                   const HString& eventType, const HString& filter, const IString& request,
+                                   const HString& expires);
     void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&);
     void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&);
     void destroySubscriber(const HString& channelId);

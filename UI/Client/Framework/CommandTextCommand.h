@@ -9,7 +9,8 @@ namespace Ku {
 /// int, double); derived classes may fill theirs from the parameters, and make the answer.
 class TranscriptedCommandTextCommand : public Ks::TextCommand {
 public:
-    TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format, Ks::IString commandId)
+    TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format,
+                                   Ks::IString commandId)
         : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
           commandId_(std::move(commandId)) {}
 

@@ -48,9 +48,7 @@ public:
 
     bool hasParameter(const Ks::IString& name) const { return parameters_.contains(name); }
     Ks::IString parameter(const Ks::IString& name) const;
-    void setParameter(const Ks::IString& name, const Ks::IString& value) {
-        parameters_[name] = value;
-    }
+    void setParameter(const Ks::IString& name, const Ks::IString& value) { parameters_[name] = value; }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
     // How it is shown. Changes reach the window with `update`, at the latest when the event loop comes round.

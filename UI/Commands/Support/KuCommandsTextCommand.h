@@ -11,9 +11,11 @@ namespace Ku::Commands {
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
-        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format), std::move(commandId)) {}
+        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
+                                         std::move(commandId)) {}
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, const Info* info, Ks::HString format = {})
-        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format), info->key()) {}
+        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
+                                         info->key()) {}
 };
 
 }  // namespace Ku::Commands

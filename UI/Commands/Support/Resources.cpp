@@ -31,8 +31,8 @@ Resources* Resources::get() {
     Ks::CursorResource* Resources::name() {  \
         return get()->cursor(L##path, x, y); \
     }
-#define RESOURCE_FILE(name, path)              \
-    Ks::Resource* Resources::name() {          \
+#define RESOURCE_FILE(name, path)        \
+    Ks::Resource* Resources::name() {    \
         return get()->resource(L##path); \
     }
 #include "UI/Commands/Support/ResourceCatalogue.inc"

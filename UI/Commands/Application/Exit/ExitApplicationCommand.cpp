@@ -30,7 +30,8 @@ bool isSet(const CommandContext& context, const char* name) {
 class ExitApplicationText : public TranscriptedCommandTextCommand {
 public:
     ExitApplicationText()
-        : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {}, ExitApplicationCmdDef::info()->key()) {}
+        : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {},
+                                         ExitApplicationCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const override {

@@ -88,9 +88,7 @@ public:
     SessionStartUpScope& operator=(const SessionStartUpScope&) = delete;
 
 private:
-    static void tell(bool starting) {
-        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting);
-    }
+    static void tell(bool starting) { Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting); }
 };
 
 bool wantsCloudDialogs() {

@@ -21,8 +21,7 @@ protected:
             if (!open->isValid(document) || document->openedForReference())
                 continue;
             const bool isUnsaved = document->isDirty() || Utility::hasDirtyXRefs(document);
-            if (isUnsaved &&
-                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
+            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
                 return keepOpen;
         }
         return done;

@@ -121,7 +121,8 @@ std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
     };
     const Ks::HString workflow = text(Args::reqInfoWorkflowId());
     if (workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs" : "osaveAs");
+        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs"
+                                                                                       : "osaveAs");
     return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
                                            text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }

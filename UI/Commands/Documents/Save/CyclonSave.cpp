@@ -390,8 +390,8 @@ std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
         return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
                                                text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
     const Ks::HString operation = saveAs_ ? "saveas" : "save";
-    return std::make_shared<Ks::NWReqInfo>(
-        Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation);
+    return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? operation
+                                                                                   : "o" + operation);
 }
 
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {
