@@ -102,8 +102,8 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Configured designs come from modules that this program doesn't have.
-    bool isConfiguredDesign() const { return false; }
+    /// Whether it is saved with its table of configurations.
+    bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
     bool supportsMultiWindow() const { return true; }
