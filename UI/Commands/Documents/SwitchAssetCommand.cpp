@@ -12,7 +12,7 @@ void switchAsset(const CommandContext& context) {
         Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
     auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(context.assetSession()));
     if (target && shell)
-        shell->setCurrentAssetSession(target, true, true);
+        shell->setCurrentAssetSession(target);
 }
 
 bool hasArguments(const CommandContext& context) {

@@ -54,7 +54,7 @@ void showFullScreen(bool fullScreen) {
     ApplicationBar* const bar = ApplicationBar::get(-1);
     if (bar && bar->area()) {
         bar->area()->setVisible(!fullScreen);
-        bar->area()->update(false);
+        bar->area()->update();
         UIBaseOptionGroup::get()->wantToShowApplicationBar(!fullScreen);
     }
     CommandDefinitionMgr::get()->updateInputControlsByIds(

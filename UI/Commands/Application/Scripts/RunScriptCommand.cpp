@@ -36,7 +36,7 @@ void chooseAndRun(const CommandContext& context) {
     Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
     if (path.empty()) {
         FileDialog::getSpecialFilenameForOpen(
-            L"Python files (*.py)", path, context, Ks::PathInfo::scriptsDirectory(true, true).wstring(),
+            L"Python files (*.py)", path, context, Ks::PathInfo::scriptsDirectory().wstring(),
             "Scripts", localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
     }
     if (!path.empty())

@@ -50,7 +50,7 @@ void upload(const Ks::Document* document, const SaveFileDialogCloud& cloud, Ks::
         appLog(Ks::LogType::information, L"Exported to the project as " + cloud.name + L"." + cloud.type);
 }
 
-void exportDesign(const CommandContext& context, Ks::Status& status) {
+void exportDesign(CommandContext context, Ks::Status& status) {
     Ks::Document* const document = commandDocument(&context);
     if (!document)
         return;

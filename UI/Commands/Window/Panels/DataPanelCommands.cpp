@@ -63,7 +63,7 @@ void showPanel(const CommandContext& context, bool show) {
         makeRoom(workspace, areas.front());
     wanted()(show);
     areas.front()->setVisible(show);
-    areas.front()->update(true);
+    areas.front()->update();
 }
 
 bool canShow(const CommandContext& context) {
@@ -114,7 +114,7 @@ void DashboardModeOpenCmdDef::show(Area* area) {
         return;
     wanted()(true);
     area->setVisible(true);
-    area->update(false);
+    area->update();
 }
 
 /// The button that does either.

@@ -17,7 +17,7 @@ bool showsDesigns(const CommandContext& context) {
 
 void bringToFront(const CommandContext& context) {
     Ks::Object* const session = context.argument(CommandContext::assetSessionArgumentName());
-    SharedWorkflows::setCurrentAssetSessionForWorkspace(Ks::query<AssetSession>(session), true, true);
+    SharedWorkflows::setCurrentAssetSessionForWorkspace(Ks::query<AssetSession>(session));
 }
 
 }  // namespace
