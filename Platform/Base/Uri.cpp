@@ -30,7 +30,7 @@ Uri::QueryList Uri::GetQueryList() const {
     return list;
 }
 
-HString Uri::ToString(bool) const {
+HString Uri::ToString() const {
     return isValid() ? url_.toEncoded().toStdString() : HString();
 }
 

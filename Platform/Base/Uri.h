@@ -25,7 +25,7 @@ public:
     QueryList GetQueryList() const;
     void SetEncode(bool encode) { encode_ = encode; }
 
-    HString ToString(bool = true) const;
+    HString ToString() const;
 
     /// Escapes everything but letters, digits and "-._~".
     static HString urlencode(std::string_view text);
