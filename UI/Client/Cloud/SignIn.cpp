@@ -65,11 +65,13 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setFixedSize(420, 560);
     on("getState", pageState);
     on("signIn", [this](const Ks::JSONNode& form) {
-        return reply(Ks::Accounts::get()->signIn(form["name"].asIString(), form["password"].asIString(), token_));
+        return reply(
+            Ks::Accounts::get()->signIn(form["name"].asIString(), form["password"].asIString(), token_));
     });
     on("createAccount", [this](const Ks::JSONNode& form) {
         return reply(Ks::Accounts::get()->create(form["firstName"].asIString(), form["lastName"].asIString(),
-                                                 form["email"].asIString(), form["password"].asIString(), token_));
+                                                 form["email"].asIString(), form["password"].asIString(),
+                                                 token_));
     });
 
     WebBrowserSettings settings(signInPage());

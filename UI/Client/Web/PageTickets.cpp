@@ -18,8 +18,8 @@ bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
         if (page)
             page->sendJavascriptEvent("AGG_EVENT", package.serialize());
     };
-    return Ks::CloudBrowser::Aggregator::get()->openTicket(
-        request["name"].asHString(), request["arguments"].stringify(), answer);
+    return Ks::CloudBrowser::Aggregator::get()->openTicket(request["name"].asHString(),
+                                                           request["arguments"].stringify(), answer);
 }
 
 const bool registered = (FrameworkJavaScriptHandler::get()->on("openTicket", openTicket), true);

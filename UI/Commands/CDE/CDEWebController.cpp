@@ -231,8 +231,9 @@ void CDEWebController::addCommonMessages() {
         onShowNotification(notification);
         return Ks::HString();
     });
-    on("applog",
-       [this](const Ks::JSONNode& line) { CDELogger::get().log(textOf(line), definition_->cdeLoggerTarget()); });
+    on("applog", [this](const Ks::JSONNode& line) {
+        CDELogger::get().log(textOf(line), definition_->cdeLoggerTarget());
+    });
     on("GetUiUnitDisplaySettings", [] {
         Ks::JSONNode json;
         getUiUnitDisplaySettings(json);

@@ -17,7 +17,8 @@ class WebBrowser;
 enum class JSAutomationStatus { idle = 0, started = 1, finished = 2, failed = 3 };
 
 /// Shows one page of the application: loads it, answers what it says, and sends it news. It answers the
-/// messages that all pages share; derived controllers add their own with `on`, and say how the page's window looks.
+/// messages that all pages share; derived controllers add their own with `on`, and say how the page's window
+/// looks.
 class CDEWebController : public IWebBrowserObserver,
                          public IJavaScriptHandler,
                          public Ks::CloudBrowser::AggregatorEventSite,
@@ -80,7 +81,9 @@ public:
 
 protected:
     // TODO(data panel): goes, together with `handle`, when the data panel names its messages with `on`.
-    virtual bool onHandle(const Ks::HString&, const Ks::HString&, Ks::HString&, Ks::HString*&) { return false; }
+    virtual bool onHandle(const Ks::HString&, const Ks::HString&, Ks::HString&, Ks::HString*&) {
+        return false;
+    }
     /// Fills in what the page should know at its start.
     virtual void onGetInputData(const Ks::JSONNode& json) = 0;
     /// A new window for the page; null for pages that live in a panel.

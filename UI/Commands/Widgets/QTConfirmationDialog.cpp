@@ -55,7 +55,8 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "The project and its content will no longer appear in search results or in the Projects list."
             "</li><li>Referenced files in this project will no longer be available.</li></ul><p></p>"
             "</body></html>");
-    if (const auto end = message.indexOf("</ul>"); end >= 0 && kind == QTConfirmationDialog::controlledProject)
+    if (const auto end = message.indexOf("</ul>");
+        end >= 0 && kind == QTConfirmationDialog::controlledProject)
         message.insert(end, QString(R"(<li style="color:red; font-style:italic;">%1</li>)")
                                 .arg(localizedQString(
                                     "QTConfirmationDialog_deactivate_folderlevel_message",
@@ -130,10 +131,10 @@ QLayout* QTConfirmationDialog::makeTitle() {
 QWidget* QTConfirmationDialog::makeButtons() {
     QPushButton* const cancel =
         makeButton("CancelButton", localizedQString("QTConfirmationDialog_cancel", "Cancel"));
-    QPushButton* const confirm =
-        makeButton("SaveButton", blocked_ ? localizedQString("QTConfirmationDialog_OK", "OK")
-                                 : leave_ ? windowTitle()
-                                          : localizedQString("QTConfirmationDialogButton_archive", "Archive"));
+    QPushButton* const confirm = makeButton(
+        "SaveButton", blocked_ ? localizedQString("QTConfirmationDialog_OK", "OK")
+                      : leave_ ? windowTitle()
+                               : localizedQString("QTConfirmationDialogButton_archive", "Archive"));
     confirm->setMinimumWidth(leave_ ? 150 : 75);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     connect(confirm, &QPushButton::clicked, this, &QDialog::accept);

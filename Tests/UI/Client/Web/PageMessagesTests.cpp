@@ -7,7 +7,8 @@ TEST(PageMessages, AnswersByName) {
     table->on("nothing", [] {});
     table->on("echo", [](const Ks::JSONNode& arguments) { return arguments; });
     table->on("text", [](const Ks::JSONNode& arguments) { return Ku::PageMessages::textOf(arguments); });
-    table->on("maybe", [](const Ks::JSONNode& mine) { return mine.asBool() ? std::optional(7) : std::nullopt; });
+    table->on("maybe",
+              [](const Ks::JSONNode& mine) { return mine.asBool() ? std::optional(7) : std::nullopt; });
     table->on("replaced", [] { return false; });
     table->on("replaced", [] { return true; });
     table->on("close", [&table, farewell = Ks::HString(100, 'x')] {
