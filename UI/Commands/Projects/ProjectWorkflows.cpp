@@ -45,7 +45,7 @@ bool confirm(const Ks::JSONRef& request) {
     const auto project = Browser::get()->getGroupByIdAsync(projectId);
     QTConfirmationDialog dialog(request["leave"].asBool(), openDocuments,
                                 project ? Ks::ToIString(project->name()) : request["projectName"].asIString(),
-                                request["projectType"].asIString(), topLevelWidget());
+                                request["projectType"].asIString(), Utility::UI::topLevelWidget());
     return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0;
 }
 
