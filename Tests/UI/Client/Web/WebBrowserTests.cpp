@@ -19,7 +19,7 @@ class Listener : public Ku::IJavaScriptHandler {
 public:
     Listener() : IJavaScriptHandler(testPage()) {}
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                Ks::HString*&) override {
+                Ku::JavaScriptObject*) override {
         if (message == "notMine")
             return false;
         said.push_back(message + " " + arguments);
