@@ -9,8 +9,8 @@
 namespace Tests {
 
 /// Uses a page in a real browser view as a person does. Expressions are JavaScript, in which `all(selector)`
-/// lists the elements that are shown, `texts(selector)` joins their texts with "|", and `find(selector, text)`
-/// is the first one that has the text in it. An exception that the page does not catch fails the test.
+/// lists the elements that are shown, `texts(selector)` joins their texts with "|", and `find(selector,
+/// text)` is the first one that has the text in it. An exception that the page does not catch fails the test.
 class PageDriver : private Ku::IWebBrowserObserver {
 public:
     explicit PageDriver(Ku::WebBrowser* browser)
@@ -48,8 +48,8 @@ public:
                 return true;
             if (deadline.hasExpired()) {
                 ADD_FAILURE_AT(place.file_name(), int(place.line()))
-                    << expression << "\n  is " << last << "\n  not " << wanted << "\nThe page shows: "
-                    << value("document.body.innerText.replace(/\\s+/g, ' ')");
+                    << expression << "\n  is " << last << "\n  not " << wanted
+                    << "\nThe page shows: " << value("document.body.innerText.replace(/\\s+/g, ' ')");
                 return false;
             }
             Ks::waitFor([] { return false; }, 20);
@@ -57,7 +57,8 @@ public:
     }
 
     /// Waits until an element shows a text.
-    bool see(const std::string& selector, const std::string& text = {}, const Place& place = Place::current()) const {
+    bool see(const std::string& selector, const std::string& text = {},
+             const Place& place = Place::current()) const {
         return expect("Boolean(" + element(selector, text) + ")", "true", place);
     }
 
@@ -85,8 +86,8 @@ public:
 
 private:
     void browserDeleted() override { browser_ = nullptr; }
-    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString& message, int line,
-                                  const Ks::IString& source) override {
+    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString& message,
+                                  int line, const Ks::IString& source) override {
         if (message.starts_with(L"Uncaught"))
             ADD_FAILURE() << Ks::ToHString(source) << ":" << line << ": " << Ks::ToHString(message);
     }

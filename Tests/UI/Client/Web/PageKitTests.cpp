@@ -11,8 +11,9 @@ protected:
     void SetUp() override {
         const auto folder = Ks::PathInfo::userDataDirectory() / "Pages";
         std::filesystem::create_directories(folder);
-        std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common",
-                              std::filesystem::copy_options::recursive | std::filesystem::copy_options::skip_existing);
+        std::filesystem::copy(
+            Tests::sourceFolder() / "Pages/common", folder / "common",
+            std::filesystem::copy_options::recursive | std::filesystem::copy_options::skip_existing);
         Ks::FileUtil::writeFile(folder / "kit.html", R"(<!doctype html><meta charset=utf-8>
             <link rel=stylesheet href=common/styles.css><div class=place id=place style="height: 432px"></div>
             <script type=module src=kit.js></script>)");
@@ -34,7 +35,9 @@ protected:
         browser.setSize({800, 600});
         browser.setVisible(true);
         browser.setFocus();
-        browser.load(QUrl::fromLocalFile(QString::fromStdString((folder / "kit.html").string())).toString().toStdWString());
+        browser.load(QUrl::fromLocalFile(QString::fromStdString((folder / "kit.html").string()))
+                         .toString()
+                         .toStdWString());
         ASSERT_TRUE(page.see(".item", "Part 0"));
     }
     Ku::SingleTabBrowser browser{nullptr};
@@ -76,7 +79,8 @@ TEST_F(PageKit, ALongListDrawsWhatIsVisibleAndFollowsTheKeyboard) {
 TEST_F(PageKit, NamesNeverBecomeMarkup) {
     page.value(R"(window.name_ = "<img src=x onerror=done.push(1)>$&%2%")");
     page.value("list.show([{ id: 1, type: 'File', name: name_ }])");
-    page.value("document.body.append(kit.make('p', {}, kit.rich('No <b>%1%</b><img src=x> in %2%', name_, 'it')))");
+    page.value(
+        "document.body.append(kit.make('p', {}, kit.rich('No <b>%1%</b><img src=x> in %2%', name_, 'it')))");
     page.expect("texts('.name') === name_ && texts('p b') === name_ && texts('p') === `No ${name_} in it`");
     page.expect("document.images.length", "0");
 }
@@ -93,7 +97,8 @@ TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
     page.press(Qt::Key_Return);
     page.expect("done", "Taken 2,true");
 
-    page.value("kit.confirm({ title: 'Delete', text: 'Sure?', confirm: 'Yes' }).then((answer) => done = [answer])");
+    page.value(
+        "kit.confirm({ title: 'Delete', text: 'Sure?', confirm: 'Yes' }).then((answer) => done = [answer])");
     page.press(Qt::Key_Escape);
     page.expect("done + !find('dialog')", "falsetrue");
 }

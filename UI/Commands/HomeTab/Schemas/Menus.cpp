@@ -164,7 +164,8 @@ Entry uploadNewChangeMenuItem() {
     return uploadMenuItem({"uploadNewChange", {"MDUploadNewChange", "Upload new change"}}, isOptedIn());
 }
 Entry uploadNewVersionMenuItem() {
-    return uploadMenuItem({"uploadNewVersion", {"MDUploadNewVersion_cp", "Upload new version"}}, !isOptedIn());
+    return uploadMenuItem({"uploadNewVersion", {"MDUploadNewVersion_cp", "Upload new version"}},
+                          !isOptedIn());
 }
 
 // ---- menus
@@ -281,7 +282,9 @@ Menu getRelationshipsFileContextMenu() {
 
 Menu getSearchFileContextMenu() {
     const Terms toView = getDisableConditions(true, "VIEWER"), toEdit = getDisableConditions(true, "EDITOR");
-    return {{{{"openSearchResult", openItem.title}, getOpenHideConditions(), getDisableConditions(false, "READER")},
+    return {{{{"openSearchResult", openItem.title},
+              getOpenHideConditions(),
+              getDisableConditions(false, "READER")},
              {.action = openInWeb, .hide = {several}, .disable = toView, .divider = true},
              {showDetails, {several}, toView},
              showHistoryMenuItem(),
@@ -392,9 +395,10 @@ Ks::HString getToolbarButtonsSchema() {
 
 const std::vector<Ks::HString>& getUploadExcludedFileTypes() {
     static const std::vector<Ks::HString> types{
-        "ZPT", "V2D", "X_T", "X_B", "LUTO", "STP", "STEP", "STE", "GQA", "GQO", "SLDPRT", "SLDASM",
-        "SKP", "SAT", "SAB", "PRT", "OBJ", "NEU", "IGS", "IGE", "IGES", "ZAM", "G", "KVQ",
-        "QHR", "QHN", "CATProduct", "CATPart", "ASM", "3MF", "3DM", "STL", "PentraX", "IFC", "SCH", "BRD"};
+        "ZPT",     "V2D",    "X_T",    "X_B", "LUTO", "STP",     "STEP", "STE", "GQA",
+        "GQO",     "SLDPRT", "SLDASM", "SKP", "SAT",  "SAB",     "PRT",  "OBJ", "NEU",
+        "IGS",     "IGE",    "IGES",   "ZAM", "G",    "KVQ",     "QHR",  "QHN", "CATProduct",
+        "CATPart", "ASM",    "3MF",    "3DM", "STL",  "PentraX", "IFC",  "SCH", "BRD"};
     return types;
 }
 

@@ -81,18 +81,18 @@ Ks::HString getSidePanelContextMenuOptions() {
         options["menu"].push_back(entry);
     }
     options["lang"] = Ks::BootstrapOptionGroup::get()->userLanguage();
-    options["tooltips"]["offlineMenuTooltip"] = localizedString("Offline_Menu_Tooltip", "Not available offline");
+    options["tooltips"]["offlineMenuTooltip"] =
+        localizedString("Offline_Menu_Tooltip", "Not available offline");
     options["tooltips"]["openInWeb"] = localizedString("MDOpenOnTheWeb", "Open on the Web");
     return options.stringify();
 }
 
 Ks::HString getNewDocumentTypes() {
-    const Ks::JSONNode choices[] = {
-        documentChoice({"design", "Design"}, "NewDocument", "VeltraAssetType"),
-        documentChoice({"electronicsDesign", "Electronics Design"}, "NewVoltariDesignDocument",
-                       "VoltariProjectDocAssetType"),
-        documentChoice({"electronicsLibrary", "Electronics Library"}, "NewVoltariLbrDocument",
-                       "VoltariLbrDocAssetType")};
+    const Ks::JSONNode choices[] = {documentChoice({"design", "Design"}, "NewDocument", "VeltraAssetType"),
+                                    documentChoice({"electronicsDesign", "Electronics Design"},
+                                                   "NewVoltariDesignDocument", "VoltariProjectDocAssetType"),
+                                    documentChoice({"electronicsLibrary", "Electronics Library"},
+                                                   "NewVoltariLbrDocument", "VoltariLbrDocAssetType")};
     Ks::JSONNode types;
     types["primaryActionButtons"].push_back(localizedString("new", "New"));
     types["primaryActionButtons"].push_back(localizedString("open", "Open"));

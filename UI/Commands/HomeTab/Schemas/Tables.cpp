@@ -38,7 +38,8 @@ Ks::JSONNode describe(const Column& column, std::optional<bool> isAvailable = {}
 /// Offline, the heading of the milestones warns that they may be out of date.
 void finish(const Ks::JSONNode& json, const Column& column, bool online) {
     const Wording& title = column.title;
-    const Wording plain{title.key + "_Tooltip", column.tooltip ? column.tooltip : title.english, title.rebranded};
+    const Wording plain{title.key + "_Tooltip", column.tooltip ? column.tooltip : title.english,
+                        title.rebranded};
     const Wording warning{title.key + "_Tooltip_Offline", "Milestones may not be accurate while offline",
                           "Versions may not be accurate while offline"};
     json["tooltip"] = (column.cell == Cell::icon && !online ? warning : plain).text();
@@ -101,31 +102,35 @@ Ks::JSONNode milestoneFilterGroup() {
     const Wording standard{"Recents_MilestoneStandard_Filter_Option", "Milestone", "Version"};
     const Wording revision{"Recents_RevisionLatest_Filter_Option", "Revision Milestone", "Revision"};
     const Wording oldStandard{"Recents_MilestoneStandardOld_Filter_Option", "Historical Milestone"};
-    const Wording oldRevision{"Recents_HistoricalRevisionMilestone_Filter_Option", "Historical Revision Milestone"};
+    const Wording oldRevision{"Recents_HistoricalRevisionMilestone_Filter_Option",
+                              "Historical Revision Milestone"};
     Ks::JSONNode group;
     group["groupId"] = "milestones";
     group["type"] = "checkBox";
     group["disabled"] = true;
     group["disabledTooltip"] =
         localizedString("Recents_Milestones_Filter_Group_Disabled_Tooltip", "Not available offline");
-    group["displayValue"] = Wording{"Recents_Milestones_Filter_Group", "Milestones", "Revisions/Versions"}.text();
-    group["options"] = Ks::Utility::isVersionRebrandingEnabled()
-                           ? filterOptions({{"standard", standard, "version"}, {"revision", revision, "revision"}})
-                           : filterOptions({{"standard_latest", standard, "standard_latest"},
-                                            {"standard_old", oldStandard, "standard_old"},
-                                            {"revision_latest", revision, "revision_latest"},
-                                            {"revision_old", oldRevision, "revision_old"}});
+    group["displayValue"] =
+        Wording{"Recents_Milestones_Filter_Group", "Milestones", "Revisions/Versions"}.text();
+    group["options"] =
+        Ks::Utility::isVersionRebrandingEnabled()
+            ? filterOptions({{"standard", standard, "version"}, {"revision", revision, "revision"}})
+            : filterOptions({{"standard_latest", standard, "standard_latest"},
+                             {"standard_old", oldStandard, "standard_old"},
+                             {"revision_latest", revision, "revision_latest"},
+                             {"revision_old", oldRevision, "revision_old"}});
     return group;
 }
 
 }  // namespace
 
 Ks::HString getFilesFolderOfflineSchema() {
-    return offlineTable({nameColumn,
-                         {"milestone", {"FilesFolder_Milestone_Column", "Milestone", "Version"}, Cell::icon, 64},
-                         {"createdBy", {"FilesFolder_Owner_Column", "Owner"}, Cell::person, 167, false, "Owner Name"},
-                         {"size", {"FilesFolder_Size_Column", "Size"}, Cell::text, 167},
-                         modifiedColumn});
+    return offlineTable(
+        {nameColumn,
+         {"milestone", {"FilesFolder_Milestone_Column", "Milestone", "Version"}, Cell::icon, 64},
+         {"createdBy", {"FilesFolder_Owner_Column", "Owner"}, Cell::person, 167, false, "Owner Name"},
+         {"size", {"FilesFolder_Size_Column", "Size"}, Cell::text, 167},
+         modifiedColumn});
 }
 
 Ks::HString getFilesSampleFolderOfflineSchema() {
@@ -133,8 +138,9 @@ Ks::HString getFilesSampleFolderOfflineSchema() {
 }
 
 Ks::HString getSamplesProjectSchema() {
-    return offlineTable({{"name", {"Samples_Name_Column", "Name"}, Cell::text, 273, sortable},
-                         {"description", {"Samples_description_Column", "Description"}, Cell::text, 811, sortable}});
+    return offlineTable(
+        {{"name", {"Samples_Name_Column", "Name"}, Cell::text, 273, sortable},
+         {"description", {"Samples_description_Column", "Description"}, Cell::text, 811, sortable}});
 }
 
 Ks::HString getRecentsTableSchema(bool online) {
@@ -162,14 +168,16 @@ Ks::HString getRecentsTableSchema(bool online) {
 
 Ks::HString getRecentFilterSchema() {
     Ks::JSONNode groups("[]");
-    groups.push_back(filterGroup("date_modified", {"Recents_DateModified_Filter_Group", "Date modified"}, "radioBox",
-                                 {{"all", {"Recents_All_Filter_Option", "All"}},
-                                  {"today", {"Recents_Today_Filter_Option", "Today"}},
-                                  {"last_week", {"Recents_LastWeek_Filter_Option", "Last Week"}},
-                                  {"last_month", {"Recents_LastMonth_Filter_Option", "Last Month"}},
-                                  {"last_three_month", {"Recents_LastThreeMonths_Filter_Option", "Last 3 Months"}}}));
+    groups.push_back(
+        filterGroup("date_modified", {"Recents_DateModified_Filter_Group", "Date modified"}, "radioBox",
+                    {{"all", {"Recents_All_Filter_Option", "All"}},
+                     {"today", {"Recents_Today_Filter_Option", "Today"}},
+                     {"last_week", {"Recents_LastWeek_Filter_Option", "Last Week"}},
+                     {"last_month", {"Recents_LastMonth_Filter_Option", "Last Month"}},
+                     {"last_three_month", {"Recents_LastThreeMonths_Filter_Option", "Last 3 Months"}}}));
     // The page offers the types that the list has.
-    groups.push_back(filterGroup("mimeType", {"Recents_FileType_Filter_Group", "File Types"}, "checkBox", {}));
+    groups.push_back(
+        filterGroup("mimeType", {"Recents_FileType_Filter_Group", "File Types"}, "checkBox", {}));
     groups.push_back(milestoneFilterGroup());
     return groups.stringify();
 }

@@ -13,8 +13,9 @@ struct Wording {
     const char* rebranded = nullptr;
 
     Ks::IString text() const {
-        return rebranded && Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", rebranded)
-                                                                      : localizedString(key, english);
+        return rebranded && Ks::Utility::isVersionRebrandingEnabled()
+                   ? localizedString(key + "_ccy", rebranded)
+                   : localizedString(key, english);
     }
 };
 
