@@ -21,7 +21,7 @@ public:
     /// The state behind the control has changed.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
     /// The entries of a list are out of date.
-    virtual void onClearListControl(bool) {}
+    virtual void onClearListControl() {}
 };
 
 /// Makes the companions of one class of definitions or commands. Creators register while their library loads:
@@ -33,8 +33,9 @@ public:
     using Creator = std::function<Ks::StrongRef<ScCompanionBase>(Notifier*)>;
 
     static CompanionFactory* get() {
-        static CompanionFactory instance;
-        return &instance;
+        // Never destroyed: at the exit, the code of its creators has been unloaded.
+        static auto* const instance = new CompanionFactory;
+        return instance;
     }
     int add(Creator creator) {
         creators_.push_back(std::move(creator));

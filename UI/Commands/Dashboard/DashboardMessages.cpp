@@ -23,6 +23,7 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
+#include "UI/Commands/Projects/ProjectWorkflows.h"
 
 #include <QtCore/QLocale>
 
@@ -162,24 +163,18 @@ JSONNode localState() {
         json[list].makeEmptyArray();
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
         if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i); !document->openedForReference())
-            json["open"].push_back(document->lineageId());
+            json["open"].push_back(document->lineageUrl());
     }
     for (const auto& file : CloudFileStore::get()->files())
         json["cached"].push_back(file.lineageUrn);
-    for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles()) {
-        JSONNode item;
-        item["id"] = upload.lineageUrn;
-        item["name"] = upload.name;
-        item["extension"] = upload.extension;
-        item["parentId"] = upload.parentFolderUrn;
-        json["queued"].push_back(item);
-    }
+    for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles())
+        json["queued"].push_back(upload.lineageUrn);
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     return json;
 }
 
-/// [{"id", "name", "projectId"}, …] from the project's root folder down.
+/// [{"id", "name"}, …] from the project's root folder down.
 JSONNode currentPath() {
     std::vector<HString> ids;
     Browser::get()->getcurrentPath(ids);
@@ -229,9 +224,13 @@ void displayNotification(Arguments notice) {
 }
 
 void refreshInUseBy(Arguments arguments) {
-    Ks::Application::get()->tasks()->add([fresh = arguments["refreshInUseCache"].asBool()] {
-        REFRESH
-    });
+    Ks::CollaborationDataStore::get()->currentFolderId(DataPanel::getCurrentFolderUrn());
+    Ks::ICollaborationService::get()->refreshCollaborationData(arguments["refreshInUseCache"].asBool(), true, "refreshInUseBy");
+}
+
+void warnOnFailure(const Ks::Status& status) {
+    if (status.isError())
+        showPageWarning(localizedString("MDOperationFailed", "Operation failed"), status.toString());
 }
 
 template <class Task>
@@ -272,6 +271,8 @@ void MainDashboardController::addDocumentMessages() {
     on("showQuestion", &queue<CreateQuestionTask>);
     on("showWarning", &queue<CreateWarningTask>);
     on("showProjectConfirmationDialog", &queue<ProjectConfirmationTask>);
+    on("leaveProject", [](Arguments project) { ProjectWorkflows::leave(project["projectId"].asHString(), warnOnFailure); });
+    on("archiveProject", [](Arguments project) { ProjectWorkflows::archive(project["projectId"].asHString(), warnOnFailure); });
     on("displayNotification", &displayNotification);
 }
 

@@ -3,21 +3,17 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
-#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/UIApplication.h"
-#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
-#include "UI/Commands/Widgets/QTConfirmationDialog.h"
+#include "UI/Commands/Projects/ProjectWorkflows.h"
 
 namespace Ku::Commands {
 
@@ -54,16 +50,6 @@ bool ask(const JSONNode& json) {
     return box.show() == yes;
 }
 
-int openDocumentsOf(const HString& projectId) {
-    const auto* const documents = Ks::DocumentMgr::get();
-    int count = 0;
-    for (int i = 0; i < documents->documents(); ++i) {
-        const auto file = CloudFileStore::get()->fileByPath(Ks::ToHString(documents->document(i)->path()));
-        count += file && file->projectId == projectId;
-    }
-    return count;
-}
-
 /// The store keeps what still waits for its upload.
 void deleteCachedProjectFiles(const HString& projectId) {
     for (const auto& file : CloudFileStore::get()->files()) {
@@ -97,20 +83,13 @@ void CreateWarningTask::run(const JSONNode& json) {
 
 void ProjectConfirmationTask::run(const JSONNode& json) {
     const HString projectId = json["projectId"].asHString();
-    const bool leave = json["leave"].asBool();
-    const int open = openDocumentsOf(projectId);
-    const auto confirmed = [&] {
-        QTConfirmationDialog dialog(leave, open, json["projectName"].asIString(), json["projectType"].asIString(),
-                                    Utility::UI::topLevelWidget());
-        return DialogScript::get()->run(dialog) == QDialog::Accepted;
-    };
-    const bool accepted = (json["automationIsRunning"].asBool() || confirmed()) && open == 0;
+    const bool accepted = ProjectWorkflows::confirm(json);
     JSONNode answer;
     answer["accepted"] = accepted;
     if (accepted) {
         deleteCachedProjectFiles(projectId);
         answer["projectId"] = projectId;
-        answer["leave"] = leave;
+        answer["leave"] = json["leave"].asBool();
     }
     DataPanel::send("confirmationAnswer", answer.stringify());
 }

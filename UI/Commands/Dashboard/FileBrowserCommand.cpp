@@ -75,7 +75,7 @@ const Ks::Initializer registerTicket(
 
 const TranscriptedCommandTextCommand textCommand(
     "Dashboard", "FileBrowserCmd", "Select local files for eventual import into PLM.\nUsage: Dashboard.FileBrowser",
-    "%s", false, false, L"CyclonFileBrowserCommand");
+    "%s", L"CyclonFileBrowserCommand");
 
 }  // namespace
 

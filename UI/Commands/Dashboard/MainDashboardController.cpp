@@ -47,11 +47,12 @@ bool hasSession() {
     return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
 }
 
-/// A session that was ended on purpose has left a mark, and there is no crash to recover from.
+/// Copies are offered also after a session that has left its mark, since one that was ended from elsewhere
+/// leaves unsaved work too.
 void offerRecovery() {
     std::error_code ignored;
-    if (!fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored))
-        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.NotifyAutoSavedFiles");
+    fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.NotifyAutoSavedFiles");
 }
 
 }  // namespace
@@ -61,6 +62,7 @@ MainDashboardController::MainDashboardController() : IJavaScriptHandler(jsObject
     addDocumentMessages();
     addHintMessages();
     ApplicationEventSource::get()->subscribe(this);
+    CommandEventSource::get()->subscribe(this);
     NotificationMsgBoard::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
@@ -118,7 +120,7 @@ void MainDashboardController::destroyWebControl(WebControl* control) {
     control->arrangementArea(nullptr);
 }
 
-void MainDashboardController::layoutReset(Layout*) {
+void MainDashboardController::resetToDefaultLayout(CommandManagerEvent&) {
     send("DashboardModeSwitch", R"({"DashboardModeSwitch":"small"})");
 }
 
@@ -255,6 +257,10 @@ void MainDashboardController::onSignOut(Ks::CloudFileStoreEvent&) {
 void MainDashboardController::applicationClosing(ApplicationEvent&) {
     closePage("ApplicationClosing");
     Browser::get()->joinThread();
+    // Downloads and conversions must not outlive the service.
+    if (auto* store = Ks::CloudService::CloudFileStore::get())
+        store->stopNonUploadingThreads();
+    Ks::ThreadPool::stopSharedThreadPool();
     Ks::CloudFileStoreEventSource::get()->unsubscribe(this);
     Ks::DocumentEventSource::get()->unsubscribe(this);
     // The next start is the update.

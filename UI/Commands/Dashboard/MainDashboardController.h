@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/WebControl.h"
+#include "UI/Client/Framework/CommandEvents.h"
 
 namespace Ku {
 class QTCoachMarkContainer;
@@ -26,6 +27,7 @@ class MainDashboardController : public WebControlFactory,
                                 public IJavaScriptHandler,
                                 private IWebBrowserObserver,
                                 private ApplicationEventSite,
+ private CommandEventSite,
                                 private NotificationMsgBoardEventSite,
                                 private Ks::CloudFileStoreEventSite,
                                 private Ks::DocumentEventSite,
@@ -65,7 +67,6 @@ public:
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
     void destroyWebControl(WebControl* control) override;
-    void layoutReset(Layout*) override;
 
 private:
     MainDashboardController();
@@ -78,6 +79,7 @@ private:
     void loadFinished(bool success) override;
     void urlChanged(const Ks::IString& url) override;
     bool linkClicked(const Ks::IString& url) override;
+    void resetToDefaultLayout(CommandManagerEvent&) override;
     void applicationClosing(ApplicationEvent&) override;
     void sessionReady(Ks::CloudFileStoreEvent&) override;
     void hubSwitched(Ks::CloudFileStoreEvent&) override;

@@ -32,13 +32,13 @@ public:
 
 private:
     /// References are open documents too, so there is no need to follow links.
-    std::set<HString> wantedChannels(const Ks::Document* closing) const {
+    std::set<HString> wantedChannels() const {
         std::set<HString> channels = visited_;
         const auto* const documents = Ks::DocumentMgr::get();
         for (int i = 0; i < documents->documents(); ++i) {
             const Ks::Document* const document = documents->document(i);
             const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
-            if (!file || document == closing)
+            if (!file)
                 continue;
             if (!document->openedForReference() ||
                 (document->isConfigMember() && Ks::Utility::isConfigurationsLineageMilestoneEnabled()))
@@ -49,9 +49,9 @@ private:
         return channels;
     }
 
-    void update(const Ks::Document* closing = nullptr) {
+    void update() {
         auto* const push = Ks::PushNotificationManager::get();
-        const std::set<HString> wanted = wantedChannels(closing);
+        const std::set<HString> wanted = wantedChannels();
         std::erase_if(channels_, [&](const HString& channel) {
             if (!wanted.contains(channel))
                 push->destroySubscriber(channel);
@@ -65,7 +65,7 @@ private:
 
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
     void documentSaved(Ks::DocumentEvent&) override { update(); }
-    void documentPreClose(Ks::DocumentEvent& event) override { update(event.document()); }
+    void documentClosed(Ks::DocumentEvent&) override { update(); }
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         if (event.to() != Ks::OnlineState::eOnline)

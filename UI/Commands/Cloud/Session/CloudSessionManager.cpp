@@ -21,6 +21,7 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
 
 namespace Ku {
 
@@ -88,9 +89,7 @@ public:
     SessionStartUpScope& operator=(const SessionStartUpScope&) = delete;
 
 private:
-    static void tell(bool starting) {
-        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting, true);
-    }
+    static void tell(bool starting) { Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting); }
 };
 
 bool wantsCloudDialogs() {
@@ -107,10 +106,8 @@ bool runsScripts() {
 
 /// The first switch. It decides between online and offline work, and later signals change that.
 void goOnlineAtStart() {
-    auto* controller = Ks::OnlineStatusController::get();
-    if (!BaseAuth::isGlobalInstanceAuthenticated() || controller->onlineState() != Ks::OnlineState::eUnknown)
-        return;
-    controller->goOnlineAsync(Ks::OnlineStateChangeReason::eStartup, {});
+    if (BaseAuth::isGlobalInstanceAuthenticated() && !Commands::DataPanel::isSwitchToOnlineQueued())
+        Commands::DataPanel::startSwitchToOnlineIfAvailable();
 }
 
 }  // namespace
@@ -209,7 +206,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, false, signedIn))
+        if (!checkHubStatus(status, errors, signedIn))
             return false;
         // The first switch follows soon, and finds the answer.
         if (auto* controller = Ks::OnlineStatusController::get();

@@ -11,6 +11,7 @@
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Cloud/Session/OnlineStatusControllerImpl.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
 
 namespace Ku {
 
@@ -106,12 +107,14 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(
     announceOnline(reason);
     Ks::PIM::PIMNotificationMgr::get()->restoreJobStatusNotification();
     if (reason.reason() != Reason::eHdsOutage && reason.reason() != Reason::eHdsMaintenance)
-        queryHDS(true);
+        queryHDS();
     return result;
 }
 
 void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason) {
     appLog(LogType::information, L"[Online] Status onlineSwitchFailed: " + result.message());
+    if (result[ResultInfo::updatePending] && !result[ResultInfo::notConnected] && !result[ResultInfo::manuallyOffline])
+        Commands::DataPanel::displayUpdatePendingMsg();
     // After a failed start the program works offline. Undecided, it would not hear when the service is back.
     if (onlineState() == OnlineState::eUnknown)
         Ks::OfflineFileCache::get()->goOffline(reason, result);
@@ -164,7 +167,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
         return result;
 
     if (getHealthStatus() <= noAnswer || atStart)
-        queryHDS(false, atStart);
+        queryHDS(atStart);
     result.set(ResultInfo::outage, getHealthStatus() == outage);
     result.set(ResultInfo::maintenance, getHealthStatus() == maintenance);
     result.set(ResultInfo::startupDelayed, atStart && waitingToGoOnline());

@@ -149,7 +149,7 @@ public:
                 localizedString("FileRecovery", "File Recovery"), names,
                 localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
                 notificationClientID(),
-                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), false);
+                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
         return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
     }
 
@@ -170,10 +170,7 @@ private:
         return localizedString("NotifyAutoSaveFilesCommandNew", "Recover Documents (%1%)", count);
     }
 
-    void applicationReady(ApplicationEvent&) override {
-        Ks::AutoSaveController::get()->start();
-        notify();
-    }
+    void applicationReady(ApplicationEvent&) override { Ks::AutoSaveController::get()->start(); }
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
         if (!Ks::OldNotificationCenter::get()->exists(event.notification()) ||
             event.notification()->contextInfo().clientID() != notificationClientID())
