@@ -15,7 +15,7 @@ namespace Ks {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Time = std::chrono::steady_clock;
 
 constexpr auto betweenPaints = 15ms;
 /// Work that ends sooner sees no events at all.
@@ -28,7 +28,7 @@ int waiting = 0;
 
 /// Pieces of work that follow each other closely, like the references of a design, keep the window from
 /// painting as one long piece would.
-Clock::time_point busySince, lastEnd;
+Time::time_point busySince, lastEnd;
 
 }  // namespace
 
@@ -52,13 +52,13 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         work(Progress::current());
         return !Progress::current().isCancelled();
     }
-    const auto start = Clock::now();
+    const auto start = Time::now();
     if (start - lastEnd > betweenPaints)
         busySince = start;
     ++waiting;
     const auto goOn = qScopeGuard([] {
         --waiting;
-        lastEnd = Clock::now();
+        lastEnd = Time::now();
         Application::get()->wake();
     });
 
@@ -69,12 +69,12 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
     });
     std::unique_ptr<QObject> window;
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
-         next = Clock::now() + betweenPaints) {
-        if (!window && makeWindow && Clock::now() - start > untilShown)
+         next = Time::now() + betweenPaints) {
+        if (!window && makeWindow && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
         // The modal window keeps input from all the others.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
-        busySince = Clock::now();
+        busySince = Time::now();
     }
     ended.get();
     return !progress.isCancelled();
