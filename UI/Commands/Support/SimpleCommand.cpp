@@ -24,6 +24,23 @@ private:
     const CommandDeclaration& declaration_;
 };
 
+class DeclaredText : public KuCommandsTextCommand {
+public:
+    DeclaredText(const CommandDeclaration::TextCommand& text, const Ks::IString& commandId)
+        : KuCommandsTextCommand(text.name, text.help, commandId, text.format), text_(text) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        if (text_.arguments)
+            text_.arguments(parameters, context);
+        return {};
+    }
+
+private:
+    const CommandDeclaration::TextCommand& text_;
+};
+
 bool holds(const CommandDeclaration::Condition& condition, const CommandContext* context) {
     return !condition || condition(context ? *context : CommandContext::activeContext(CommandContext::menu));
 }
@@ -41,7 +58,7 @@ SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     scriptable(declaration_.scriptable);
     requiresConnection(declaration_.requiresConnection);
     if (const auto& text = declaration_.textCommand; !text.name.empty())
-        textCommand_.emplace(text.name, text.help, id(), text.format);
+        textCommand_ = std::make_unique<DeclaredText>(text, id());
 }
 
 bool SimpleCommand::onIsApplicable(const CommandContext* context) const {
