@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
@@ -437,7 +438,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
 StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
     StrongRef<Document> document;
     Status own;
-    const IString title = text("OpeningDesign", "Opening ") + ToIString(fs::path(ToHString(path)).stem().string());
+    const IString title = text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem());
     const bool wanted = LongWork::run(title, [&](Progress&) {
         constexpr double readingPart = 0.2;
         {

@@ -2,7 +2,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
-#include "Platform/Data/Documents/MeshFile.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Tests/Support/Designs.h"
 #include "Tests/Support/Solids.h"
@@ -56,6 +56,31 @@ TEST(JoinedTriangles, AreTheSameHoweverThreadsShareThem) {
     EXPECT_EQ(mesh->points.size(), 6 * (cuts + 1) * (cuts + 1));
     EXPECT_EQ(mesh->edges.size(), 12 * cuts);
     EXPECT_TRUE(*mesh == *joinTriangles(shuffledCube(cuts)));
+}
+
+TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
+    const Translator* const translator = TranslatorFileRecognizer().translator(L"Knob.step");
+    if (!translator)
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    TranslatorOptions options;
+    options.fileName(ToIString((Tests::sourceFolder() / "Tests/Platform/Data/Documents/Knob.step").string()));
+    Status status;
+    const Document* const knob = translator->open(options, {}, status);
+    ASSERT_TRUE(knob) << ToHString(status.toString());
+    const auto* const root = query<Comp::ComponentAssetAdapter>(knob->activeAsset()->adapter())->rootComponent();
+    const auto mesh = root->bodies().at(0)->mesh();
+    ASSERT_EQ(mesh->faces.size(), 4u) << "bottom, side, fillet and top";
+
+    // It is 2 cm high and wide, with a fillet of 0.4 cm around its top.
+    std::set<long> heights;
+    for (const auto& [a, b] : mesh->edges)
+        heights.insert(std::lround((mesh->points[a][2] + mesh->points[b][2]) * 500));
+    EXPECT_EQ(heights, (std::set<long>{0, 1600, 2000})) << "three rings and no seam";
+    ASSERT_EQ(mesh->normals.size(), mesh->points.size());
+    for (std::size_t i = 0; i < mesh->points.size(); ++i) {
+        if (const float height = mesh->points[i][2]; height > 1)
+            ASSERT_NEAR(mesh->normals[i][2], std::max(0.0, (height - 1.6) / 0.4), 1e-4);
+    }
 }
 
 TEST_F(LargeDesigns, ComeBackWithTheirNormalsAndNoticeAFlippedBit) {
