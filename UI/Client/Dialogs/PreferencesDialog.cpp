@@ -91,10 +91,10 @@ PreferencesDialog::PreferencesDialog() {
     grid->setRowMinimumHeight(7, 8);
     backupInterval_ = new QSpinBox;
     backupInterval_->setRange(1, 120);
-    backupInterval_->setSuffix(" " + text("PreferencesMinutes", "min"));
+    backupInterval_->setSuffix(" " + clientText("PreferencesMinutes", "min"));
     backupInterval_->setValue(saving.crashRecoveryTime());
-    labelled(8, backupInterval_, "backupInterval", text("PreferencesBackup", "Recovery backup every"));
-    saveOnClose_ = option(9, "saveOnClose", text("AutomaticSaveOnClose", "Automatic save on close"),
+    labelled(8, backupInterval_, "backupInterval", clientText("PreferencesBackup", "Recovery backup every"));
+    saveOnClose_ = option(9, "saveOnClose", clientText("AutomaticSaveOnClose", "Automatic save on close"),
                           saving.performAutoSaveOnClose());
 
     auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));

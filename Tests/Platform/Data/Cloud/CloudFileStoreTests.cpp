@@ -198,23 +198,26 @@ TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {
     Tests::run(L"Store.Colleague move Other Archive");
     store->startUploadThreads();
     waitForUploads();
-    const auto item = service->item(lineage);
+    const auto item = service.item(lineage);
     EXPECT_EQ(item->tipVersion, 2);
     EXPECT_EQ(item->name, "Other");
-    EXPECT_EQ(service->folder(item->folderId)->name, "Archive");
+    EXPECT_EQ(service.folder(item->folderId)->name, "Archive");
     EXPECT_EQ(store->fileByPath(path)->name, L"Other");
     EXPECT_EQ(store->fileByPath(path)->parentFolderUrn, item->folderId);
 }
 
 TEST_F(CloudFiles, AnUploadWithADamagedRecordKeepsItsFileAndIsReported) {
     struct Messages : Ks::CloudFileStoreEventSite {
-        void errorMessage(Ks::CloudFileStoreErrorEvent& event) override { text = Ks::ToHString(event.message); }
+        void errorMessage(Ks::CloudFileStoreErrorEvent& event) override {
+            text = Ks::ToHString(event.message);
+        }
         HString text;
     } messages;
     Ks::CloudFileStoreEventSource::get()->subscribe(&messages);
     store->stopUploadThreads();
     save(create(L"Hinge"), "the only copy");
-    Ks::FileUtil::writeFile(store->getAllQueuedFiles().at(0).uploadPath.parent_path() / "entry.json", "{\"li");
+    Ks::FileUtil::writeFile(store->getAllQueuedFiles().at(0).uploadPath.parent_path() / "entry.json",
+                            "{\"li");
     store->authenticate();
     Tests::waitUntil([&] { return !messages.text.empty(); });
     EXPECT_EQ(Ks::FileUtil::readTextFile(messages.text.substr(messages.text.find('/'))), "the only copy");

@@ -113,7 +113,7 @@ void showPerformance(bool show) {
 }
 
 /// Canvases follow the option.
-void showOrientationCube() {}
+void showOrientationCube(bool) {}
 
 using Options = UIBaseOptionGroup;
 
