@@ -146,7 +146,8 @@ void Layer::trace(Frame& frame, QPointF shift) {
             }
         }
     });
-    if (params_->visualStyle() != Lumo::Scene::shaded)
+    // A wireframe gets all of its lines from the meshes.
+    if (const int style = params_->visualStyle(); style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame);
     if (std::ranges::any_of(scene_->solids(), &TracedScene::Solid::emphasized))
         drawOutlines(frame);

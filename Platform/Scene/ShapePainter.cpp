@@ -60,9 +60,9 @@ ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection&
 void ShapePainter::paint(const TracedScene& scene, int visualStyle) {
     using namespace Lumo::Scene;
     if (visualStyle == wireframe)
-        solidEdges(scene, {colors_.edge, 1, 0.8f, false, Part::all, true});
+        solidEdges(scene, {colors_.edge, 1.15f, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
-        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::hidden, true});
+        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::covered, true});
     for (const auto& shape : scene.shapes())
         if (shape.node->fill() > 0)
             paint(shape);
@@ -229,7 +229,7 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
                 continue;
             const double depth =
                 projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z) : a.z + (b.z - a.z) * part;
-            if (pen.part == Part::all || isBehind(x, y, depth) == (pen.part == Part::hidden))
+            if (isIn(pen.part, x, y, depth))
                 blend(x, y, pen.color, float(covered) * pen.opacity);
         }
     }
@@ -295,6 +295,13 @@ void ShapePainter::blend(int x, int y, const Color& color, float part) {
         return std::uint32_t(old + (value * 255 - old) * part + 0.5f) << shift;
     };
     target = mixed(24, 1) | mixed(16, color.red) | mixed(8, color.green) | mixed(0, color.blue);
+}
+
+bool ShapePainter::isIn(Part part, int x, int y, double depth) const {
+    if (part != Part::covered)
+        return part == Part::all || isBehind(x, y, depth) == (part == Part::hidden);
+    return isBehind(std::max(x - 1, 0), y, depth) && isBehind(std::min(x + 1, area_.width() - 1), y, depth) &&
+           isBehind(x, std::max(y - 1, 0), depth) && isBehind(x, std::min(y + 1, area_.height() - 1), depth);
 }
 
 bool ShapePainter::isBehind(int x, int y, double depth) const {

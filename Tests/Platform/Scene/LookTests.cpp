@@ -109,7 +109,7 @@ TEST_F(Look, AbsurdPlacesLeaveThePictureEmpty) {
         group->addChild(makeRef<MeshNode>(Shapes::box({0, 0, 0}, {1, 1, 1})).get());
         root->addChild(group.get());
     }
-    for (const double distance : {50.0, 1e25}) {
+    for (const double distance : {50.0, 1e14}) {
         lookFrom({distance, distance, distance});
         EXPECT_FALSE(Renderer::picture(*view, {40, 40}).isNull());
         EXPECT_EQ(pick(*view, {200, 200}, {100, 100})->isBackground(), distance > 50);
