@@ -43,7 +43,8 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     v_ = Vec(across);
     light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
     // A hair below, so that what stands on the ground hides it.
-    height_ = float(plane.normal().dotProduct(plane.pointOnPlane().asVector()) - scene->bounds().diameter() * 2e-5);
+    height_ =
+        float(plane.normal().dotProduct(plane.pointOnPlane().asVector()) - scene->bounds().diameter() * 2e-5);
 
     isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());
     hasGrid_ = params.layoutGrid();
@@ -71,7 +72,9 @@ void Ground::refine() {
 }
 
 Floats Ground::gridLines(Floats u, Floats v, Floats uPerPixel, Floats vPerPixel) const {
-    const auto lines = [&](float cell) { return max(lineAt(u, uPerPixel, cell), lineAt(v, vPerPixel, cell)); };
+    const auto lines = [&](float cell) {
+        return max(lineAt(u, uPerPixel, cell), lineAt(v, vPerPixel, cell));
+    };
     return max(lines(fineCell_) * (fineness_ * 0.12f), lines(coarseCell_) * 0.24f);
 }
 

@@ -20,8 +20,8 @@ public:
     /// How a surface of this colour looks. Its normal points to the eye's side.
     Vec lit(const Vec& color, const Vec& normal) const {
         const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
-        const float light =
-            0.62f + 0.07f * normal.dot(skyward_) + 0.38f * from(key_) + 0.19f * from(fill_) + 0.12f * from(eye_);
+        const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.38f * from(key_) + 0.19f * from(fill_) +
+                            0.12f * from(eye_);
         if (effect_ != 0)
             return drawnByHand(color, light);
         float shine = from(mirror_);

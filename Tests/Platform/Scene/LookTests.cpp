@@ -42,7 +42,8 @@ int grainOf(const QImage& picture, const QRect& area) {
     for (int y = area.top(); y <= area.bottom(); ++y)
         for (int x = area.left(); x <= area.right(); ++x)
             grain = std::max(grain, std::abs(2 * qGray(picture.pixel(x, y)) - qGray(picture.pixel(x - 1, y)) -
-                                             qGray(picture.pixel(x + 1, y))) / 2);
+                                             qGray(picture.pixel(x + 1, y))) /
+                                        2);
     return grain;
 }
 
