@@ -39,8 +39,6 @@ private:
     SplitViewMgr() = default;
     QPointer<GraphicsCanvas> active_;
     ISplitViewArrangement* arrangement_ = nullptr;
-    bool keepsCamera_ = false;
-    std::optional<Ks::Scene::CameraParameters> camera_;
 };
 
 namespace CmdUIUtility {

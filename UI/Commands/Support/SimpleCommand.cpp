@@ -4,7 +4,7 @@ namespace Ku::Commands {
 
 namespace {
 
-class DeclaredCommand : public Command {
+class DeclaredCommand : public Command, public IStackingCategory {
 public:
     DeclaredCommand(CommandDefinition* definition, const CommandContext& context,
                     const CommandDeclaration& declaration)
@@ -18,10 +18,31 @@ protected:
     ECommandType onCommandType() const override {
         return declaration_.undisturbing ? undisturbing : ordinary;
     }
+    EStackingBehavior onStackingBehavior() const override {
+        return declaration_.stacking == StackingCategory::noCategory ? endsOthers : pausesOthers;
+    }
+    StackingCategory onStackingCategory() const override { return declaration_.stacking; }
     void onExecute(Ks::Status& status) override { declaration_.run(commandContext(), status); }
 
 private:
     const CommandDeclaration& declaration_;
+};
+
+class DeclaredTextCommand : public KuCommandsTextCommand {
+public:
+    DeclaredTextCommand(const CommandDeclaration::TextCommand& text, const Ks::IString& id)
+        : KuCommandsTextCommand(text.name, text.help, id, text.format), names_(text.arguments) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        for (int i = 0; !parameters.hasFlag("o") && i < std::min(parameters.parameters(), int(names_.size())); ++i)
+            context.addArgument(Ks::UniqueString::find(names_[std::size_t(i)], true), parameters[i]);
+        return {};
+    }
+
+private:
+    const std::vector<Ks::HString> names_;
 };
 
 bool holds(const CommandDeclaration::Condition& condition, const CommandContext* context) {
@@ -41,7 +62,7 @@ SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     scriptable(declaration_.scriptable);
     requiresConnection(declaration_.requiresConnection);
     if (const auto& text = declaration_.textCommand; !text.name.empty())
-        textCommand_.emplace(text.name, text.help, id(), text.format);
+        textCommand_ = std::make_unique<DeclaredTextCommand>(text, id());
 }
 
 bool SimpleCommand::onIsApplicable(const CommandContext* context) const {
@@ -50,6 +71,10 @@ bool SimpleCommand::onIsApplicable(const CommandContext* context) const {
 
 bool SimpleCommand::onIsVisible(const CommandContext* context) const {
     return holds(declaration_.visible, context);
+}
+
+bool SimpleCommand::onAddToContextMenu(const CommandContext* context) const {
+    return declaration_.inContextMenuIf ? holds(declaration_.inContextMenuIf, context) : declaration_.inContextMenu;
 }
 
 std::unique_ptr<CommandBase> SimpleCommand::onCreateCommand(const CommandContext& context) {

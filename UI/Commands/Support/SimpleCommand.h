@@ -4,6 +4,7 @@
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Client/Framework/StackingCategory.h"
 
 #include <optional>
 
@@ -32,6 +33,8 @@ struct CommandDeclaration {
         Ks::HString name;
         Ks::HString help;
         Ks::HString format;
+        /// The names under which its parameters reach the command.
+        std::vector<Ks::HString> arguments;
     };
 
     Ks::HString id;
@@ -47,7 +50,11 @@ struct CommandDeclaration {
     bool repeatable = false;
     /// Leaves a running interactive command alone.
     bool undisturbing = false;
+    /// With one, it pauses a running interactive command, or ends it if that is of the same category.
+    StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
+    /// For a command that context menus offer only at times.
+    Condition inContextMenuIf;
     /// With one, a run is reported in the newer form.
     Ks::IString domainIntent;
     Condition visible;
@@ -80,12 +87,12 @@ public:
 protected:
     bool onIsApplicable(const CommandContext* context) const override;
     bool onIsVisible(const CommandContext* context) const override;
-    bool onAddToContextMenu(const CommandContext*) const override { return declaration_.inContextMenu; }
+    bool onAddToContextMenu(const CommandContext* context) const override;
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
     const CommandDeclaration declaration_;
-    std::optional<KuCommandsTextCommand> textCommand_;
+    std::unique_ptr<KuCommandsTextCommand> textCommand_;
 };
 
 /// Enters a family of commands as members of the add-in, a row for each:

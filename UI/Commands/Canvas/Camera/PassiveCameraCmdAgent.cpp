@@ -8,6 +8,7 @@
 #include "UI/Commands/Canvas/Camera/PanCommand.h"
 #include "UI/Commands/Canvas/Camera/ZoomCommand.h"
 #include "UI/Commands/Canvas/Camera/ZoomWindowViewCommand.h"
+#include "Platform/Base/OperationInterrupter.h"
 
 namespace Ku::Commands {
 
@@ -70,7 +71,7 @@ Move moveFor(int mode, int button, int modifiers, int key) {
 }
 
 bool canLookAround() {
-    return ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+    return !Ks::OperationInterrupter::isOn() && ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
 }
 
 CommandContext passiveContext(AssetSession* session) {

@@ -22,6 +22,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
+#include "Platform/Base/OperationInterrupter.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QLabel>
@@ -145,6 +146,7 @@ public:
 
 private:
     static QString text(const char* key, const char* english) { return localizedQString(key, english); }
+    const Ks::OperationInterrupter interrupter_;
     bool cancelled_ = false;
     QTimer delay_;
 };

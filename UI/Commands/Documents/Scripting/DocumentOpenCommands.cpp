@@ -9,6 +9,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/CommandRun.h"
+#include "Platform/Scene/Environments.h"
 
 namespace fs = std::filesystem;
 
@@ -195,6 +196,9 @@ Result exampleDocument(const Parameters&) {
     DocumentSession* const session = run.document() ? SessionMgr::documentSession(run.document()) : nullptr;
     if (!session)
         return {1, L"Get document session via document error."};
+    using Ks::Scene::IEnvironment;
+    if (!IEnvironment::LoadEnvironment(IEnvironment::ActiveEnvironmentID()))
+        IEnvironment::ActiveEnvironmentID(L"Studio");
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     done = CommandRun(L"CloseDocumentCommand", context).status().isOk();
