@@ -154,7 +154,7 @@ UpdateNamedViewNameRequest* UpdateNamedViewNameRequest::make(Asset* asset, IStri
     auto* request = new UpdateNamedViewNameRequest(asset, text("RenameNamedView", "Rename Named View"),
                                                    collection(asset, nullptr), std::move(name));
     // A name is one line of a list.
-    request->newName_ = QString::fromStdWString(newName).simplified().toStdWString();
+    request->newName_ = toQString(newName).simplified().toStdWString();
     return request;
 }
 

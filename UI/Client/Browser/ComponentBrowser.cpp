@@ -158,7 +158,7 @@ private:
     void contextMenuEvent(QContextMenuEvent* event) override {
         QMenu menu(this);
         auto context = CommandContext::activeContext(CommandContext::contextMenu);
-        context.addArgument(Ks::UniqueString::find(BrowserManager::DISABLE_FINDINBROWSER_FLAG, true), 1);
+        context.addArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
         Menus::fillContextMenu(&menu, context);
         if (!menu.isEmpty())
             menu.exec(event->globalPos());

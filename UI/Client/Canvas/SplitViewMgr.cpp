@@ -76,7 +76,7 @@ int SplitViewMgr::canvasCount(std::wstring_view id) {
 
 void SplitViewMgr::updateArrangement(const Ks::IString& id) {
     arrange(id);
-    const AssetSession* const session = SessionMgr::get(window_)->activeAssetSession();
+    const AssetSession* const session = SessionMgr::get()->activeAssetSession();
     auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
     if (settings && settings->diplayViewPorts() != arrangementFilter())
         settings->diplayViewPorts(arrangementFilter());
@@ -93,7 +93,7 @@ void SplitViewMgr::arrange(const Ks::IString& id) {
     if (const auto canvases = GraphicsCanvas::allCanvases();
         std::find(canvases.begin(), canvases.end(), previous) != canvases.end())
         activeCanvas(previous);
-    if (const AssetSession* const session = SessionMgr::get(window_)->activeAssetSession())
+    if (const AssetSession* const session = SessionMgr::get()->activeAssetSession())
         session->viewManager()->separateViews();
     SplitViewEvent event(activeCanvas() ? activeCanvas()->view() : nullptr);
     SplitViewEventSource::get()->fireSplitViewUpdateArrangement(event);

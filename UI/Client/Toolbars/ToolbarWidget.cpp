@@ -362,7 +362,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             QAction* action = menu->addAction(Icons::of(item->icon()), Ks::toQString(item->name()));
             action->setEnabled(item->enabled);
             if (const Ks::IString& tip = item->tooltip().base; !tip.empty()) {
-                action->setToolTip(QString::fromStdWString(tip));
+                action->setToolTip(Ks::toQString(tip));
                 menu->setToolTipsVisible(true);
             }
             action->setCheckable(item->checkable || item->selected);

@@ -28,21 +28,21 @@ private:
     const CommandDeclaration& declaration_;
 };
 
-class DeclaredTextCommand : public KuCommandsTextCommand {
+class DeclaredText : public KuCommandsTextCommand {
 public:
-    DeclaredTextCommand(const CommandDeclaration::TextCommand& text, const Ks::IString& id)
-        : KuCommandsTextCommand(text.name, text.help, id, text.format), names_(text.arguments) {}
+    DeclaredText(const CommandDeclaration::TextCommand& text, const Ks::IString& commandId)
+        : KuCommandsTextCommand(text.name, text.help, commandId, text.format), text_(text) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
                                    CommandContext& context) const override {
-        for (int i = 0; !parameters.hasFlag("o") && i < std::min(parameters.parameters(), int(names_.size())); ++i)
-            context.addArgument(Ks::UniqueString::find(names_[std::size_t(i)], true), parameters[i]);
+        if (text_.arguments)
+            text_.arguments(parameters, context);
         return {};
     }
 
 private:
-    const std::vector<Ks::HString> names_;
+    const CommandDeclaration::TextCommand& text_;
 };
 
 bool holds(const CommandDeclaration::Condition& condition, const CommandContext* context) {
@@ -62,7 +62,7 @@ SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     scriptable(declaration_.scriptable);
     requiresConnection(declaration_.requiresConnection);
     if (const auto& text = declaration_.textCommand; !text.name.empty())
-        textCommand_ = std::make_unique<DeclaredTextCommand>(text, id());
+        textCommand_ = std::make_unique<DeclaredText>(text, id());
 }
 
 bool SimpleCommand::onIsApplicable(const CommandContext* context) const {

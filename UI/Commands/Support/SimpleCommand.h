@@ -6,8 +6,6 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Client/Framework/StackingCategory.h"
 
-#include <optional>
-
 namespace Ku::Commands {
 
 /// All there is to say about a command that keeps no state. Members are named in this order; each has a
@@ -33,8 +31,8 @@ struct CommandDeclaration {
         Ks::HString name;
         Ks::HString help;
         Ks::HString format;
-        /// The names under which its parameters reach the command.
-        std::vector<Ks::HString> arguments;
+        /// Turns the parameters of a line into arguments of the command.
+        std::function<void(const Ks::TextCommandParameters&, CommandContext&)> arguments;
     };
 
     Ks::HString id;
@@ -55,6 +53,7 @@ struct CommandDeclaration {
     bool inContextMenu = false;
     /// For a command that context menus offer only at times.
     Condition inContextMenuIf;
+    bool whileEditingInPlace = true;
     /// With one, a run is reported in the newer form.
     Ks::IString domainIntent;
     Condition visible;
@@ -88,6 +87,7 @@ protected:
     bool onIsApplicable(const CommandContext* context) const override;
     bool onIsVisible(const CommandContext* context) const override;
     bool onAddToContextMenu(const CommandContext* context) const override;
+    bool onIsEIPSupported() const override { return declaration_.whileEditingInPlace; }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
@@ -105,6 +105,12 @@ public:
         std::function<CommandDeclaration()> declare;
     };
     SimpleCommands(std::initializer_list<Row> rows);
+    /// The same for a table of the caller's own, which must outlive the add-in's members.
+    template <class Table, class ClassName, class Declare>
+    SimpleCommands(const Table& table, ClassName className, Declare declare) {
+        for (const auto& row : table)
+            SimpleCommands{{className(row), [&row, declare] { return declare(row); }}};
+    }
 };
 
 }  // namespace Ku::Commands

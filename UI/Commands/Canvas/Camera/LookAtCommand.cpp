@@ -92,7 +92,7 @@ protected:
         if (!ActiveAssetUtilsUI::graphicsView(assetSession()))
             return cancelAndEndCommand();
         int clears = 1;
-        commandContext().argument(Ks::UniqueString::find("ClearSelection", true), CommandContext::intType, clears);
+        commandContext().argument("ClearSelection", CommandContext::intType, clears);
         if (!look(selectedTarget()) && clears == 1)
             selectionManager()->selectionSet()->clear();
     }

@@ -18,7 +18,7 @@ CommandContext deferredContext() {
 template <class Value>
 void post(std::wstring_view id, const char* argument, const Value& value) {
     auto context = deferredContext();
-    context.addArgument(Ks::UniqueString::find(argument, true), value);
+    context.addArgument(argument, value);
     CommandDefinitionMgr::get()->executeCommand(id, context);
 }
 

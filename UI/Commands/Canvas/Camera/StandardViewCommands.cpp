@@ -16,7 +16,7 @@ using Ks::Scene::ViewFragment;
 
 void roll(const CommandContext& context) {
     double angle = std::numbers::pi / 2;
-    context.argument(Ks::UniqueString::find("double", true), CommandContext::doubleType, angle);
+    context.argument("double", CommandContext::doubleType, angle);
     if (GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession()))
         changeCamera(*view, [&](Camera& camera, ViewFragment&) { camera.yaw(angle); });
 }
@@ -28,7 +28,7 @@ void showStandardView(const CommandContext& context) {
         {5, SpaceMouseView::right}, {6, SpaceMouseView::front},           {7, SpaceMouseView::bottom},
         {8, SpaceMouseView::back},  {11, SpaceMouseView::isometricFront}, {12, SpaceMouseView::isometricBack}};
     int number = 6;
-    context.argument(Ks::UniqueString::find("int32", true), CommandContext::intType, number);
+    context.argument("int32", CommandContext::intType, number);
     GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     if (!view || !views.contains(number))
         return;

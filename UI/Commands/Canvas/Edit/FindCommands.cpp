@@ -19,7 +19,7 @@ const Ks::LogicalSelection* onlySelection() {
 
 bool isSelectedElsewhere(const CommandContext& context) {
     return onlySelection() &&
-           !context.hasArgument(Ks::UniqueString::find(BrowserManager::DISABLE_FINDINBROWSER_FLAG, true));
+           !context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
 }
 
 void findInBrowser(const CommandContext& context) {

@@ -21,13 +21,16 @@ using Ks::NameView::NamedViews;
 constexpr char nameArgument[] = "NamedViewName", newNameArgument[] = "NewNamedViewName";
 constexpr int flightPeriod = 800;
 
-Ks::IString argument(const CommandContext& context, const char* name) {
-    return context.argumentAsString(Ks::UniqueString::find(name, true));
+void takeNames(const Ks::TextCommandParameters& parameters, CommandContext& context) {
+    if (parameters.hasFlag("o"))
+        return;
+    context.addArgument(nameArgument, parameters[0]);
+    context.addArgument(newNameArgument, parameters[1]);
 }
 
 /// The name that a command was given, else that of the selected view.
 Ks::IString wantedName(const CommandContext& context) {
-    const Ks::IString name = argument(context, nameArgument);
+    const Ks::IString name = context.argumentAsString(nameArgument);
     const auto selected = NamedViewsUtils::getSelectedNamedView();
     return name.empty() && selected ? selected->name() : name;
 }
@@ -69,7 +72,7 @@ void updateCamera(const CommandContext& context, Ks::Status& status) {
 }
 
 void renameView(const CommandContext& context, Ks::Status& status) {
-    const Ks::IString name = argument(context, nameArgument), newName = argument(context, newNameArgument);
+    const Ks::IString name = context.argumentAsString(nameArgument), newName = context.argumentAsString(newNameArgument);
     if (context.asset() && !name.empty() && !newName.empty())
         execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
 }
@@ -110,12 +113,11 @@ bool isOwnViewSelected() {
 class NamedViewCommand : public SimpleCommand {
 public:
     NamedViewCommand(CommandDeclaration command, const char* name, const char* help)
-        : SimpleCommand(completed(command)),
+        : SimpleCommand(completed(std::move(command))),
           plainText_("NamedView", name, help, "",
-                     [this, arguments = command.textCommand.arguments](const Ks::TextCommandParameters& parameters) {
+                     [this](const Ks::TextCommandParameters& parameters) {
                          auto context = CommandContext::activeContext(CommandContext::programCode);
-                         for (std::size_t i = 0; i < arguments.size(); ++i)
-                             context.addArgument(Ks::UniqueString::find(arguments[i], true), parameters[int(i)]);
+takeNames(parameters, context);
                          return Ks::TextCommandResult(executeCommand(context));
                      }) {}
 
@@ -150,7 +152,7 @@ struct UpdateNamedViewCameraCmdDef : NamedViewCommand {
                             .name = localizedString("UpdateNamedViewCameraCommand", "Update Named View"),
                             .icon = Resources::UpdateNamedView(),
                             .textCommand = {"UpdateNamedViewCameraCmd",
-                                            "<named view name> Update a given named view camera.", "%s", {nameArgument}},
+                                            "<named view name> Update a given named view camera.", "%s", takeNames},
                             .readonly = false,
                             .inContextMenuIf = isOwnViewSelected,
                             .run = updateCamera},
@@ -163,7 +165,7 @@ struct UpdateNamedViewNameCmdDef : NamedViewCommand {
         : NamedViewCommand({.id = "UpdateNamedViewNameCommand",
                             .name = localizedString("UpdateNamedViewNameCommand", "Update Named View Name"),
                             .textCommand = {"UpdateNamedViewNameCmd", "<named view name> Update a given named view name.",
-                                            "%s%s", {nameArgument, newNameArgument}},
+                                            "%s%s", takeNames},
                             .run = renameView},
                            "UpdateNamedViewName",
                            "<named view name><new named view name> Update a new named view name.") {}
@@ -176,7 +178,7 @@ struct RemoveNamedViewCmdDef : NamedViewCommand {
                             .name = localizedString("RemoveNamedViewCommand", "Delete"),
                             .icon = Resources::DeleteNamedView(),
                             .textCommand = {"RemoveNamedViewCmd", "<named view name> Delete a given named view.", "%s",
-                                            {nameArgument}},
+                                            takeNames},
                             .readonly = false,
                             .inContextMenuIf = isOwnViewSelected,
                             .run = removeView},
@@ -189,7 +191,7 @@ struct RestoreCameraCmdDef : NamedViewCommand {
         : NamedViewCommand({.id = "RestoreCameraCommand",
                             .name = localizedString("RestoreCameraCommand", "Restore Named View"),
                             .textCommand = {"RestoreCameraCmd", "<named view name> Update a given named view camera.",
-                                            "%s", {nameArgument}},
+                                            "%s", takeNames},
                             .stacking = StackingCategory::cameraStackingCategory,
                             .run = restore},
                            "RestoreCamera", "<named view name> Restore camera from named view.") {}

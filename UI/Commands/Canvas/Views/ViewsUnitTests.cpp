@@ -14,7 +14,7 @@ bool findBrowserEntry(const Ks::IString& text) {
     BrowserModel browser(nullptr);
     browser.asset(ActiveAssetUtils::asset());
     return !browser
-                .match(browser.index(0, 0), Qt::DisplayRole, QString::fromStdWString(text), 1,
+                .match(browser.index(0, 0), Qt::DisplayRole, Ks::toQString(text), 1,
                        Qt::MatchExactly | Qt::MatchRecursive)
                 .isEmpty();
 }
