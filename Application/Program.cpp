@@ -117,7 +117,7 @@ bool Program::openData() {
 }
 
 void Program::loadModules() {
-    const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory(true));
+    const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
 }

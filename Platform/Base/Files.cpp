@@ -158,26 +158,26 @@ void PathInfo::dataDirectory(const fs::path& folder) {
     dataFolder() = folder.empty() ? folder : fs::absolute(folder);
 }
 
-fs::path PathInfo::coreAddInDirectory(bool) {
+fs::path PathInfo::coreAddInDirectory() {
     if (const char* folder = std::getenv("VELTRA_ADDINS"))
         return folder;
     // The programs lie in bin/, what they load in addins/ beside it.
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "addins";
 }
 
-fs::path PathInfo::optionsDirectory(bool) {
+fs::path PathInfo::optionsDirectory() {
     return below(QStandardPaths::GenericConfigLocation, "options");
 }
-fs::path PathInfo::scriptsDirectory(bool, bool) {
+fs::path PathInfo::scriptsDirectory() {
     return below(QStandardPaths::GenericDataLocation, "scripts");
 }
-fs::path PathInfo::cloudCacheDirectory(bool) {
+fs::path PathInfo::cloudCacheDirectory() {
     return below(QStandardPaths::GenericCacheLocation, "cloud");
 }
-fs::path PathInfo::userDataDirectory(bool) {
+fs::path PathInfo::userDataDirectory() {
     return below(QStandardPaths::GenericDataLocation, "data");
 }
-fs::path PathInfo::userDataDirectoryLocal(bool, bool) {
+fs::path PathInfo::userDataDirectoryLocal() {
     return below(QStandardPaths::GenericDataLocation, "local");
 }
 fs::path PathInfo::logDirectory() {
@@ -186,7 +186,7 @@ fs::path PathInfo::logDirectory() {
 fs::path PathInfo::crashRecoveryDirectory() {
     return below(QStandardPaths::GenericDataLocation, "recovery");
 }
-fs::path PathInfo::testSampleDirectory(bool) {
+fs::path PathInfo::testSampleDirectory() {
     return coreAddInDirectory() / "Korvane" / "Samples";
 }
 

@@ -52,15 +52,15 @@ public:
     /// Everything the program keeps lies below this folder. Empty: the usual folders of the desktop.
     static void dataDirectory(const std::filesystem::path& folder);
 
-    static std::filesystem::path coreAddInDirectory(bool = true);
-    static std::filesystem::path optionsDirectory(bool = true);
-    static std::filesystem::path scriptsDirectory(bool = true, bool = true);
-    static std::filesystem::path cloudCacheDirectory(bool = false);
-    static std::filesystem::path userDataDirectory(bool = false);
-    static std::filesystem::path userDataDirectoryLocal(bool = true, bool = true);
+    static std::filesystem::path coreAddInDirectory();
+    static std::filesystem::path optionsDirectory();
+    static std::filesystem::path scriptsDirectory();
+    static std::filesystem::path cloudCacheDirectory();
+    static std::filesystem::path userDataDirectory();
+    static std::filesystem::path userDataDirectoryLocal();
     static std::filesystem::path logDirectory();
     static std::filesystem::path crashRecoveryDirectory();
-    static std::filesystem::path testSampleDirectory(bool = false);
+    static std::filesystem::path testSampleDirectory();
 };
 
 }  // namespace Ks

@@ -299,7 +299,7 @@ bool endedWell() {
 
 }  // namespace
 
-PythonApiModule::PythonApiModule(HString name, HString help, bool)
+PythonApiModule::PythonApiModule(HString name, HString help)
     : name_(std::move(name)), help_(std::move(help)) {
     std::lock_guard lock(registry().mutex);
     registry().modules.push_back(this);
@@ -310,7 +310,7 @@ PythonApiModule::~PythonApiModule() {
     std::erase(registry().modules, this);
 }
 
-const PythonApiModule* PythonApiModule::find(std::wstring_view name, bool) {
+const PythonApiModule* PythonApiModule::find(std::wstring_view name) {
     std::lock_guard lock(registry().mutex);
     for (const PythonApiModule* module : registry().modules) {
         if (ToIString(module->name()) == name)

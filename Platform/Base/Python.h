@@ -12,14 +12,14 @@ namespace Ks {
 /// text commands that are published in it.
 class PythonApiModule {
 public:
-    PythonApiModule(HString name, HString help, bool = false);
+    PythonApiModule(HString name, HString help);
     ~PythonApiModule();
     PythonApiModule(const PythonApiModule&) = delete;
     PythonApiModule& operator=(const PythonApiModule&) = delete;
 
     const HString& name() const { return name_; }
     const HString& help() const { return help_; }
-    static const PythonApiModule* find(std::wstring_view name, bool = false);
+    static const PythonApiModule* find(std::wstring_view name);
 
 private:
     const HString name_, help_;

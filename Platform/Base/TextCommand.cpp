@@ -104,7 +104,7 @@ bool TextCommandParameters::hasFlag(std::string_view name) const {
                        [&](const IString& flag) { return Strings::equalIgnoringCase(flag, wanted); });
 }
 
-TextCommand::TextCommand(HString area, HString name, HString help, HString format, bool, bool, MCPCmdType)
+TextCommand::TextCommand(HString area, HString name, HString help, HString format, MCPCmdType)
     : area_(std::move(area)), name_(std::move(name)), help_(std::move(help)), format_(std::move(format)) {
     std::lock_guard lock(registry().mutex);
     registry().commands.emplace(keyOf(*this), this);
@@ -115,13 +115,13 @@ TextCommand::~TextCommand() {
     std::erase_if(registry().commands, [this](const auto& entry) { return entry.second == this; });
 }
 
-const TextCommand* TextCommand::find(std::string_view fullName, bool) {
+const TextCommand* TextCommand::find(std::string_view fullName) {
     std::lock_guard lock(registry().mutex);
     const auto found = registry().commands.find(lowered(fullName));
     return found != registry().commands.end() ? found->second : nullptr;
 }
 
-TextCommandSubjectArea::TextCommandSubjectArea(const HString& name, const HString& description, bool) {
+TextCommandSubjectArea::TextCommandSubjectArea(const HString& name, const HString& description) {
     std::lock_guard lock(registry().mutex);
     registry().areas[lowered(name)] = description;
 }

@@ -89,7 +89,7 @@ void Uri::RemoveQueryVariable(std::string_view name) {
     std::erase_if(query_, [name](const auto& entry) { return entry.first == name; });
 }
 
-HString Uri::ToString(bool) const {
+HString Uri::ToString() const {
     if (!isValid())
         return {};
     HString text = scheme_ + ":";

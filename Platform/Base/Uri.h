@@ -30,7 +30,7 @@ public:
     const QueryList& GetQueryList() const { return query_; }
     void SetEncode(bool encode) { encode_ = encode; }
 
-    HString ToString(bool = true) const;
+    HString ToString() const;
 
     /// Escapes everything but letters, digits and "-._~".
     static HString urlencode(std::string_view text);

@@ -374,7 +374,7 @@ bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
     return isUploading() && isLineageQueued(lineageUrn);
 }
 
-std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList(bool, bool) const {
+std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList() const {
     std::map<HString, UploadQueuedFileInfo> list;
     for (const QueueItem& item : getAllQueuedFiles()) {
         const QDateTime time = QDateTime::fromMSecsSinceEpoch(item.queuedTime);
@@ -406,7 +406,7 @@ bool CloudFileStore::getQueueItemById(const Path& fileOrId, QueueItem& item) con
     return false;
 }
 
-int CloudFileStore::numQueuedFiles(bool) const {
+int CloudFileStore::numQueuedFiles() const {
     return int(data_->queue.items().size());
 }
 

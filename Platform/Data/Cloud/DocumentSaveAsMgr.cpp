@@ -143,7 +143,7 @@ void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& origina
         if (status.isError())
             CloudFileStore::fireErrorMessage(
                 StringTable::getLocalizedString("KsData", "DrawingNotCopied",
-                                                "This drawing could not be copied:", false) +
+                                                "This drawing could not be copied:") +
                 L" " + ToIString(drawing->name) + L". " + status.toString());
     }
     removeDocument(path);

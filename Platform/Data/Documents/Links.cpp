@@ -88,7 +88,7 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     }
 }
 
-bool LinkMgr::removeLink(const IString& name, bool) {
+bool LinkMgr::removeLink(const IString& name) {
     if (!links_.erase(name))
         return false;
     document_->markDirty(false);

@@ -186,6 +186,9 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
                         "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
                            .c_str());
+    writer->script(
+        "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
+        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
     // Lists of large folders come in their order.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;");

@@ -122,8 +122,16 @@ public:
     /// Whether a link is valid now, and this is its password, if it has one.
     bool opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const;
     std::optional<Store::Reservation> reservation(const HString& itemId) const;
+    std::vector<Store::Reservation> reservations() const;
+    /// While someone holds the reservation, new versions of all others are refused with "RESERVED".
     Status reserve(const HString& itemId, const HString& note);
     Status release(const HString& itemId);
+    /// Who has which item open, in the order of opening.
+    std::vector<Store::Use> uses() const;
+    Status use(const HString& itemId, bool isOpen);
+    /// A locked item gets no new version from anybody: these are refused with "RESERVED", too.
+    bool isLocked(const HString& itemId) const;
+    Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);
@@ -185,6 +193,8 @@ public:
         comment,
         publicLink,
         reservation,
+        use,
+        lock,
         invitation,
         job
     };

@@ -48,6 +48,7 @@ VELTRA_TABLE(PublicLink, "publicLinks", "version, id, downloadEnabled, passwordP
 VELTRA_TABLE(Job, "jobs", "id, type, state, progress, owner, properties, created, modified", r.id, r.type,
              r.state, r.progress, r.ownerId, r.properties, r.created, r.modified)
 VELTRA_TABLE(Reservation, "reservations", "item, user, note, created", r.itemId, r.userId, r.note, r.created)
+VELTRA_TABLE(Use, "uses", "item, user, since", r.itemId, r.userId, r.since)
 VELTRA_TABLE(Invitation, "invitations", "id, hub, project, email, role, fromUser, status, created", r.id,
              r.hubId, r.projectId, r.email, r.role, r.fromUserId, r.status, r.created)
 
@@ -88,6 +89,8 @@ public:
     }
     /// Refuses when the user's role at the place is a lesser one.
     void allow(const HString& placeId, Role role);
+    /// Refuses when the item is locked, or reserved by somebody else.
+    void allowWork(const HString& itemId);
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
         events.emplace_back(kind, action, id, placeId, userId);

@@ -128,7 +128,7 @@ void Toolbar::clear() {
     updateUI();
 }
 
-bool Toolbar::rect(QRect& rect, bool, int) const {
+bool Toolbar::rect(QRect& rect, int) const {
     const QRect found = ToolbarWidget::boundsOf(this);
     if (found.isEmpty())
         return false;
@@ -140,7 +140,7 @@ QSize Toolbar::size(int) const {
     return ToolbarWidget::boundsOf(this).size();
 }
 
-void Toolbar::updateUI(bool, bool, int) {
+void Toolbar::updateUI(int) {
     ++revision_;
     CommandWatch::get()->touch();
 }

@@ -56,7 +56,7 @@ bool FrameworkJavaScriptHandler::handle(const Ks::HString& message, const Ks::HS
     return true;
 }
 
-void FrameworkJavaScriptHandler::addAllowListedPageUrl(const Ks::IString& url, bool) {
+void FrameworkJavaScriptHandler::addAllowListedPageUrl(const Ks::IString& url) {
     const auto address = Ks::ToHString(url);
     if (!address.empty() && std::find(allowed_.begin(), allowed_.end(), address) == allowed_.end())
         allowed_.push_back(address);

@@ -26,7 +26,7 @@ public:
     void addMessage(const Ks::HString& message, Answer answer) { messages_[message] = std::move(answer); }
 
     /// Only pages on this list get a script object: everything in the folder of such an address.
-    void addAllowListedPageUrl(const Ks::IString& url, bool = false);
+    void addAllowListedPageUrl(const Ks::IString& url);
     const std::vector<Ks::HString>& allowListedPageUrls() const { return allowed_; }
     bool isAllowed(const QUrl& url) const;
 

@@ -165,7 +165,7 @@ void CDEWebController::sendEventToCDEApp(const Ks::HString& event, const Ks::HSt
     if (JavaScriptObject* target = page())
         target->sendJavascriptEvent(
             "AGG_EVENT",
-            Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize(), true);
+            Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize());
 }
 
 void CDEWebController::updateUiTheme(const Ks::IString& theme) {

@@ -92,7 +92,7 @@ void MainDashboardController::showSpinnerOnFileOrFolder(bool show, const Ks::ISt
 
 void MainDashboardController::sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json) {
     if (JavaScriptObject* page = jsObject())
-        page->sendJavascriptEvent(name, json, true);
+        page->sendJavascriptEvent(name, json);
 }
 
 void MainDashboardController::tell(const Ks::IString& news, const Ks::IString& lineage) {

@@ -23,7 +23,7 @@ protected:
             Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
         auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(assetSession()));
         if (target && shell)
-            shell->setCurrentAssetSession(target, true, true);
+            shell->setCurrentAssetSession(target);
     }
 };
 

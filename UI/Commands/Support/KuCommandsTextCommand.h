@@ -12,10 +12,10 @@ class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
         : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
-                                         false, false, std::move(commandId)) {}
+                                         std::move(commandId)) {}
     KuCommandsTextCommand(Ks::HString name, Ks::HString help, const Info* info, Ks::HString format = {})
         : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
-                                         false, false, info->key()) {}
+                                         info->key()) {}
 };
 
 }  // namespace Ku::Commands

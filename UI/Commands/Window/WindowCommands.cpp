@@ -137,7 +137,7 @@ private:
         ApplicationBar* const bar = ApplicationBar::get(-1);
         if (bar && bar->area()) {
             bar->area()->setVisible(!fullScreen);
-            bar->area()->update(false);
+            bar->area()->update();
             UIBaseOptionGroup::get()->wantToShowApplicationBar(!fullScreen);
         }
         CommandDefinitionMgr::get()->updateInputControlsByIds(

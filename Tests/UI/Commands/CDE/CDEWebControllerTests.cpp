@@ -153,7 +153,7 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     std::thread([&] { ended->sendEventToCDEApp("news", "\"late\""); }).join();
     ended.reset();
     std::thread([&] { controller.sendEventToCDEApp("news", "\"signed out\""); }).join();
-    Ks::BaseAuth::globalInstance()->logOut(false);
+    Ks::BaseAuth::globalInstance()->logOut();
     controller.sendEventToCDEApp("news", "\"last\"");
     Tests::waitUntil([&] { return controller.heard("news last"); });
     EXPECT_FALSE(controller.heard("news late"));

@@ -110,7 +110,7 @@ TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
     const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
     script({{L"CloseButton", L"click"}});
     EXPECT_EQ(picker->doModal(), 0);
-    EXPECT_EQ(picker->getMergedProjectJson(true), LR"({"move":false,"canceled":true})");
+    EXPECT_EQ(picker->getMergedProjectJson(), LR"({"move":false,"canceled":true})");
 }
 
 TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {

@@ -48,9 +48,8 @@ protected:
         Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
         if (path.empty()) {
             FileDialog::getSpecialFilenameForOpen(
-                L"Python files (*.py)", path, commandContext(),
-                Ks::PathInfo::scriptsDirectory(true, true).wstring(), "Scripts",
-                localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
+                L"Python files (*.py)", path, commandContext(), Ks::PathInfo::scriptsDirectory().wstring(),
+                "Scripts", localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
         }
         if (!path.empty())
             Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");

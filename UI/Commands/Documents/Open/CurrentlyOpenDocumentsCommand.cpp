@@ -28,7 +28,7 @@ protected:
         auto* const session =
             Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
         if (session) {
-            SharedWorkflows::setCurrentAssetSessionForWorkspace(session, false, true);
+            SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
             definition_->cacheCommandResult(session);
         }
         definition_->updateListControl(context);

@@ -68,7 +68,7 @@ DocumentUtils::FolderPointer knownFolder(const NewDocumentSave& save, bool inter
         browser->getFolderById(*save.parentFolder, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
         std::shared_ptr<Ks::CloudBrowser::Group> project;
-        browser->getGroupById(browser->getLastUsedProjectId(false), project);
+        browser->getGroupById(browser->getLastUsedProjectId(), project);
         if (project)
             folder = project->rootFolder();
     }

@@ -72,7 +72,7 @@ public:
             makeRoom(workspace, areas.front());
         wanted()(shows_);
         areas.front()->setVisible(shows_);
-        areas.front()->update(true);
+        areas.front()->update();
     }
     ECommandType onCommandType() const override { return undisturbing; }
 
@@ -135,7 +135,7 @@ void DashboardModeOpenCmdDef::show(Area* area) {
         return;
     wanted()(true);
     area->setVisible(true);
-    area->update(false);
+    area->update();
 }
 
 bool DashboardModeOpenCmdDef::onIsApplicable(const CommandContext* context) const {

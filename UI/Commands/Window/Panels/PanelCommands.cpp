@@ -116,7 +116,7 @@ void showPerformance(bool show) {
 }
 
 /// Canvases follow the option.
-void showOrientationCube(bool) {}
+void showOrientationCube() {}
 
 using Options = UIBaseOptionGroup;
 

@@ -34,7 +34,7 @@ protected:
     protected:
         void onExecute(Ks::Status&) override {
             Ks::Object* const session = commandContext().argument(CommandContext::assetSessionArgumentName());
-            SharedWorkflows::setCurrentAssetSessionForWorkspace(Ks::query<AssetSession>(session), true, true);
+            SharedWorkflows::setCurrentAssetSessionForWorkspace(Ks::query<AssetSession>(session));
         }
     };
 
