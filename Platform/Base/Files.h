@@ -23,6 +23,11 @@ Status writeFile(const std::filesystem::path& file,
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 
+/// Takes all permissions of a file or folder from everybody but its owner.
+void makePrivate(const std::filesystem::path& path);
+/// Creates the folder if needed, makes it private and returns it.
+std::filesystem::path makePrivateFolder(const std::filesystem::path& folder);
+
 /// What the system's error `code` at a file means, for people. The code of a full disk is "DISK_FULL", of all
 /// else "FILE".
 Status failure(const std::filesystem::path& file, int code);

@@ -177,6 +177,21 @@ std::vector<const TextCommand*> TextCommandMgr::commands() const {
     return list;
 }
 
+static const TextCommandFunction listCommand(
+    "TextCommands", "List", "[AREA] Lists the text commands, or those of one area, with their help.", "%s",
+    [](const TextCommandParameters& parameters) -> TextCommandResult {
+        const HString area = lowered(ToHString(parameters[0]));
+        QStringList lines;
+        for (const TextCommand* command : TextCommandMgr::get()->commands()) {
+            if (area.empty() || area == lowered(command->area()))
+                lines << toQString(command->area() + "." + command->name() + "\t") +
+                             toQString(command->help()).simplified();
+        }
+        if (lines.empty())
+            return {1, L"There is no area \"" + parameters[0] + L"\"."};
+        return {0, lines.join('\n').toStdWString()};
+    });
+
 HString TextCommandMgr::areaDescription(std::string_view area) const {
     std::lock_guard lock(registry().mutex);
     const auto found = registry().areas.find(lowered(area));

@@ -120,6 +120,8 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    /// Replaces a damaged cached file by the same version from its project. False when that can't be had.
+    bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for work without a connection.
     Status makeAvailableOffline(std::string_view lineageUrn);
 

@@ -147,6 +147,8 @@ struct LocalService::Data {
     bool closed = false;
     int lock = -1;
     std::unique_ptr<Store::ContentStore> contents;
+    /// What the user has to know about the data that was opened.
+    Status warnings;
 
     mutable std::shared_mutex signedInMutex;
     HString signedIn;
@@ -173,6 +175,14 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
+    /// Makes room for a new database where the former one is lost.
+    void startOver();
+    /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
+    void tidyContents();
+    void putAside(const std::vector<std::filesystem::path>& files, const IString& reason);
+    /// Gives the database a new seal and returns it.
+    HString renewSeal();
+    Status damagedDatabase() const;
     /// Fills an empty database: the local user with a team, projects and sample designs.
     void makeFirstContent();
     void transact(const std::function<void(Store::Change&)>& body);

@@ -216,7 +216,12 @@ Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
     Ks::XMLDocument document;
     if (!document.load(path, status))
         return status;
-    for (const Ks::XMLNode& node : document.root().getChildren("Toolbar")) {
+    const Ks::XMLNode root = document.root();
+    const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
+    for (const Ks::XMLNode& include : root.getChildren("Include"))
+        status += loadToolbars(folder + Ks::ToIString(include["file"].value()));
+    // A file holds one toolbar, or a list of them.
+    for (const Ks::XMLNode& node : root["id"].exists() ? std::vector{root} : root.getChildren("Toolbar")) {
         Toolbar* const toolbar = ToolbarManager::get()->add(node["id"].value());
         if (node["title"].exists())
             toolbar->title = localized(node["title"].value());

@@ -39,21 +39,9 @@ FrameworkJavaScriptHandler* FrameworkJavaScriptHandler::get() {
 }
 
 FrameworkJavaScriptHandler::FrameworkJavaScriptHandler() {
-    addMessage("linkClicked", [](const Ks::HString& arguments, JavaScriptObject*) {
-        const Ks::JSONNode parsed(arguments);
-        const auto address =
-            parsed["url"].asIString(parsed.isString() ? parsed.asIString() : Ks::ToIString(arguments));
-        return Ks::OS::platformShellOpen(address) ? "true" : "false";
+    on("linkClicked", [](const Ks::JSONNode& link) {
+        return Ks::OS::platformShellOpen(link["url"].asIString(link.asIString()));
     });
-}
-
-bool FrameworkJavaScriptHandler::handle(const Ks::HString& message, const Ks::HString& arguments,
-                                        Ks::HString& answer, JavaScriptObject* page) {
-    const auto found = messages_.find(message);
-    if (found == messages_.end())
-        return false;
-    answer = found->second(arguments, page);
-    return true;
 }
 
 void FrameworkJavaScriptHandler::addAllowListedPageUrl(const Ks::IString& url) {

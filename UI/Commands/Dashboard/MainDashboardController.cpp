@@ -38,6 +38,7 @@ Ks::HString unquoted(Ks::HString id) {
 MainDashboardController::MainDashboardController()
     : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {
     Ks::DocumentEventSource::get()->subscribe(this);
+    on("run", &offered(), &PageCommandList::run);
 }
 
 MainDashboardController::~MainDashboardController() {
@@ -152,7 +153,7 @@ bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HSt
         return true;
     }
     // TODO(data panel): the messages of its menus, its tips and its drags.
-    return message == "run" && offered().run(arguments, answer);
+    return false;
 }
 
 }  // namespace Ku::Commands

@@ -52,8 +52,10 @@ public:
     std::vector<std::string> said;
 
 protected:
-    bool onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                  Ks::HString*&) override {
+    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
+                JavaScriptObject* page) override {
+        if (CDEWebController::handle(message, arguments, answer, page))
+            return true;
         if (message == "unknown")
             return false;
         said.push_back(message + " " + arguments);

@@ -2,6 +2,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
@@ -16,11 +17,11 @@ using CloudBrowser::File;
 
 namespace {
 
-class Destinations : public ::testing::Test, protected CloudBrowser::AggregatorEventSite {
+class Destinations : public ::testing::Test,
+                     protected Tests::SignedIn,
+                     protected CloudBrowser::AggregatorEventSite {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
         CloudBrowser::AggregatorEventSource::get()->subscribe(this);
         project = create("Gearbox");
         root = service.project(project)->rootFolderId;
@@ -56,7 +57,6 @@ protected:
             DialogScript::get()->add(widget, value);
     }
 
-    LocalService& service = *LocalService::get();
     Commands::AggregatorUIHelper helper;
     HString project, root, inner, news;
 };
