@@ -28,23 +28,6 @@ private:
     const CommandDeclaration& declaration_;
 };
 
-class DeclaredText : public KuCommandsTextCommand {
-public:
-    DeclaredText(const CommandDeclaration::TextCommand& text, const Ks::IString& commandId)
-        : KuCommandsTextCommand(text.name, text.help, commandId, text.format), text_(text) {}
-
-protected:
-    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
-                                   CommandContext& context) const override {
-        if (text_.arguments)
-            text_.arguments(parameters, context);
-        return {};
-    }
-
-private:
-    const CommandDeclaration::TextCommand& text_;
-};
-
 bool holds(const CommandDeclaration::Condition& condition, const CommandContext* context) {
     return !condition || condition(context ? *context : CommandContext::activeContext(CommandContext::menu));
 }
@@ -62,7 +45,8 @@ SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     scriptable(declaration_.scriptable);
     requiresConnection(declaration_.requiresConnection);
     if (const auto& text = declaration_.textCommand; !text.name.empty())
-        textCommand_ = std::make_unique<DeclaredText>(text, id());
+        textCommand_ =
+            std::make_unique<KuCommandsTextCommand>(text.name, text.help, id(), text.format, text.arguments);
 }
 
 bool SimpleCommand::onIsApplicable(const CommandContext* context) const {

@@ -31,8 +31,7 @@ struct CommandDeclaration {
         Ks::HString name;
         Ks::HString help;
         Ks::HString format;
-        /// Turns the parameters of a line into arguments of the command.
-        std::function<void(const Ks::TextCommandParameters&, CommandContext&)> arguments;
+        KuCommandsTextCommand::Arguments arguments;
     };
 
     Ks::HString id;
@@ -106,8 +105,8 @@ public:
     };
     SimpleCommands(std::initializer_list<Row> rows);
     /// The same for a table of the caller's own, which must outlive the add-in's members.
-    template <class Table, class ClassName, class Declare>
-    SimpleCommands(const Table& table, ClassName className, Declare declare) {
+    template <class Entry, std::size_t count, class ClassName, class Declare>
+    SimpleCommands(const Entry (&table)[count], ClassName className, Declare declare) {
         for (const auto& row : table)
             SimpleCommands{{className(row), [&row, declare] { return declare(row); }}};
     }
