@@ -2,7 +2,6 @@
 
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
-#include "Platform/Scene/DesignMesh.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
@@ -134,6 +133,8 @@ SceneAssetAdapter::~SceneAssetAdapter() {
 
 void SceneAssetAdapter::build() {
     marked_.clear();
+    // The new nodes take over the traced meshes of these.
+    const auto before = design_->children();
     design_->clear();
     shown_ = {asset_};
     incomplete_ = false;
