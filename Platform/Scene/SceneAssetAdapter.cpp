@@ -46,7 +46,7 @@ StrongRef<ARenderNode> makeNode(const Geometry::Body& body) {
     const auto mesh = body.mesh();
     if (!mesh)
         return {};
-    auto node = makeRef<MeshNode>(designMesh(mesh), ownColor(body));
+    auto node = makeRef<MeshNode>(mesh, ownColor(body));
     node->category(Category::bodies);
     return node;
 }
