@@ -228,7 +228,7 @@ Result newDoc(const Parameters& parameters) {
 }
 
 Result nextAsset(const Parameters&) {
-    const Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
+    Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
     if (!workspace)
         return {};
     for (Shell* shell : workspace->shellManager()->shells())

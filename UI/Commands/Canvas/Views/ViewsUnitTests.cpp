@@ -19,7 +19,7 @@ bool findBrowserEntry(const Ks::IString& text) {
                 .isEmpty();
 }
 
-void execute(const Ks::IString& line) {
+void play(const Ks::IString& line) {
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
@@ -31,14 +31,14 @@ protected:
     void run() override {
         if (!Ks::AssetTypeMgr::get()->assetType("VeltraAssetType"))
             return;
-        execute(L"KuCommands.NewDocumentCmd VeltraAssetType 6932dc1a-3cac-439a-8d42-ffc804c967c5");
-        execute(L"KuCommands.AddNamedViewCmd");
+        play(L"KuCommands.NewDocumentCmd VeltraAssetType 6932dc1a-3cac-439a-8d42-ffc804c967c5");
+        play(L"KuCommands.AddNamedViewCmd");
         const Ks::IString name = localizedString("NewNamedViewNamePrefix", "NamedView");
         Assert(findBrowserEntry(name), "findBrowserEntry(name)");
-        execute(L"KuCommands.UpdateNamedViewNameCmd \"" + name + L"\" UnitTest");
+        play(L"KuCommands.UpdateNamedViewNameCmd \"" + name + L"\" UnitTest");
         Assert(findBrowserEntry(L"UnitTest"), "findBrowserEntry(_DNGI(\"UnitTest\"))");
         updateLeavesTheCameraAlone();
-        execute(L"KuCommands.RemoveNamedViewCmd UnitTest");
+        play(L"KuCommands.RemoveNamedViewCmd UnitTest");
         Assert(!findBrowserEntry(L"UnitTest"), "!findBrowserEntry(_DNGI(\"UnitTest\"))");
     }
 
@@ -49,7 +49,7 @@ private:
         if (!camera)
             return;
         const auto original = camera->parameters();
-        execute(L"KuCommands.UpdateNamedViewCameraCmd UnitTest");
+        play(L"KuCommands.UpdateNamedViewCameraCmd UnitTest");
         const auto& current = camera->parameters();
         Assert(original.position == current.position,
                "originalCamera->position().isEqualTo(currentCamera->position())");

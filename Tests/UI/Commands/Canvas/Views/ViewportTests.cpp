@@ -1,5 +1,6 @@
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Sessions/Environment.h"
 
 #include <QtWidgets/QSplitter>
 
