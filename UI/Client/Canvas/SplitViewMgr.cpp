@@ -141,6 +141,9 @@ public:
         }
         delete whole_;
         layout()->addWidget(whole_ = divide(areas, id));
+        // At once, since cameras are fitted to the new sizes.
+        whole_->show();
+        layout()->activate();
     }
 
 private:
