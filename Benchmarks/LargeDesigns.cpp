@@ -11,8 +11,8 @@
 
 #include <cmath>
 
-// Each of these runs the whole program, and compares it with the bare work in the same round. All promise that
-// the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
+// Each of these runs the whole program, and compares it with the bare work in the same round. All promise
+// that the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
 
 namespace {
 
@@ -53,7 +53,8 @@ public:
         QElapsedTimer clock;
         clock.start();
         QFile copy(path("copy" + QString::number(++copies)));
-        if (!copy.open(QFile::WriteOnly | QFile::Unbuffered) || copy.write(bytes) < 0 || ::fsync(copy.handle()) != 0)
+        if (!copy.open(QFile::WriteOnly | QFile::Unbuffered) || copy.write(bytes) < 0 ||
+            ::fsync(copy.handle()) != 0)
             return 0;
         return double(clock.elapsed());
     }
@@ -63,14 +64,17 @@ private:
         constexpr std::uint32_t side = 1669;
         for (std::uint32_t y = 0; y < side; ++y) {
             for (std::uint32_t x = 0; x < side; ++x) {
-                points_.push_back({float(x), float(y), 40 * std::sin(float(x) / 70) * std::cos(float(y) / 90)});
+                points_.push_back(
+                    {float(x), float(y), 40 * std::sin(float(x) / 70) * std::cos(float(y) / 90)});
                 if (const std::uint32_t at = y * side + x; x > 0 && y > 0)
-                    triangles_.insert(triangles_.end(), {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
+                    triangles_.insert(triangles_.end(),
+                                      {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
             }
         }
         points_.emplace_back();  // the last point is read as four numbers
         writeStl();
-        runProgram(path("data"), {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});
+        runProgram(path("data"),
+                   {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});
         ::sync();
     }
 
@@ -121,7 +125,8 @@ void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
 /// Promise: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
 void openingLarge(benchmark::State& state, const char* name) {
     const Sheet& sheet = Sheet::get();
-    compare(state, {measured("Document.Open " + sheet.path(name))}, [&] { return sheet.millisecondsToShow(name); });
+    compare(state, {measured("Document.Open " + sheet.path(name))},
+            [&] { return sheet.millisecondsToShow(name); });
 }
 BENCHMARK_CAPTURE(openingLarge, design, "Sheet.v3d")->Apply(inThreeRounds);
 BENCHMARK_CAPTURE(openingLarge, stl, "Sheet.stl")->Apply(inThreeRounds);

@@ -44,7 +44,8 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     if (auto result = Ks::TextCommandMgr::get()->executeCommand(parameters[0]); result.code != 0)
         return result;
     const auto* store = Ks::CloudService::CloudFileStore::get();
-    if (!Ks::waitFor([&] { return !store->isUploading() && !Ku::GraphicsCanvas::allCanvases().empty(); }, patience))
+    if (!Ks::waitFor([&] { return !store->isUploading() && !Ku::GraphicsCanvas::allCanvases().empty(); },
+                     patience))
         return {1, L"There is no result to be seen."};
     QCoreApplication::processEvents();
     Ku::GraphicsCanvas::allCanvases().front()->repaint();
@@ -78,13 +79,16 @@ Ks::TextCommandResult backUp(const Ks::TextCommandParameters& parameters) {
         return changed;
     Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     Ks::AutoSaveController::get()->backUpInBackground(document);
-    return Ks::waitFor([&] { return !document->needsAutoSave(); }, patience) ? changed : Ks::TextCommandResult{1, L"No copy was made."};
+    return Ks::waitFor([&] { return !document->needsAutoSave(); }, patience)
+               ? changed
+               : Ks::TextCommandResult{1, L"No copy was made."};
 }
 
 }  // namespace
 
 int beMeasuredProgram(int count, char** arguments) {
-    const Ks::TextCommandFunction commands[] = {{"Benchmark", "Measure", "Run a line and measure it.", "%s", measure},
+    const Ks::TextCommandFunction commands[] = {
+        {"Benchmark", "Measure", "Run a line and measure it.", "%s", measure},
         {"Benchmark", "Change", "Change the current design.", "", change},
         {"Benchmark", "AutoSave", "Change the current design and wait for its recovery copy.", "", backUp}};
     arguments[1] = arguments[0];
@@ -102,7 +106,8 @@ std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList
     program.start(QCoreApplication::applicationFilePath(),
                   QStringList{measuredProgramArgument, "-data", dataFolder, "execute"} + lines);
     std::vector<Measurement> found;
-    if (!program.waitForFinished(-1) || program.exitStatus() != QProcess::NormalExit || program.exitCode() != 0)
+    if (!program.waitForFinished(-1) || program.exitStatus() != QProcess::NormalExit ||
+        program.exitCode() != 0)
         return found;
     for (const QByteArray& line : program.readAllStandardOutput().split('\n')) {
         if (const auto words = line.split(' '); words.size() == 4 && words[0] == resultMark)

@@ -109,7 +109,8 @@ bool ZipPart::readInPieces(const std::function<bool(const Take&)>& reader) const
         // The checksum finds a piece of this size still in the processor's cache.
         constexpr std::size_t piece = 1 << 19;
         for (std::size_t at = 0; at < count;) {
-            const auto got = zip_fread(stream.get(), static_cast<char*>(into) + at, std::min(piece, count - at));
+            const auto got =
+                zip_fread(stream.get(), static_cast<char*>(into) + at, std::min(piece, count - at));
             if (got <= 0 || progress.isCancelled())
                 return false;
             at += std::size_t(got);
@@ -312,7 +313,8 @@ zip_source_t* sourceOf(zip_t* target, const ZipPieces& content) {
     std::vector<zip_buffer_fragment_t> fragments;
     for (const std::string_view view : content.views) {
         if (!view.empty())
-            fragments.push_back({reinterpret_cast<zip_uint8_t*>(const_cast<char*>(view.data())), view.size()});
+            fragments.push_back(
+                {reinterpret_cast<zip_uint8_t*>(const_cast<char*>(view.data())), view.size()});
     }
     return zip_source_buffer_fragment(target, fragments.data(), fragments.size(), 0);
 }
@@ -352,9 +354,8 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
             for (const auto& part : folder.parts_) {
                 zip_source_t* content =
                     part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
-                    : part->file_.empty()
-                        ? sourceOf(target, part->content_)
-                        : zip_source_file(target, part->file_.c_str(), 0, -1);
+                    : part->file_.empty() ? sourceOf(target, part->content_)
+                                          : zip_source_file(target, part->file_.c_str(), 0, -1);
                 if (!writer.add(prefix + part->getName(), content, part->compressed_))
                     return false;
             }

@@ -35,12 +35,15 @@ public:
     void addTo(Mesh& mesh, TopTools_MapOfShape& drawnEdges) const {
         if (triangles_.IsNull() || triangles_->NbTriangles() == 0)
             return;
-        const auto indexOf = [first = mesh.points.size()](int node) { return std::uint32_t(first + std::size_t(node) - 1); };
+        const auto indexOf = [first = mesh.points.size()](int node) {
+            return std::uint32_t(first + std::size_t(node) - 1);
+        };
         for (int node = 1; node <= triangles_->NbNodes(); ++node)
             mesh.points.push_back(inFloats(pointAt(node) * millimetre));
         for (const gp_XYZ& normal : normals())
             mesh.normals.push_back(inFloats(normal));
-        mesh.faces.push_back({L"Face " + std::to_wstring(mesh.faces.size() + 1), std::uint32_t(mesh.triangles.size()),
+        mesh.faces.push_back({L"Face " + std::to_wstring(mesh.faces.size() + 1),
+                              std::uint32_t(mesh.triangles.size()),
                               std::uint32_t(triangles_->NbTriangles())});
         for (int i = 1; i <= triangles_->NbTriangles(); ++i) {
             const auto [a, b, c] = cornersOf(i);
@@ -59,7 +62,9 @@ public:
 
 private:
     bool isReversed() const { return face_.Orientation() == TopAbs_REVERSED; }
-    gp_XYZ pointAt(int node) const { return triangles_->Node(node).Transformed(place_.Transformation()).XYZ(); }
+    gp_XYZ pointAt(int node) const {
+        return triangles_->Node(node).Transformed(place_.Transformation()).XYZ();
+    }
     std::array<int, 3> cornersOf(int triangle) const {
         int a, b, c;
         triangles_->Triangle(triangle).Get(a, b, c);
@@ -83,7 +88,8 @@ private:
             if (isExact)
                 surface.D1(triangles_->UVNode(node).X(), triangles_->UVNode(node).Y(), point, u, v);
             gp_XYZ& normal = normals[std::size_t(node - 1)];
-            if (const gp_Vec exact = u.Crossed(v); exact.Magnitude() > 1e-6 * (u.SquareMagnitude() + v.SquareMagnitude()))
+            if (const gp_Vec exact = u.Crossed(v);
+                exact.Magnitude() > 1e-6 * (u.SquareMagnitude() + v.SquareMagnitude()))
                 normal = exact.XYZ() * (isReversed() ? -1 : 1);
             const double length = normal.Modulus();
             normal = length > 0 && std::isfinite(length) ? normal / length : gp_XYZ();

@@ -65,7 +65,9 @@ void Ground::refine() {
 }
 
 Floats Ground::gridLines(Floats u, Floats v, Floats uPerPixel, Floats vPerPixel) const {
-    const auto lines = [&](float cell) { return max(lineAt(u, uPerPixel, cell), lineAt(v, vPerPixel, cell)); };
+    const auto lines = [&](float cell) {
+        return max(lineAt(u, uPerPixel, cell), lineAt(v, vPerPixel, cell));
+    };
     return max(lines(fineCell_) * (fineness_ * 0.12f), lines(coarseCell_) * 0.24f);
 }
 

@@ -20,8 +20,8 @@ public:
     };
 
     /// `isShown` is false for pictures without a background.
-    void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene, const Projection& projection,
-               bool isShown);
+    void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
+               const Projection& projection, bool isShown);
     /// One round towards a sharper shadow.
     void refine();
 

@@ -27,7 +27,9 @@ void forRows(int top, int end, const Body& body) {
 }
 
 std::uint32_t pixel(const Vec& color, float covered = 1) {
-    const auto part = [](float value) { return std::uint32_t(int(std::min(1.0f, std::max(0.0f, value)) * 255 + 0.5f)); };
+    const auto part = [](float value) {
+        return std::uint32_t(int(std::min(1.0f, std::max(0.0f, value)) * 255 + 0.5f));
+    };
     return part(covered) << 24 | part(color.x) << 16 | part(color.y) << 8 | part(color.z);
 }
 
@@ -72,8 +74,13 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     reach_ = reachOfSolids();
 
     // The shadows stay when only colours change, as they do whenever the mouse moves over a design.
-    Outlook outlook{projection_.camera(), rays_->right(),     rays_->up(), width_, height_,
-                    ground_.daylight(),   params_->ambientOcclusionEnabled()};
+    Outlook outlook{projection_.camera(),
+                    rays_->right(),
+                    rays_->up(),
+                    width_,
+                    height_,
+                    ground_.daylight(),
+                    params_->ambientOcclusionEnabled()};
     if (!solidsShown_)
         outlook = {};
     if (!before || !before->hasSameSolids(*scene_) || outlook != outlook_)
@@ -98,10 +105,12 @@ QRect Layer::reachOfSolids() const {
     const auto low = scene_->bounds().minPt(), high = scene_->bounds().maxPt();
     QPolygonF corners;
     for (int i = 0; i < 8; ++i) {
-        const auto p = projection_.worldToScreen({(i & 1 ? high : low).x, (i & 2 ? high : low).y, (i & 4 ? high : low).z});
+        const auto p = projection_.worldToScreen(
+            {(i & 1 ? high : low).x, (i & 2 ? high : low).y, (i & 4 ? high : low).z});
         if (projection_.isPerspective() && p.z <= 0)
             return whole;
-        corners << QPointF(std::clamp(p.x, 0.0, double(width_)), std::clamp(height_ - p.y, 0.0, double(height_)));
+        corners << QPointF(std::clamp(p.x, 0.0, double(width_)),
+                           std::clamp(height_ - p.y, 0.0, double(height_)));
     }
     constexpr int margin = outlineReach + 2;
     return corners.boundingRect().toAlignedRect().adjusted(-margin, -margin, margin, margin) & whole;
@@ -137,7 +146,8 @@ void Layer::trace(Frame& frame, QPointF shift) {
         }
         for (int y = top; y < bottom; y += block) {
             for (int x = left; x < left + columns; x += block) {
-                if (x <= reach_.right() && x + block > reach_.left() && y <= reach_.bottom() && y + block > reach_.top())
+                if (x <= reach_.right() && x + block > reach_.left() && y <= reach_.bottom() &&
+                    y + block > reach_.top())
                     traceBlock(frame, {x, y}, shift);
                 if (reflects)
                     addReflections(frame, {x, y}, shift);
@@ -146,7 +156,9 @@ void Layer::trace(Frame& frame, QPointF shift) {
             }
         }
     });
-    if (params_->visualStyle() != Lumo::Scene::shaded)
+    // A wireframe gets all of its lines from the meshes.
+    if (const int style = params_->visualStyle();
+        style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame);
     const int effect = params_->selectionEffect();
     if ((effect == normalSelection || effect == simplifiedSelection) &&
@@ -214,8 +226,8 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
     return hit;
 }
 
-/// Mixing with the selection's colour would give another hue for each body, so it takes the body's place. Under
-/// the mouse a body keeps its hue and brightens.
+/// Mixing with the selection's colour would give another hue for each body, so it takes the body's place.
+/// Under the mouse a body keeps its hue and brightens.
 Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;
@@ -230,7 +242,8 @@ void Layer::paintGround(Frame& frame, QPoint corner, QPointF shift) const {
     const auto grid = pixel(Vec(colors_.grid));
     const int columns = std::min(block, width_ - corner.x());
     for (int y = corner.y(); y < std::min(corner.y() + block, height_); ++y) {
-        const auto sight = ground_.look(*rays_, float(corner.x() + 0.5 + shift.x()), float(y + 0.5 + shift.y()));
+        const auto sight =
+            ground_.look(*rays_, float(corner.x() + 0.5 + shift.x()), float(y + 0.5 + shift.y()));
         auto* const pixels = &frame.pixels[indexOf(corner.x(), y)];
         const auto* const depths = &frame.depths[indexOf(corner.x(), y)];
         for (int i = 0; i < columns; ++i) {
@@ -266,7 +279,8 @@ void Layer::addReflections(Frame& frame, QPoint corner, QPointF shift) const {
         // Polished, but no mirror: what is further up fades.
         const float height = up.dot(rays.direction(lane)) * rays.distance(lane);
         auto& target = frame.pixels[indexOf(corner.x() + lane % block, corner.y() + lane / block)];
-        target = mix(target, pixel(hitOf(rays, lane).color), of256(0.32f * std::max(0.0f, 1 - height / reach)));
+        target =
+            mix(target, pixel(hitOf(rays, lane).color), of256(0.32f * std::max(0.0f, 1 - height / reach)));
     }
 }
 
@@ -278,7 +292,8 @@ void Layer::drawEdges(Frame& frame) const {
         const auto row = indexOf(0, y), below = indexOf(0, std::min(y + 1, height_ - 1)),
                    above = indexOf(0, std::max(y - 1, 0));
         for (int x = reach_.left(); x <= reach_.right(); ++x) {
-            const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at, left = x > 0 ? at - 1 : at;
+            const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at,
+                       left = x > 0 ? at - 1 : at;
             const auto under = below + std::size_t(x), over = above + std::size_t(x);
             const auto surface = surfaces[at];
             // A face that hides a part of itself: its depth makes a step that no slope explains.
@@ -310,7 +325,8 @@ void Layer::drawOutlines(Frame& frame) const {
             if (const auto [least, most] = around(x, y, 1); least != most) {
                 const Color& color = most == Emphasis::selected ? colors_.selection : colors_.highlight;
                 target = mix(target, pixel(Vec(color)), of256(color.alpha));
-            } else if (most != Emphasis::selected && around(x, y, outlineReach).second == Emphasis::selected) {
+            } else if (most != Emphasis::selected &&
+                       around(x, y, outlineReach).second == Emphasis::selected) {
                 target = mix(target, white, of256(0.75f * colors_.selection.alpha));
             }
         }
@@ -323,7 +339,8 @@ void Layer::addSample() {
     forRows(0, height_, [&](int y) {
         for (auto at = indexOf(0, y); at < indexOf(0, y + 1); ++at)
             for (std::size_t i = 0; i < 4; ++i)
-                sums_[at][i] = std::uint16_t((isFirstSample ? 0 : sums_[at][i]) + (shifted_.pixels[at] >> (8 * i) & 0xFF));
+                sums_[at][i] = std::uint16_t((isFirstSample ? 0 : sums_[at][i]) +
+                                             (shifted_.pixels[at] >> (8 * i) & 0xFF));
     });
 }
 
@@ -346,10 +363,12 @@ void Layer::paint(QImage& picture) const {
             if (!shade.empty() && shade[at] > 0)
                 value = mix(value, value & black, shade[at]);
             const auto covered = value >> 24;
-            target[x] = isFirst_ || covered == 255 ? value : value + mix(target[x], 0, covered + (covered >> 7));
+            target[x] =
+                isFirst_ || covered == 255 ? value : value + mix(target[x], 0, covered + (covered >> 7));
         }
     });
-    ShapePainter(picture, area_, projection_, straight_.depths, colors_).paint(*scene_, params_->visualStyle());
+    ShapePainter(picture, area_, projection_, straight_.depths, colors_)
+        .paint(*scene_, params_->visualStyle());
 }
 
 }  // namespace Ks::Scene

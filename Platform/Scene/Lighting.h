@@ -20,8 +20,8 @@ public:
     /// How a surface of this colour looks. Its normal points to the eye's side.
     Vec lit(const Vec& color, const Vec& normal) const {
         const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
-        const float light =
-            0.53f + 0.09f * normal.dot(skyward_) + 0.40f * from(key_) + 0.17f * from(fill_) + 0.12f * from(eye_);
+        const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.38f * from(key_) + 0.19f * from(fill_) +
+                            0.12f * from(eye_);
         if (effect_ != 0)
             return drawnByHand(color, light);
         float shine = from(mirror_);
@@ -33,7 +33,7 @@ public:
 private:
     /// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
     Vec drawnByHand(const Vec& color, float light) const {
-        const float tone = std::ceil(std::clamp((light - 0.3f) * 1.35f, 0.0f, 1.0f) * 4) / 4;
+        const float tone = std::ceil(std::clamp((light - 0.4f) * 1.4f, 0.0f, 1.0f) * 4) / 4;
         if (effect_ == 1)
             return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
         const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));

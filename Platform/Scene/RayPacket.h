@@ -32,7 +32,9 @@ public:
     bool isHit(int lane) const { return used_[lane] && rays_.hit.geomID[lane] != RTC_INVALID_GEOMETRY_ID; }
     const RTCHit16& hits() const { return rays_.hit; }
     float distance(int lane) const { return rays_.ray.tfar[lane]; }
-    Vec direction(int lane) const { return {rays_.ray.dir_x[lane], rays_.ray.dir_y[lane], rays_.ray.dir_z[lane]}; }
+    Vec direction(int lane) const {
+        return {rays_.ray.dir_x[lane], rays_.ray.dir_y[lane], rays_.ray.dir_z[lane]};
+    }
 
     /// Only finds out whether each ray meets anything.
     void occlude(const TracedScene& scene) {

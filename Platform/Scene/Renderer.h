@@ -15,7 +15,8 @@ public:
 
     /// The picture at once, for a view that moves. The size is in pixels of the screen.
     QImage draw(ViewNode& view, QSize size);
-    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the picture stays, when it is as good as it gets.
+    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
+    /// picture stays, when it is as good as it gets.
     bool refine(QImage& picture);
 
     /// A finished picture, for files.

@@ -52,9 +52,10 @@ struct Look {
 
 /// Adds a round of rays to the sums of one tile. `spotAt(x, y)` returns nothing where there is no surface.
 template <class SpotAt>
-void shadeTile(const TracedScene& scene, const Daylight& light, const Look& look, int round, Size2 size, int number,
-               std::vector<float>& sums, const SpotAt& spotAt) {
-    const int across = (size.width + tile - 1) / tile, left = number % across * tile, top = number / across * tile;
+void shadeTile(const TracedScene& scene, const Daylight& light, const Look& look, int round, Size2 size,
+               int number, std::vector<float>& sums, const SpotAt& spotAt) {
+    const int across = (size.width + tile - 1) / tile, left = number % across * tile,
+              top = number / across * tile;
     for (int place = 0; place < pattern; ++place) {
         std::array<Spot, RayPacket::size> spots;
         std::array<float*, RayPacket::size> sumOf;
@@ -77,15 +78,17 @@ void shadeTile(const TracedScene& scene, const Daylight& light, const Look& look
         };
         for (int ray = 0; count > 0 && look.skyShade > 0 && ray < skyRaysPerRound; ++ray) {
             const Vec& aside = onSphere((round * skyRaysPerRound + ray) * pattern + place);
-            send(look.skyReach, [&](const Spot& spot) { return spot.normal * look.steepness + aside; },
-                 [&](const Spot&) { return look.skyShade / skyRaysPerRound; });
+            send(
+                look.skyReach, [&](const Spot& spot) { return spot.normal * look.steepness + aside; },
+                [&](const Spot&) { return look.skyShade / skyRaysPerRound; });
         }
         // Where the sun only grazes a surface, its shadow fades, and the steps of the triangles don't show.
         if (count > 0 && light.hasSun)
-            send(infinity, [&](const Spot&) { return light.sun + onSphere(round * pattern + place) * 0.06f; },
-                 [&](const Spot& spot) {
-                     return look.sunShade * std::clamp(spot.normal.dot(light.sun) * 3 - 0.6f, 0.0f, 1.0f);
-                 });
+            send(
+                infinity, [&](const Spot&) { return light.sun + onSphere(round * pattern + place) * 0.06f; },
+                [&](const Spot& spot) {
+                    return look.sunShade * std::clamp(spot.normal.dot(light.sun) * 3 - 0.6f, 0.0f, 1.0f);
+                });
     }
 }
 
@@ -162,9 +165,13 @@ void GroundShadow::refine() {
 void GroundShadow::addRound(Map& sums) const {
     const Size2 size{sums.side, sums.side};
     sums.values.resize(std::size_t(sums.side * sums.side));
-    const Look look{.skyShade = light_.hasSun ? 0.28f : 0.42f, .sunShade = 0.2f, .steepness = 1.35f, .skyReach = infinity};
+    const Look look{.skyShade = light_.hasSun ? 0.28f : 0.42f,
+                    .sunShade = 0.2f,
+                    .steepness = 1.35f,
+                    .skyReach = infinity};
     const Vec corner = u_ * left_ + v_ * bottom_ + light_.up * height_;
-    const Vec right = u_ * (1 / (perWidth_ * float(sums.side - 1))), down = v_ * (1 / (perDepth_ * float(sums.side - 1)));
+    const Vec right = u_ * (1 / (perWidth_ * float(sums.side - 1))),
+              down = v_ * (1 / (perDepth_ * float(sums.side - 1)));
     tbb::parallel_for(0, tilesOf(size), [&](int number) {
         shadeTile(*scene_, light_, look, sums.rounds, size, number, sums.values, [&](int x, int y) {
             const Vec point = corner + right * float(x) + down * float(y);
@@ -177,9 +184,12 @@ void GroundShadow::addRound(Map& sums) const {
 GroundShadow::Map GroundShadow::smoothed(const Map& sums) {
     const auto always = [](std::size_t, std::size_t) { return true; };
     const Size2 size{sums.side, sums.side};
-    Map map{sums.side, sums.rounds, meanOverPattern(meanOverPattern(sums.values, size, always), size, always)};
+    Map map{sums.side, sums.rounds,
+            meanOverPattern(meanOverPattern(sums.values, size, always), size, always)};
     // It fades towards its border, which nobody should see.
-    const auto fade = [&](int i) { return std::min(1.0f, float(std::min(i, map.side - 1 - i)) * 30 / float(map.side)); };
+    const auto fade = [&](int i) {
+        return std::min(1.0f, float(std::min(i, map.side - 1 - i)) * 30 / float(map.side));
+    };
     for (int y = 0; y < map.side; ++y)
         for (int x = 0; x < map.side; ++x)
             map.values[std::size_t(y * map.side + x)] *= fade(x) * fade(y) / float(map.rounds);
@@ -196,7 +206,10 @@ bool SolidShadows::refine(const Surface& surface, const Daylight& light, bool in
     constexpr int tilesPerCall = 256;
     sums_.resize(surface.depths.size());
     const auto diameter = float(surface.scene.bounds().diameter());
-    const Look look{.skyShade = inCorners ? 0.42f : 0, .sunShade = 0.28f, .steepness = 1.08f, .skyReach = diameter * 0.1f};
+    const Look look{.skyShade = inCorners ? 0.42f : 0,
+                    .sunShade = 0.28f,
+                    .steepness = 1.08f,
+                    .skyReach = diameter * 0.1f};
     const auto spotAt = [&](int x, int y) -> std::optional<Spot> {
         const auto at = std::size_t(y) * std::size_t(surface.size.width) + std::size_t(x);
         if (surface.depths[at] == infinity)
@@ -219,8 +232,8 @@ bool SolidShadows::refine(const Surface& surface, const Daylight& light, bool in
 void SolidShadows::smooth(const Surface& surface) {
     const auto belong = [&](std::size_t at, std::size_t other) {
         const float depth = surface.depths[at];
-        return std::abs(surface.depths[other] - depth) < 16 * surface.rays.pixelSize(depth) && depth != infinity &&
-               surface.normals[at].dot(surface.normals[other]) > 0.7f;
+        return std::abs(surface.depths[other] - depth) < 16 * surface.rays.pixelSize(depth) &&
+               depth != infinity && surface.normals[at].dot(surface.normals[other]) > 0.7f;
     };
     const auto means = meanOverPattern(sums_, surface.size, belong);
     shade_.resize(means.size());

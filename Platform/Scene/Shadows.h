@@ -21,8 +21,8 @@ constexpr int shadowRounds = 16;
 /// The shadow of a scene on the ground. It doesn't depend on the camera, so it stays while the view moves.
 class GroundShadow {
 public:
-    /// The ground is spanned by `u` and `v`, and lies at `height` along the daylight's up. Makes a soft shadow
-    /// at once, unless it has the one of these solids on this ground.
+    /// The ground is spanned by `u` and `v`, and lies at `height` along the daylight's up. Makes a soft
+    /// shadow at once, unless it has the one of these solids on this ground.
     void begin(std::shared_ptr<const TracedScene> scene, const Daylight& light, const Vec& u, const Vec& v,
                float height);
     /// One round towards a sharper shadow.
@@ -73,7 +73,8 @@ public:
     /// Sends the rays of some more pixels, so that no call takes long. True when that completed a round.
     bool refine(const Surface& surface, const Daylight& light, bool inCorners);
     int rounds() const { return rounds_; }
-    /// For each pixel how much light is missing, of 256. Empty until there are enough rays for a calm picture.
+    /// For each pixel how much light is missing, of 256. Empty until there are enough rays for a calm
+    /// picture.
     const std::vector<std::uint8_t>& shade() const { return shade_; }
 
 private:

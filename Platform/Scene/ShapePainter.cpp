@@ -34,7 +34,8 @@ std::vector<Piece> outlineOf(const TracedMesh& traced, const SightAt& sightAt) {
             for (std::size_t side = 0; side < 3; ++side) {
                 const auto a = mesh.triangles[t][side], b = mesh.triangles[t][(side + 1) % 3];
                 if ((facing[a] > 0) != (facing[b] > 0))
-                    piece[ends++] = Vec(mesh.points[a]).mix(Vec(mesh.points[b]), facing[a] / (facing[a] - facing[b]));
+                    piece[ends++] =
+                        Vec(mesh.points[a]).mix(Vec(mesh.points[b]), facing[a] / (facing[a] - facing[b]));
             }
             if (ends > 0)
                 found[part].push_back(piece);
@@ -60,9 +61,9 @@ ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection&
 void ShapePainter::paint(const TracedScene& scene, int visualStyle) {
     using namespace Lumo::Scene;
     if (visualStyle == wireframe)
-        solidEdges(scene, {colors_.edge, 1, 0.8f, false, Part::all, true});
+        solidEdges(scene, {colors_.edge, 1.15f, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
-        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::hidden, true});
+        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::covered, true});
     for (const auto& shape : scene.shapes())
         if (shape.node->fill() > 0)
             paint(shape);
@@ -224,12 +225,13 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
                 continue;
             const double part = std::clamp(beside, 0.0, 1.0);
             const QPointF off = offset - way * part;
-            const double covered = std::clamp(pen.width / 2 + 0.5 - std::sqrt(QPointF::dotProduct(off, off)), 0.0, 1.0);
+            const double covered =
+                std::clamp(pen.width / 2 + 0.5 - std::sqrt(QPointF::dotProduct(off, off)), 0.0, 1.0);
             if (covered <= 0 || (pen.dashed && std::fmod(dashAt + part * length, dash + gap) > dash))
                 continue;
             const double depth =
                 projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z) : a.z + (b.z - a.z) * part;
-            if (pen.part == Part::all || isBehind(x, y, depth) == (pen.part == Part::hidden))
+            if (isIn(pen.part, x, y, depth))
                 blend(x, y, pen.color, float(covered) * pen.opacity);
         }
     }
@@ -239,18 +241,19 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
 std::vector<ShapePainter::Wire> ShapePainter::wiresOf(const TracedScene::Solid& solid) const {
     const auto toLocal = solid.toWorld.inverse();
     const Vec eye(toLocal * projection_.camera().position), forward(toLocal * projection_.direction());
-    auto pieces =
-        outlineOf(*solid.mesh, [&](const Vec& point) { return projection_.isPerspective() ? point - eye : forward; });
+    auto pieces = outlineOf(
+        *solid.mesh, [&](const Vec& point) { return projection_.isPerspective() ? point - eye : forward; });
     const Mesh& mesh = solid.mesh->mesh();
     for (const auto& [a, b] : mesh.edges)
         pieces.push_back({Vec(mesh.points[a]), Vec(mesh.points[b])});
 
-    const bool isSelected = solid.node->emphasis(MeshNode::allFaces) == Emphasis::selected && colors_.selection.alpha > 0;
+    const bool isSelected =
+        solid.node->emphasis(MeshNode::allFaces) == Emphasis::selected && colors_.selection.alpha > 0;
     std::vector<Wire> wires;
     wires.reserve(pieces.size());
     for (const auto& [a, b] : pieces) {
-        Wire wire{toCamera(solid.toWorld * DrGePoint3d{a.x, a.y, a.z}), toCamera(solid.toWorld * DrGePoint3d{b.x, b.y, b.z}),
-                  0, float(area_.height()), isSelected};
+        Wire wire{toCamera(solid.toWorld * DrGePoint3d{a.x, a.y, a.z}),
+                  toCamera(solid.toWorld * DrGePoint3d{b.x, b.y, b.z}), 0, float(area_.height()), isSelected};
         if (!projection_.isPerspective() || std::min(wire.from.z, wire.to.z) > nearest) {
             const QPointF from = toScreen(wire.from), to = toScreen(wire.to);
             wire.top = float(std::min(from.y(), to.y())) - 2;
@@ -263,7 +266,8 @@ std::vector<ShapePainter::Wire> ShapePainter::wiresOf(const TracedScene::Solid& 
 
 void ShapePainter::solidEdges(const TracedScene& scene, const Pen& pen) {
     std::vector<std::vector<Wire>> wires(scene.solids().size());
-    tbb::parallel_for(std::size_t(0), wires.size(), [&](std::size_t i) { wires[i] = wiresOf(scene.solids()[i]); });
+    tbb::parallel_for(std::size_t(0), wires.size(),
+                      [&](std::size_t i) { wires[i] = wiresOf(scene.solids()[i]); });
     Pen selectedPen = pen;
     selectedPen.color = colors_.selection;
     selectedPen.opacity = 1;
@@ -276,7 +280,8 @@ void ShapePainter::solidEdges(const TracedScene& scene, const Pen& pen) {
             for (const Wire& wire : ofSolid) {
                 if (wire.bottom < float(band.top_) || wire.top > float(band.end_))
                     continue;
-                // The pieces of a curve come in any order, so their place in the picture tells where dashes lie.
+                // The pieces of a curve come in any order, so their place in the picture tells where dashes
+                // lie.
                 const QPointF from = toScreen(wire.from), to = toScreen(wire.to), way = to - from;
                 const bool steep = std::abs(way.y()) > std::abs(way.x());
                 const double start = steep ? std::min(from.y(), to.y()) : std::min(from.x(), to.x());
@@ -295,6 +300,13 @@ void ShapePainter::blend(int x, int y, const Color& color, float part) {
         return std::uint32_t(old + (value * 255 - old) * part + 0.5f) << shift;
     };
     target = mixed(24, 1) | mixed(16, color.red) | mixed(8, color.green) | mixed(0, color.blue);
+}
+
+bool ShapePainter::isIn(Part part, int x, int y, double depth) const {
+    if (part != Part::covered)
+        return part == Part::all || isBehind(x, y, depth) == (part == Part::hidden);
+    return isBehind(std::max(x - 1, 0), y, depth) && isBehind(std::min(x + 1, area_.width() - 1), y, depth) &&
+           isBehind(x, std::max(y - 1, 0), depth) && isBehind(x, std::min(y + 1, area_.height() - 1), depth);
 }
 
 bool ShapePainter::isBehind(int x, int y, double depth) const {

@@ -18,7 +18,8 @@ public:
     void paint(const TracedScene& scene, int visualStyle);
 
 private:
-    enum class Part { visible, hidden, all };
+    /// `covered` is hidden with the pixels around it: beside a visible outline a solid hides its own lines.
+    enum class Part { visible, hidden, covered, all };
     struct Pen {
         Color color;
         float width = 1;
@@ -47,6 +48,7 @@ private:
     std::vector<Wire> wiresOf(const TracedScene::Solid& solid) const;
     void solidEdges(const TracedScene& scene, const Pen& pen);
     void blend(int x, int y, const Color& color, float part);
+    bool isIn(Part part, int x, int y, double depth) const;
     bool isBehind(int x, int y, double depth) const;
 
     const Rect2 area_;

@@ -38,12 +38,15 @@ public:
         std::size_t total = 0;
         for (const auto& [id, entity] : asset_->entities()) {
             const auto* body = query<Geometry::Body>(entity.get());
-            if (const auto mesh = body ? body->mesh() : nullptr; mesh && traced_.emplace(mesh, nullptr).second)
+            if (const auto mesh = body ? body->mesh() : nullptr;
+                mesh && traced_.emplace(mesh, nullptr).second)
                 total += mesh->triangles.size();
         }
         Progress& progress = Progress::current();
         std::atomic<std::size_t> done = 0;
-        const auto isLarge = [total](const auto& entry) { return entry.first->triangles.size() * 20 > total; };
+        const auto isLarge = [total](const auto& entry) {
+            return entry.first->triangles.size() * 20 > total;
+        };
         // A large mesh keeps all cores busy by itself, and tells how far it has come.
         for (auto& entry : traced_) {
             if (!isLarge(entry))
@@ -118,7 +121,8 @@ RTCDevice rayDevice() {
     return instance;
 }
 
-std::shared_ptr<const TracedMesh> TracedMesh::of(const std::shared_ptr<const Mesh>& mesh, Progress* progress) {
+std::shared_ptr<const TracedMesh> TracedMesh::of(const std::shared_ptr<const Mesh>& mesh,
+                                                 Progress* progress) {
     std::unique_lock lock(known().mutex);
     if (auto traced = known().meshes[mesh.get()].lock())
         return traced;
@@ -153,10 +157,10 @@ void TracedMesh::buildScene(Progress* progress) {
         const auto geometry = rtcNewGeometry(rayDevice(), RTC_GEOMETRY_TYPE_TRIANGLE);
         // Points are read as four numbers, so there has to be room behind the last one.
         if (points.capacity() > points.size()) {
-            rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, points.data(), 0,
-                                       sizeof(Point), points.size());
-        } else if (void* copy = rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3,
-                                                        sizeof(Point), points.size())) {
+            rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, points.data(),
+                                       0, sizeof(Point), points.size());
+        } else if (void* copy = rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0,
+                                                        RTC_FORMAT_FLOAT3, sizeof(Point), points.size())) {
             std::copy(points.begin(), points.end(), static_cast<Point*>(copy));
         }
         rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, triangles.data(), 0,

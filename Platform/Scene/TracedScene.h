@@ -19,9 +19,10 @@ public:
         std::uint32_t firstSurface;
         bool emphasized;
 
-        /// The smooth normal in the world at a hit, on the side that the ray came from. `flat` is the triangle's
-        /// own, as the ray tracer reports it.
-        Vec normalAt(std::uint32_t triangle, float u, float v, const Vec& flat, const Vec& rayDirection) const;
+        /// The smooth normal in the world at a hit, on the side that the ray came from. `flat` is the
+        /// triangle's own, as the ray tracer reports it.
+        Vec normalAt(std::uint32_t triangle, float u, float v, const Vec& flat,
+                     const Vec& rayDirection) const;
     };
     struct Shape {
         StrongRef<ShapeNode> node;

@@ -22,7 +22,8 @@ struct Vec {
     /// Zero for what has no direction.
     Vec unit() const {
         const float square = dot(*this);
-        return square > 0 && square < std::numeric_limits<float>::max() ? *this * (1 / std::sqrt(square)) : Vec();
+        return square > 0 && square < std::numeric_limits<float>::max() ? *this * (1 / std::sqrt(square))
+                                                                        : Vec();
     }
     Vec mix(const Vec& b, float part) const { return *this + (b - *this) * part; }
     /// The ray tracer ends the program at rays that are no numbers, or come from too far away.

@@ -145,8 +145,9 @@ void AutoSaveController::saveChanged() {
         return;
     minutes_ = 0;
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
-        if (DocumentMgr::get()->isValid(document) && document->needsAutoSave() && !inBackground_.contains(document) &&
-            !document->documentSaving() && !document->transactionMgr()->currentTransaction())
+        if (DocumentMgr::get()->isValid(document) && document->needsAutoSave() &&
+            !inBackground_.contains(document) && !document->documentSaving() &&
+            !document->transactionMgr()->currentTransaction())
             backUpInBackground(document);
     }
 }
@@ -228,9 +229,10 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     if (!DocumentMgr::get()->isValid(document))
         return false;
     const auto backup = beginBackup(document);
-    LongWork::run(StringTable::getLocalizedString("Platform", "SavingRecoveryCopy", "Saving a recovery copy of ") +
-                      document->displayName(),
-                  [&](Progress&) { backup->save(); });
+    LongWork::run(
+        StringTable::getLocalizedString("Platform", "SavingRecoveryCopy", "Saving a recovery copy of ") +
+            document->displayName(),
+        [&](Progress&) { backup->save(); });
     return endBackup(*backup);
 }
 

@@ -16,7 +16,8 @@ std::optional<Triangles> read(const std::filesystem::path& file, float scale) {
         return {};
     std::ifstream stream(file, std::ios::binary);
     std::uint32_t count = 0;
-    if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count) || size != start + count * record)
+    if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count) ||
+        size != start + count * record)
         return {};
 
     Triangles solid;

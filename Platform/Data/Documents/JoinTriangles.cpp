@@ -54,8 +54,8 @@ void dropTrianglesWithoutArea(std::vector<Point>& corners) {
     corners.resize(3 * kept);
 }
 
-/// Triangles that share their points. Corner `3 t + c` is corner c of triangle t; a side has the number of the
-/// corner at which it begins.
+/// Triangles that share their points. Corner `3 t + c` is corner c of triangle t; a side has the number of
+/// the corner at which it begins.
 struct Welded {
     std::vector<Point> points;
     Indices pointAt;
@@ -165,17 +165,19 @@ private:
     Indices above_;
 };
 
-/// Joins neighbours that meet smoothly. Returns for each side whether an edge runs along it; of the sides that
-/// share an edge only the first has it.
+/// Joins neighbours that meet smoothly. Returns for each side whether an edge runs along it; of the sides
+/// that share an edge only the first has it.
 std::vector<char> findFaces(const Welded& welded, Groups& faces) {
     const auto meetSmoothly = [&](Index a, Index b) {
         constexpr double smooth = 0.866;  // 30 degrees
         const auto first = welded.normal(a), second = welded.normal(b);
         const double along = first.dotProduct(second);
-        return along > 0 && along * along > smooth * smooth * first.dotProduct(first) * second.dotProduct(second);
+        return along > 0 &&
+               along * along > smooth * smooth * first.dotProduct(first) * second.dotProduct(second);
     };
     auto isEdge = largeVector<char>(welded.pointAt.size());
-    Buckets sides(welded.pointAt.size(), welded.points.size(), [&](Index side) { return welded.lowerEnd(side); });
+    Buckets sides(welded.pointAt.size(), welded.points.size(),
+                  [&](Index side) { return welded.lowerEnd(side); });
     inParallel(welded.points.size(), [&](Index point) {
         Index* side = sides.sorted.data() + sides.begin[point];
         Index* const end = sides.sorted.data() + sides.begin[point + 1];
@@ -184,7 +186,8 @@ std::vector<char> findFaces(const Welded& welded, Groups& faces) {
         });
         while (side != end) {
             const Index far = welded.upperEnd(*side);
-            Index* const next = std::find_if(side, end, [&](Index other) { return welded.upperEnd(other) != far; });
+            Index* const next =
+                std::find_if(side, end, [&](Index other) { return welded.upperEnd(other) != far; });
             if (next - side == 2 && meetSmoothly(side[0] / 3, side[1] / 3))
                 faces.join(side[0] / 3, side[1] / 3);
             else
@@ -197,11 +200,13 @@ std::vector<char> findFaces(const Welded& welded, Groups& faces) {
 
 /// Each face gets points of its own, so that the light sees the edges between them.
 std::shared_ptr<const Mesh> meshOf(const Welded& welded, Groups& faces, const std::vector<char>& isEdge) {
-    const Indices order =
-        Buckets(welded.triangles(), welded.triangles(), [&](Index triangle) { return faces.of(triangle); }).sorted;
+    const Indices order = Buckets(welded.triangles(), welded.triangles(), [&](Index triangle) {
+                              return faces.of(triangle);
+                          }).sorted;
     auto mesh = std::make_shared<Mesh>();
     reserveLarge(mesh->triangles, order.size());
-    reserveLarge(mesh->points, welded.points.size() + 2 * std::size_t(std::count(isEdge.begin(), isEdge.end(), 1)) + 1);
+    reserveLarge(mesh->points,
+                 welded.points.size() + 2 * std::size_t(std::count(isEdge.begin(), isEdge.end(), 1)) + 1);
     auto placed = largeVector<Index>(welded.points.size(), none);
     Index firstOfFace = 0;
     for (const Index triangle : order) {

@@ -108,8 +108,8 @@ std::shared_ptr<const Mesh> read(Reader reader) {
     if (!reader.atEnd())
         mesh->normals = reader.list<std::array<float, 3>>();
     const bool normalsFit = mesh->normals.empty() || mesh->normals.size() == mesh->points.size();
-    const bool sound =
-        reader.isSound() && normalsFit && areFinite(mesh->points) && areFinite(mesh->normals) && mesh->isSound();
+    const bool sound = reader.isSound() && normalsFit && areFinite(mesh->points) &&
+                       areFinite(mesh->normals) && mesh->isSound();
     return sound ? mesh : nullptr;
 }
 
@@ -141,8 +141,8 @@ std::shared_ptr<const Mesh> read(std::string_view content) {
 
 std::shared_ptr<const Mesh> read(const ZipPart& part) {
     std::shared_ptr<const Mesh> mesh;
-    const bool sound =
-        part.readInPieces([&](const ZipPart::Take& take) { return bool(mesh = read(Reader(part.size(), take))); });
+    const bool sound = part.readInPieces(
+        [&](const ZipPart::Take& take) { return bool(mesh = read(Reader(part.size(), take))); });
     return sound ? mesh : nullptr;
 }
 

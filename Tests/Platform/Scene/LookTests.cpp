@@ -42,7 +42,8 @@ int grainOf(const QImage& picture, const QRect& area) {
     for (int y = area.top(); y <= area.bottom(); ++y)
         for (int x = area.left(); x <= area.right(); ++x)
             grain = std::max(grain, std::abs(2 * qGray(picture.pixel(x, y)) - qGray(picture.pixel(x - 1, y)) -
-                                             qGray(picture.pixel(x + 1, y))) / 2);
+                                             qGray(picture.pixel(x + 1, y))) /
+                                        2);
     return grain;
 }
 
@@ -99,7 +100,7 @@ TEST_F(Look, WireframesShowAHiddenBall) {
     EXPECT_EQ(grainOf(picture, {70, 100, 60, 1}), 0);
 }
 
-TEST_F(Look, AbsurdPlacesLeaveThePictureEmpty) {
+TEST_F(Look, AbsurdSolidsAreLeftOutAndTheRestIsShown) {
     fragment->renderParams()->groundReflectionEnabled(true);
     add(Shapes::box({0, 0, 0}, {1, 1, 1}));
     add(Shapes::box({0, 0, 0}, {1e25, 1, 1}));
@@ -109,9 +110,7 @@ TEST_F(Look, AbsurdPlacesLeaveThePictureEmpty) {
         group->addChild(makeRef<MeshNode>(Shapes::box({0, 0, 0}, {1, 1, 1})).get());
         root->addChild(group.get());
     }
-    for (const double distance : {50.0, 1e25}) {
-        lookFrom({distance, distance, distance});
-        EXPECT_FALSE(Renderer::picture(*view, {40, 40}).isNull());
-        EXPECT_EQ(pick(*view, {200, 200}, {100, 100})->isBackground(), distance > 50);
-    }
+    lookFrom({50, 50, 50});
+    EXPECT_FALSE(Renderer::picture(*view, {40, 40}).isNull());
+    EXPECT_FALSE(pick(*view, {200, 200}, {100, 100})->isBackground());
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -14,7 +15,8 @@ using namespace Ks;
 
 namespace {
 
-/// A cube whose sides are cut into squares, in any order, with both kinds of zero and a triangle without area.
+/// A cube whose sides are cut into squares, in any order, with both kinds of zero and a triangle without
+/// area.
 Triangles shuffledCube(int cuts) {
     using Point = std::array<float, 3>;
     std::vector<std::array<Point, 3>> triangles{{Point{1, 1, 1}, Point{2, 2, 2}, Point{2, 2, 2}}};
@@ -67,7 +69,8 @@ TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     Status status;
     const Document* const knob = translator->open(options, {}, status);
     ASSERT_TRUE(knob) << ToHString(status.toString());
-    const auto* const root = query<Comp::ComponentAssetAdapter>(knob->activeAsset()->adapter())->rootComponent();
+    const auto* const root =
+        query<Comp::ComponentAssetAdapter>(knob->activeAsset()->adapter())->rootComponent();
     const auto mesh = root->bodies().at(0)->mesh();
     ASSERT_EQ(mesh->faces.size(), 4u) << "bottom, side, fillet and top";
 

@@ -9,7 +9,11 @@ using Tests::run;
 
 class Viewports : public Tests::ViewsOnCanvas {
 protected:
-    Viewports() { run(L"Commands.Start MultiViewCmd"); }
+    Viewports() {
+        // Hidden widgets are not laid out.
+        canvas->window()->show();
+        run(L"Commands.Start MultiViewCmd");
+    }
     static Ku::GraphicsView& view(std::size_t index) { return *GraphicsCanvas::allCanvases().at(index)->view(); }
     static std::size_t count() { return Ku::SplitViewMgr::get()->visibleViews().size(); }
     static QSplitter& upperRow() { return *static_cast<QSplitter*>(view(0).canvas()->parentWidget()); }
