@@ -47,6 +47,12 @@ void orbit(benchmark::State& state) {
         benchmark::Counter(8.0 * double(state.iterations()), benchmark::Counter::kIsRate);
 }
 
-BENCHMARK(orbit)->ArgNames({"triangles", "viewports"})->Args({10000, 1})->Args({1000000, 1})->Args({1000000, 4})->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
+BENCHMARK(orbit)
+    ->ArgNames({"triangles", "viewports"})
+    ->Args({10000, 1})
+    ->Args({1000000, 1})
+    ->Args({1000000, 4})
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime();
 
 }  // namespace

@@ -55,7 +55,8 @@ GraphicsOptionGroup* GraphicsOptionGroup::get() {
 void GraphicsOptionGroup::applyGraphicsPreset(int preset) {
     JSONNode custom(customEffects_());
     if (graphicsPresetOption() == customPreset) {
-        forEachPresetEffect(*this, [&](const auto& option, auto, auto) { option.write(custom[option.id()]); });
+        forEachPresetEffect(*this,
+                            [&](const auto& option, auto, auto) { option.write(custom[option.id()]); });
         customEffects_(custom.stringify());
     }
     forEachPresetEffect(*this, [&](auto& option, auto performance, auto quality) {

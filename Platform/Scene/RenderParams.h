@@ -18,7 +18,12 @@ enum EVisualStyle {
 namespace Ks::Scene {
 
 /// How selected solids stand out: tinted and outlined, only tinted, only outlined, or not at all.
-enum SelectionEffectOptions { normalSelection = 1, fastSelection = 2, simplifiedSelection = 3, noSelection = 4 };
+enum SelectionEffectOptions {
+    normalSelection = 1,
+    fastSelection = 2,
+    simplifiedSelection = 3,
+    noSelection = 4
+};
 
 /// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)`
 /// changes it.

@@ -1,11 +1,11 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 
+#include "Platform/Base/Units.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
-#include "Platform/Base/Units.h"
 
 namespace Ks::Scene {
 
@@ -158,7 +158,8 @@ void SceneAssetAdapter::colorByComponent(bool on) {
     };
     number(query<Comp::ComponentAssetAdapter>(asset_->adapter())->rootComponent());
     forEachBody(*design_, [&](MeshNode& solid, const Geometry::Body& body) {
-        solid.color(on ? componentColors[numbers[body.parent()] % std::size(componentColors)] : ownColor(body));
+        solid.color(on ? componentColors[numbers[body.parent()] % std::size(componentColors)]
+                       : ownColor(body));
     });
 }
 
@@ -281,8 +282,10 @@ void SceneAssetAdapter::applyOptions() {
         auto& params = *fragment->renderParams();
         params.groundPlaneEnabled(graphics.displayGroundPlane());
         params.groundShadowEnabled(graphics.groundShadowEnabled() && allowed(Throttler::groundShadow));
-        params.groundReflectionEnabled(graphics.displayGroundPlane() && graphics.groundReflectionEnabled() && allowed(Throttler::groundReflection));
-        params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled() && allowed(Throttler::ambientOcclusion));
+        params.groundReflectionEnabled(graphics.displayGroundPlane() && graphics.groundReflectionEnabled() &&
+                                       allowed(Throttler::groundReflection));
+        params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled() &&
+                                       allowed(Throttler::ambientOcclusion));
         params.objectShadowEnabled(graphics.objectShadowType() != 0 && allowed(Throttler::objectShadow));
         params.nprEffect(graphics.NPREffect());
         params.antiAliasing(DisplayOptionGroup::get()->MSAA() && allowed(Throttler::MSAA));

@@ -1,14 +1,14 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
 #include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
-#include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Scene/NamedViews.h"
 
 #include <QtCore/QAbstractItemModel>
 #include <QtGui/QFont>
@@ -76,13 +76,15 @@ struct BrowserModel::Node {
     /// Only the design itself lists them, not those that it refers to.
     NamedViews* namedViews() const {
         const bool isDesign = !folder && path.leaf() && inside().isEmpty();
-        const auto* settings = isDesign ? Ks::CommonData::CommonDataAssetSettings::of(path.leaf()->asset()) : nullptr;
+        const auto* settings =
+            isDesign ? Ks::CommonData::CommonDataAssetSettings::of(path.leaf()->asset()) : nullptr;
         return settings ? settings->namedViews() : nullptr;
     }
     bool hasChildren() const {
         if (isRead)
             return !children.empty();
-        return folder || namedViews() || Ks::query<NamedViews>(path.leaf()) || (component() && !component()->children<DesignObject>().empty());
+        return folder || namedViews() || Ks::query<NamedViews>(path.leaf()) ||
+               (component() && !component()->children<DesignObject>().empty());
     }
     void add(Node child) const {
         child.parent = const_cast<Node*>(this);
@@ -231,7 +233,9 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     if (index.column() == eyeColumn) {
         if (role == Qt::DecorationRole && !at->visibleObjects().empty())
             return Icons::named(at->isVisible() ? "eye" : "eye-off");
-        return role == Qt::ToolTipRole && !at->visibleObjects().empty() ? QVariant(at->isVisible() ? tr("Hide") : tr("Show")) : QVariant();
+        return role == Qt::ToolTipRole && !at->visibleObjects().empty()
+                   ? QVariant(at->isVisible() ? tr("Hide") : tr("Show"))
+                   : QVariant();
     }
     if (role == Qt::DisplayRole)
         return at->text();

@@ -1,6 +1,9 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
+#include "Platform/Scene/Environments.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TouchGestures.h"
@@ -10,9 +13,6 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
-#include "Platform/Scene/Environments.h"
-#include "Platform/Scene/GraphicsOptions.h"
-#include "UI/Client/Canvas/GroundMarks.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>

@@ -1,12 +1,12 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
-#include "UI/Client/Sessions/AssetSession.h"
-#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/Environment.h"
 
 namespace Ku {

@@ -123,7 +123,8 @@ GroundManipulator::~GroundManipulator() {
 QLineF GroundManipulator::arrow(const GraphicsCanvas& canvas) {
     const Ground ground(canvas);
     const DrGePoint3d& foot = ground.grid.middle;
-    return {ground.place(foot), ground.place(foot + ground.grid.normal * (arrowLength * ground.pixelAt(foot)))};
+    return {ground.place(foot),
+            ground.place(foot + ground.grid.normal * (arrowLength * ground.pixelAt(foot)))};
 }
 
 void GroundManipulator::mouseDragBegin(MouseEvent& event) {
@@ -145,7 +146,8 @@ void GroundManipulator::mouseDrag(MouseEvent& event) {
     if (!grip_ || !event.sender()->view())
         return;
     const auto& [at, unit, value] = *grip_;
-    const double moved = QPointF::dotProduct(event.logicalPosition() - at, unit) / QPointF::dotProduct(unit, unit);
+    const double moved =
+        QPointF::dotProduct(event.logicalPosition() - at, unit) / QPointF::dotProduct(unit, unit);
     input_->change(
         Inference::SnapAndGridManager::get()->snapDistance(start_, value + moved, *event.sender()->view()),
         CommandInputEvent::inCanvas);

@@ -1,12 +1,12 @@
 #include "UI/Client/Canvas/OrbitUtil.h"
 
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
-#include "Platform/Base/TextCommand.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 
 namespace Ku {
 

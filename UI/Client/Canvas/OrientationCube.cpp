@@ -1,13 +1,13 @@
 #include "UI/Client/Canvas/OrientationCube.h"
 
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Client/Canvas/OrbitUtil.h"
-#include "UI/Client/Canvas/SplitViewMgr.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>

@@ -33,7 +33,8 @@ struct {
 
 void SelectedHit::remember(const SceneEvaluator& scene) {
     const Ks::ObjectPath path = scene.objectPath();
-    lastClick = {path.leaf() ? Ks::LogicalSelection::make(path).get() : nullptr, scene.sceneSelection().hitInfo};
+    lastClick = {path.leaf() ? Ks::LogicalSelection::make(path).get() : nullptr,
+                 scene.sceneSelection().hitInfo};
     lastClick.hit.viewFragmentNode = {};
     lastClick.hit.viewNode = {};
 }

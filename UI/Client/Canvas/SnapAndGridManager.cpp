@@ -29,7 +29,8 @@ Ks::Option<double>& fixedIncrement() {
         {L"ft", &Options::fixedDistanceIncrementInFT},
         {L"mil", &Options::fixedDistanceIncrementInMIL}};
     const auto found = increments.find(lengthUnit().abbreviation());
-    return Options::get()->*(found != increments.end() ? found->second : &Options::fixedDistanceIncrementInMM);
+    return Options::get()->*(found != increments.end() ? found->second
+                                                       : &Options::fixedDistanceIncrementInMM);
 }
 
 /// The first of 1, 2, 5, 10 … at or above a length.
@@ -102,13 +103,15 @@ void SnapAndGridManager::angleSnapIncrement(double angle) {
 
 double SnapAndGridManager::snapDistance(double start, double distance, const GraphicsView& view) const {
     if (gridSnappingOn()) {
-        const auto grid = Ks::Scene::Grid::of(*view.modelFragment(), {view.size().width(), view.size().height()});
+        const auto grid =
+            Ks::Scene::Grid::of(*view.modelFragment(), {view.size().width(), view.size().height()});
         return nearestMultiple(start + distance, grid.minor) - start;
     }
     if (!enableIncerementalSnapping())
         return distance;
-    const double step = adaptiveSnap() ? roundStep(lengthUnit().toThisUnit(view.getPixelSize() * shortestStep))
-                                       : distanceSnapIncrement();
+    const double step = adaptiveSnap()
+                            ? roundStep(lengthUnit().toThisUnit(view.getPixelSize() * shortestStep))
+                            : distanceSnapIncrement();
     return nearestMultiple(distance, lengthUnit().toInternal(step));
 }
 

@@ -58,13 +58,14 @@ void moveCamera(const DrGeVector3d& push, const DrGeVector3d& twist) {
 
 void handle(const spnav_event& event) {
     // The service tells all programs, also those that the user doesn't work in.
-    if (!QApplication::activeWindow() || QApplication::activeModalWidget() || Ks::OperationInterrupter::isOn())
+    if (!QApplication::activeWindow() || QApplication::activeModalWidget() ||
+        Ks::OperationInterrupter::isOn())
         return;
     if (const auto& cap = event.motion; event.type == SPNAV_EVENT_MOTION)
         moveCamera({double(cap.x), double(cap.y), double(cap.z)},
                    {double(cap.rx), double(cap.ry), double(cap.rz)});
-    else if (const auto& key = event.button;
-             event.type == SPNAV_EVENT_BUTTON && key.press && key.bnum <= int(SpaceMouseButton::isometricBLTView))
+    else if (const auto& key = event.button; event.type == SPNAV_EVENT_BUTTON && key.press &&
+                                             key.bnum <= int(SpaceMouseButton::isometricBLTView))
         SpaceMouseEventSource::get()->fireButtonClicked(SpaceMouseButton(key.bnum));
 }
 
@@ -87,7 +88,9 @@ void connectToService() {
 Ks::TextCommandResult move(const Parameters& parameters) {
     if (!SceneUtilities::getActiveAssetGraphicView())
         return {1, L"There is no view to use"};
-    const auto axis = [&](int i) { return i < parameters.parameters() ? parameters.parameterAsInt(i) * 1.0 : 0; };
+    const auto axis = [&](int i) {
+        return i < parameters.parameters() ? parameters.parameterAsInt(i) * 1.0 : 0;
+    };
     moveCamera({axis(0), axis(1), axis(2)}, {axis(3), axis(4), axis(5)});
     return {};
 }

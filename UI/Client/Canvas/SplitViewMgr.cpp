@@ -1,10 +1,10 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "Platform/Data/Documents/AssetSettings.h"
-#include "UI/Client/Canvas/SplitViewUtil.h"
 
 #include <QtWidgets/QSplitter>
 #include <QtWidgets/QVBoxLayout>

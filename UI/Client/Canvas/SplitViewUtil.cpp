@@ -94,7 +94,8 @@ void SplitViewUtil::showMultiViewPorts() {
     const auto stored = settings()->splitViewDisplaySettings();
     for (std::size_t i = 0; i < views.size(); ++i) {
         GraphicsView& view = *views[i];
-        view.camera()->parameters(i == ownQuadrant ? own : SpaceMouseViews::get()->find(quadrants[i])->cameraInfo);
+        view.camera()->parameters(i == ownQuadrant ? own
+                                                   : SpaceMouseViews::get()->find(quadrants[i])->cameraInfo);
         view.modelFragment()->renderParams()->visualStyle(style);
         if (i < stored.size())
             restoreDisplaySettings(view, stored[i]);
@@ -111,7 +112,8 @@ void SplitViewUtil::showSingleViewPort() {
     if (!active || !single)
         return;
     single->copyCamera(active.get());
-    single->modelFragment()->renderParams()->visualStyle(active->modelFragment()->renderParams()->visualStyle());
+    single->modelFragment()->renderParams()->visualStyle(
+        active->modelFragment()->renderParams()->visualStyle());
 }
 
 void SplitViewUtil::showViewPortsOf(AssetSession& session) {

@@ -1,8 +1,8 @@
 #include "UI/Client/Canvas/TransitionMgr.h"
 
 #include "Platform/Scene/CameraTranscript.h"
-#include "UI/Client/Canvas/GraphicsView.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 
 #include <QtCore/QCoreApplication>
 

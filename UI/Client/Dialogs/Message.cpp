@@ -1,8 +1,8 @@
 #include "UI/Client/Dialogs/Message.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "Platform/Base/Application.h"
 
 namespace Ku {
 

@@ -4,10 +4,10 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/CommandEvents.h"
-#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Framework/BlockingCheck.h"
+#include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/StackingCategory.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku {
 

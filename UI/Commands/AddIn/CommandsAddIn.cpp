@@ -7,9 +7,9 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Canvas/Camera/SpaceMouseCommands.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Resources.h"
-#include "UI/Commands/Canvas/Camera/SpaceMouseCommands.h"
 
 namespace Ku {
 

@@ -58,7 +58,8 @@ bool SimpleCommand::onIsVisible(const CommandContext* context) const {
 }
 
 bool SimpleCommand::onAddToContextMenu(const CommandContext* context) const {
-    return declaration_.inContextMenuIf ? holds(declaration_.inContextMenuIf, context) : declaration_.inContextMenu;
+    return declaration_.inContextMenuIf ? holds(declaration_.inContextMenuIf, context)
+                                        : declaration_.inContextMenu;
 }
 
 std::unique_ptr<CommandBase> SimpleCommand::onCreateCommand(const CommandContext& context) {

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/StackingCategory.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Client/Framework/StackingCategory.h"
 
 namespace Ku::Commands {
 

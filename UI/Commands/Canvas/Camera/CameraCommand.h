@@ -57,7 +57,10 @@ protected:
 CommandDeclaration cameraCommand(CommandDeclaration command);
 
 /// A camera command that follows the mouse. A click without a drag ends it, unless the mouse has started it.
-class CameraCmd : public InteractiveCommandBase, public MouseEventSite, public MessageBoxEventSite, public IStackingCategory {
+class CameraCmd : public InteractiveCommandBase,
+                  public MouseEventSite,
+                  public MessageBoxEventSite,
+                  public IStackingCategory {
 public:
     CameraCmd(CameraCmdDef* definition, const CommandContext& context);
 

@@ -45,7 +45,8 @@ std::optional<Target> targetOf(const Ks::ObjectPath& path, const RawHitInfo* hit
 }
 
 DrGeVector3d upFor(const Target& target, const DrGeVector3d& sight, const Ks::Scene::Camera& camera) {
-    const DrGeVector3d x = target.frame.column(0), y = target.frame.column(1), now = camera.parameters().upright();
+    const DrGeVector3d x = target.frame.column(0), y = target.frame.column(1),
+                       now = camera.parameters().upright();
     if (target.kind == Target::sketch)
         return std::max({y, -y, x, -x},
                         [&](const auto& a, const auto& b) { return a.dotProduct(now) < b.dotProduct(now); });
@@ -57,7 +58,8 @@ DrGeVector3d upFor(const Target& target, const DrGeVector3d& sight, const Ks::Sc
 /// From the side that the user is on, and from as far as before.
 void lookAt(const Target& target, Ks::Scene::Camera& camera) {
     auto next = camera.parameters();
-    const DrGeVector3d sight = next.direction().dotProduct(target.normal) > 0 ? target.normal : -target.normal;
+    const DrGeVector3d sight =
+        next.direction().dotProduct(target.normal) > 0 ? target.normal : -target.normal;
     next.position = target.point - sight * next.position.distanceTo(next.target);
     next.target = target.point;
     next.up = upFor(target, sight, camera);
@@ -121,7 +123,8 @@ private:
             return false;
         changeCamera(
             *ActiveAssetUtilsUI::graphicsView(assetSession()),
-            [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { lookAt(*target, camera); }, periodIfWanted());
+            [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { lookAt(*target, camera); },
+            periodIfWanted());
         endCommand(completed);
         return true;
     }
@@ -139,7 +142,8 @@ protected:
     bool onAddToContextMenu(const CommandContext*) const override {
         const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
         const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
-        return paths.size() == 1 && (Ks::query<Sketch>(paths[0].leaf()) || Ks::query<WorkPlane>(paths[0].leaf()));
+        return paths.size() == 1 &&
+               (Ks::query<Sketch>(paths[0].leaf()) || Ks::query<WorkPlane>(paths[0].leaf()));
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<LookAtCmd>(this, context);

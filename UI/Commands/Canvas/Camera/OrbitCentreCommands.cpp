@@ -59,11 +59,12 @@ void resetOrbitCenter(const CommandContext& context) {
 
 struct ResetOrbitCenterCmdDef : SimpleCommand {
     ResetOrbitCenterCmdDef()
-        : SimpleCommand(cameraCommand({.id = "ResetOrbitCenterCommand",
-                                       .name = localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
-                                       .icon = Resources::PivotReset(),
-                                       .inContextMenuIf = CameraCmdDef::isOverNothing,
-                                       .run = resetOrbitCenter})) {}
+        : SimpleCommand(
+              cameraCommand({.id = "ResetOrbitCenterCommand",
+                             .name = localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
+                             .icon = Resources::PivotReset(),
+                             .inContextMenuIf = CameraCmdDef::isOverNothing,
+                             .run = resetOrbitCenter})) {}
 };
 
 }  // namespace

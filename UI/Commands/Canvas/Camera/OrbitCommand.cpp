@@ -1,12 +1,12 @@
 #include "UI/Commands/Canvas/Camera/OrbitCommand.h"
 
 #include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-#include "UI/Client/Canvas/SnapAndGridManager.h"
 
 namespace Ku::Commands {
 

@@ -24,9 +24,11 @@ void roll(const CommandContext& context) {
 void showStandardView(const CommandContext& context) {
     // The numbers that devices send for the views.
     static const std::map<int, SpaceMouseView::VIEWTYPE> views{
-        {2, SpaceMouseView::home},  {3, SpaceMouseView::top},             {4, SpaceMouseView::left},
-        {5, SpaceMouseView::right}, {6, SpaceMouseView::front},           {7, SpaceMouseView::bottom},
-        {8, SpaceMouseView::back},  {11, SpaceMouseView::isometricFront}, {12, SpaceMouseView::isometricBack}};
+        {2, SpaceMouseView::home},          {3, SpaceMouseView::top},
+        {4, SpaceMouseView::left},          {5, SpaceMouseView::right},
+        {6, SpaceMouseView::front},         {7, SpaceMouseView::bottom},
+        {8, SpaceMouseView::back},          {11, SpaceMouseView::isometricFront},
+        {12, SpaceMouseView::isometricBack}};
     int number = 6;
     context.argument("int32", CommandContext::intType, number);
     GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());

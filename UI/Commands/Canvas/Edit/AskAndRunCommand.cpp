@@ -40,7 +40,8 @@ private:
 
 struct AskAndRunCmdDef : SimpleCommand {
     AskAndRunCmdDef()
-        : SimpleCommand({.id = "AskAndRunCmd", .name = localizedString("AskAndRun", "AskAndRun"), .readonly = false}) {
+        : SimpleCommand(
+              {.id = "AskAndRunCmd", .name = localizedString("AskAndRun", "AskAndRun"), .readonly = false}) {
         setCmdInternal(true);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {

@@ -14,12 +14,12 @@ constexpr double framingMargin = 1.1;
 
 const Ks::LogicalSelection* onlySelection() {
     const Ks::SelectionSet* const set = SelectionMgr::activeSessionSelectionSet();
-    return set && set->size() == 1 ? Ks::query<Ks::LogicalSelection>(set->selections().front().get()) : nullptr;
+    return set && set->size() == 1 ? Ks::query<Ks::LogicalSelection>(set->selections().front().get())
+                                   : nullptr;
 }
 
 bool isSelectedElsewhere(const CommandContext& context) {
-    return onlySelection() &&
-           !context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
+    return onlySelection() && !context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
 }
 
 void findInBrowser(const CommandContext& context) {
@@ -45,7 +45,8 @@ void findInWindow(const CommandContext& context) {
     if (!view || box.isEmpty())
         return;
     box.scale(framingMargin);
-    changeCamera(*view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { camera.fit(box, view->aspect()); });
+    changeCamera(
+        *view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { camera.fit(box, view->aspect()); });
 }
 
 struct FindInBrowserCmdDef : SimpleCommand {

@@ -37,13 +37,16 @@ protected:
         return input;
     }
     /// `value` is in the unit, and has to be greater than 0.
-    RealValueCommandInput* addAmount(CommandInputSet* set, Info* info, const Ks::Units::Unit* unit, double value) {
+    RealValueCommandInput* addAmount(CommandInputSet* set, Info* info, const Ks::Units::Unit* unit,
+                                     double value) {
         auto* const input = RealValueCommandInput::make(set, std::uint8_t(2 + values_.size()), info, unit);
         input->value(unit->toInternal(value), false);
         input->minimumValue(true, 0, false);
         return addValue(input);
     }
-    static double amount(const RealValueCommandInput* input) { return input->unit()->toThisUnit(input->value()); }
+    static double amount(const RealValueCommandInput* input) {
+        return input->unit()->toThisUnit(input->value());
+    }
     bool isFixed() const { return fixed_->value(); }
 
     void onCommandInputEventSink(CommandInputEvent& event) override {
@@ -71,10 +74,10 @@ protected:
     CommandInputSet* onCreateCommandInputs() override {
         auto* const set = CommandInputSet::make(this);
         addChoice(set, "AdaptiveInput", "FixedInput", wasAdaptive_);
-        spacing_ = addAmount(set, named("GridSpacingInput", "Major Grid Spacing"), ActiveAssetUtils::makeLengthUnit(),
-                             oldSpacing_);
-        subdivisions_ =
-            addValue(LinearCountCommandInput::make(set, 3, named("GridsubdivisionsInput", "Minor Subdivisions")));
+        spacing_ = addAmount(set, named("GridSpacingInput", "Major Grid Spacing"),
+                             ActiveAssetUtils::makeLengthUnit(), oldSpacing_);
+        subdivisions_ = addValue(
+            LinearCountCommandInput::make(set, 3, named("GridsubdivisionsInput", "Minor Subdivisions")));
         subdivisions_->value(oldSubdivisions_, false);
         numbers_ = BoolValueCommandInput::make(set, 4, named("ReferenceNumbers", "Reference Numbers"));
         numbers_->value(hadNumbers_, false);
@@ -137,8 +140,8 @@ protected:
     CommandInputSet* onCreateCommandInputs() override {
         auto* const set = CommandInputSet::make(this);
         addChoice(set, "SnapAdaptiveInput", "SnapFixedInput", snaps().adaptiveSnap());
-        linear_ = addAmount(set, named("LinearSnapValueInput", "Linear Increments"), ActiveAssetUtils::makeLengthUnit(),
-                            snaps().distanceSnapIncrement());
+        linear_ = addAmount(set, named("LinearSnapValueInput", "Linear Increments"),
+                            ActiveAssetUtils::makeLengthUnit(), snaps().distanceSnapIncrement());
         rotation_ = addAmount(set, named("RotationalSnapValueInput", "Rotation Increments"),
                               ActiveAssetUtils::makeAngleUnit(), snaps().angleSnapIncrement());
         return set;
@@ -186,12 +189,17 @@ CommandDeclaration incrementalMove(bool on, const char* id, const char* name, co
 
 const SimpleCommands incrementalMoveCommands{
     {"EnableAdaptiveSnapCmdDef",
-     [] { return incrementalMove(true, "EnableAdaptiveSnapCmd", "Enable Incremental Move", "Enable snap."); }},
-    {"DisableAdaptiveSnapCmdDef",
-     [] { return incrementalMove(false, "DisableAdaptiveSnapCmd", "Disable Incremental Move", "Disable snap."); }}};
+     [] {
+         return incrementalMove(true, "EnableAdaptiveSnapCmd", "Enable Incremental Move", "Enable snap.");
+     }},
+    {"DisableAdaptiveSnapCmdDef", [] {
+         return incrementalMove(false, "DisableAdaptiveSnapCmd", "Disable Incremental Move", "Disable snap.");
+     }}};
 
 /// The same switch as a check box.
-class ToggleIncrementalMoveCmdDef : public SimpleCommand, private ICheckboxControlHandler, private Ks::OptionEventSite {
+class ToggleIncrementalMoveCmdDef : public SimpleCommand,
+                                    private ICheckboxControlHandler,
+                                    private Ks::OptionEventSite {
 public:
     ToggleIncrementalMoveCmdDef()
         : SimpleCommand({.id = "ToggleIncrementalMoveCmd",

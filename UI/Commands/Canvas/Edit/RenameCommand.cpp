@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Documents/Request.h"
+#include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -10,7 +11,6 @@
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
-#include "Platform/Scene/NamedViews.h"
 
 #include <QtWidgets/QAbstractItemView>
 #include <QtWidgets/QApplication>
@@ -57,7 +57,8 @@ private:
     void renameView(const Ks::IString& name) {
         CommandContext context = commandContext();
         context.addArgument("NamedViewName", name);
-        context.addArgument("NewNamedViewName", context.argumentAsString(RenameCommandDef::newNameArgument()));
+        context.addArgument("NewNamedViewName",
+                            context.argumentAsString(RenameCommandDef::newNameArgument()));
         CommandDefinitionMgr::get()->executeCommand(L"UpdateNamedViewNameCommand", context);
     }
 };

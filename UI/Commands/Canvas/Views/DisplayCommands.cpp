@@ -53,7 +53,8 @@ private:
 class DisplayText : public KuCommandsTextCommand {
 public:
     explicit DisplayText(const DisplaySetting& setting)
-        : KuCommandsTextCommand(setting.textCommand.name, setting.textCommand.help, Ks::ToIString(setting.id)),
+        : KuCommandsTextCommand(setting.textCommand.name, setting.textCommand.help,
+                                Ks::ToIString(setting.id)),
           setting_(setting) {}
 
 protected:
@@ -86,16 +87,17 @@ ToolTipInfo tooltipOf(const DisplaySetting& setting) {
 
 ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
     : DeclaredInfo{{Ks::ToIString(setting.id),
-                    localizedString(setting.nameKey ? setting.nameKey : setting.id, setting.name), setting.icon,
-                    tooltipOf(setting)}},
+                    localizedString(setting.nameKey ? setting.nameKey : setting.id, setting.name),
+                    setting.icon, tooltipOf(setting)}},
       ViewCmdDefBase(&declaredInfo),
       setting_(std::move(setting)) {
     joinCommandGroup(CommandGroup::VisualizationGroup);
     definitions().push_back(this);
     for (const auto& choice : setting_.choices) {
-        const Info& item = items_.emplace_back(
-            Ks::ToIString(choice.id), localizedString(choice.nameKey ? choice.nameKey : choice.id, choice.name),
-            choice.icon, ToolTipInfo(), choice.shortcut);
+        const Info& item =
+            items_.emplace_back(Ks::ToIString(choice.id),
+                                localizedString(choice.nameKey ? choice.nameKey : choice.id, choice.name),
+                                choice.icon, ToolTipInfo(), choice.shortcut);
         // Keys belong to commands. Two lists may share a choice; its key then works with either.
         if (!*choice.shortcut || CommandDefinitionMgr::get()->findCommandDefinitionById(item.key()))
             continue;
@@ -151,7 +153,8 @@ void ViewDisplayCmdDefBase::onSetupListItems(std::vector<Info*>& items) {
 }
 
 Info* ViewDisplayCmdDefBase::onSelectedItem(const std::vector<Info*>& items) {
-    const auto chosen = std::ranges::find(setting_.choices, setting_.state.read(), &DisplaySetting::Choice::value);
+    const auto chosen =
+        std::ranges::find(setting_.choices, setting_.state.read(), &DisplaySetting::Choice::value);
     return chosen != setting_.choices.end() ? items[std::size_t(chosen - setting_.choices.begin())] : nullptr;
 }
 

@@ -30,7 +30,9 @@ bool isSplit() {
 // Style and projection belong to the active viewport; the options only remember them for new ones.
 
 DisplaySetting visualStyles(const char* id) {
-    const auto read = [] { return ViewCmdUtility::getGraphicsView()->modelFragment()->renderParams()->visualStyle(); };
+    const auto read = [] {
+        return ViewCmdUtility::getGraphicsView()->modelFragment()->renderParams()->visualStyle();
+    };
     const auto write = [](int style) {
         if (auto* const params = IRenderParams::of(ViewCmdUtility::getActiveModelFragmentNode()))
             params->visualStyle(style);
@@ -41,18 +43,18 @@ DisplaySetting visualStyles(const char* id) {
             .name = "Visual Style",
             .icon = Resources::ViewShadedWithEdges(),
             .state = {read, write},
-            .choices = {
-                {"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(), "ctrl+4"},
-                {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1, "ViewShadedHLCommand",
-                 Resources::ViewShadedHL(), "ctrl+5"},
-                {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", 2,
-                 "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
-                {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand", Resources::ViewWireframe(),
-                 "ctrl+7"},
-                {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4, "ViewWireframeHLCommand",
-                 Resources::ViewWireframeHL(), "ctrl+8"},
-                {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5, "ViewWireframeHLRCommand",
-                 Resources::ViewWireframeHLR(), "ctrl+9"}}};
+            .choices = {{"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(),
+                         "ctrl+4"},
+                        {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1,
+                         "ViewShadedHLCommand", Resources::ViewShadedHL(), "ctrl+5"},
+                        {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", 2,
+                         "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
+                        {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand",
+                         Resources::ViewWireframe(), "ctrl+7"},
+                        {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4,
+                         "ViewWireframeHLCommand", Resources::ViewWireframeHL(), "ctrl+8"},
+                        {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5,
+                         "ViewWireframeHLRCommand", Resources::ViewWireframeHLR(), "ctrl+9"}}};
 }
 
 constexpr int withOrthoFaces = 0;
@@ -77,16 +79,18 @@ void chooseProjection(int choice) {
 
 DisplaySetting projections(const char* id) {
     const auto read = [] {
-        return graphics().cameraPerspWithOrthoFaces() ? withOrthoFaces
-                                                      : int(ViewCmdUtility::getGraphicsView()->camera()->projection());
+        return graphics().cameraPerspWithOrthoFaces()
+                   ? withOrthoFaces
+                   : int(ViewCmdUtility::getGraphicsView()->camera()->projection());
     };
     return {.id = id,
             .name = "Camera",
             .icon = Resources::ViewCameraPersp(),
             .state = {read, chooseProjection},
-            .choices = {{"ViewCameraOrthoCommand", "Orthographic", 1, nullptr, Resources::ViewCameraOrtho()},
-                        {"ViewCameraPerspCommand", "Perspective", 2, nullptr, Resources::ViewCameraPersp()},
-                        {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
+            .choices = {
+                {"ViewCameraOrthoCommand", "Orthographic", 1, nullptr, Resources::ViewCameraOrtho()},
+                {"ViewCameraPerspCommand", "Perspective", 2, nullptr, Resources::ViewCameraPersp()},
+                {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
 }
 
 /// A list that exists twice: for a single view, and for the active one of several.
@@ -98,7 +102,8 @@ DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting
 }
 
 /// In the order of the list. "Theme" is no environment: it stands for the one that goes with the theme.
-constexpr std::wstring_view environments[] = {L"Night", L"Grey", L"Studio", L"Blue", L"Horizon", L"Field", L"Theme"};
+constexpr std::wstring_view environments[] = {L"Night",   L"Grey",  L"Studio", L"Blue",
+                                              L"Horizon", L"Field", L"Theme"};
 
 int activeEnvironment() {
     const Ks::IString id = graphics().themedEnvironment() ? L"Theme" : IEnvironment::ActiveEnvironmentID();
@@ -117,10 +122,10 @@ void snapToGrid(int on) {
 
 }  // namespace
 
-#define DISPLAY_SETTING(Class, ...)                       \
-    struct Class : ViewDisplayCmdDefBase {                \
-        Class() : ViewDisplayCmdDefBase(__VA_ARGS__) {}   \
-    };                                                    \
+#define DISPLAY_SETTING(Class, ...)                     \
+    struct Class : ViewDisplayCmdDefBase {              \
+        Class() : ViewDisplayCmdDefBase(__VA_ARGS__) {} \
+    };                                                  \
     KU_ADDIN_MEMBER(Class)
 
 // clang-format off

@@ -19,7 +19,8 @@ public:
 protected:
     CommandInputSet* onCreateCommandInputs() override {
         auto* const set = CommandInputSet::make(this);
-        adaptiveInput_ = BoolValueCommandInput::make(set, 0, named("GroundPlaneOffsetAdaptiveInput", "Adaptive"));
+        adaptiveInput_ =
+            BoolValueCommandInput::make(set, 0, named("GroundPlaneOffsetAdaptiveInput", "Adaptive"));
         adaptiveInput_->value(startOffset_ == 0, false);
         offsetInput_ = RealValueCommandInput::make(set, 1, named("GroundPlaneOffsetTransformInput", "Offset"),
                                                    ActiveAssetUtils::makeLengthUnit());
@@ -51,7 +52,8 @@ protected:
     }
 
     void onEnd(ETerminationReason reason) override {
-        if (reason == completed && offsetInput_->valid() && settings() && settings()->groundPlaneOffset() != offset())
+        if (reason == completed && offsetInput_->valid() && settings() &&
+            settings()->groundPlaneOffset() != offset())
             settings()->groundPlaneOffset(offset());
         preview({});
         DialogCommand::onEnd(reason);

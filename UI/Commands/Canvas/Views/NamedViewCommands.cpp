@@ -47,8 +47,8 @@ void reveal(NamedView* view) {
         if (!Ks::query<NamedViews>(path.leaf()))
             continue;
         selection.set({Ks::LogicalSelection::make(path.child(view))});
-        CommandDefinitionMgr::get()->executeCommand(L"FindInBrowser",
-                                                    CommandContext::activeContext(CommandContext::programCode));
+        CommandDefinitionMgr::get()->executeCommand(
+            L"FindInBrowser", CommandContext::activeContext(CommandContext::programCode));
         return;
     }
 }
@@ -72,7 +72,8 @@ void updateCamera(const CommandContext& context, Ks::Status& status) {
 }
 
 void renameView(const CommandContext& context, Ks::Status& status) {
-    const Ks::IString name = context.argumentAsString(nameArgument), newName = context.argumentAsString(newNameArgument);
+    const Ks::IString name = context.argumentAsString(nameArgument),
+                      newName = context.argumentAsString(newNameArgument);
     if (context.asset() && !name.empty() && !newName.empty())
         execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
 }
@@ -114,12 +115,11 @@ class NamedViewCommand : public SimpleCommand {
 public:
     NamedViewCommand(CommandDeclaration command, const char* name, const char* help)
         : SimpleCommand(completed(std::move(command))),
-          plainText_("NamedView", name, help, "",
-                     [this](const Ks::TextCommandParameters& parameters) {
-                         auto context = CommandContext::activeContext(CommandContext::programCode);
-takeNames(parameters, context);
-                         return Ks::TextCommandResult(executeCommand(context));
-                     }) {}
+          plainText_("NamedView", name, help, "", [this](const Ks::TextCommandParameters& parameters) {
+              auto context = CommandContext::activeContext(CommandContext::programCode);
+              takeNames(parameters, context);
+              return Ks::TextCommandResult(executeCommand(context));
+          }) {}
 
 private:
     static CommandDeclaration completed(CommandDeclaration command) {
@@ -148,27 +148,29 @@ KU_ADDIN_MEMBER(AddNamedViewCmdDef);
 
 struct UpdateNamedViewCameraCmdDef : NamedViewCommand {
     UpdateNamedViewCameraCmdDef()
-        : NamedViewCommand({.id = "UpdateNamedViewCameraCommand",
-                            .name = localizedString("UpdateNamedViewCameraCommand", "Update Named View"),
-                            .icon = Resources::UpdateNamedView(),
-                            .textCommand = {"UpdateNamedViewCameraCmd",
-                                            "<named view name> Update a given named view camera.", "%s", takeNames},
-                            .readonly = false,
-                            .inContextMenuIf = isOwnViewSelected,
-                            .run = updateCamera},
-                           "UpdateNamedViewCamera", "<named view name> Update a new named view camera.") {}
+        : NamedViewCommand(
+              {.id = "UpdateNamedViewCameraCommand",
+               .name = localizedString("UpdateNamedViewCameraCommand", "Update Named View"),
+               .icon = Resources::UpdateNamedView(),
+               .textCommand = {"UpdateNamedViewCameraCmd",
+                               "<named view name> Update a given named view camera.", "%s", takeNames},
+               .readonly = false,
+               .inContextMenuIf = isOwnViewSelected,
+               .run = updateCamera},
+              "UpdateNamedViewCamera", "<named view name> Update a new named view camera.") {}
 };
 KU_ADDIN_MEMBER(UpdateNamedViewCameraCmdDef);
 
 struct UpdateNamedViewNameCmdDef : NamedViewCommand {
     UpdateNamedViewNameCmdDef()
-        : NamedViewCommand({.id = "UpdateNamedViewNameCommand",
-                            .name = localizedString("UpdateNamedViewNameCommand", "Update Named View Name"),
-                            .textCommand = {"UpdateNamedViewNameCmd", "<named view name> Update a given named view name.",
-                                            "%s%s", takeNames},
-                            .run = renameView},
-                           "UpdateNamedViewName",
-                           "<named view name><new named view name> Update a new named view name.") {}
+        : NamedViewCommand(
+              {.id = "UpdateNamedViewNameCommand",
+               .name = localizedString("UpdateNamedViewNameCommand", "Update Named View Name"),
+               .textCommand = {"UpdateNamedViewNameCmd", "<named view name> Update a given named view name.",
+                               "%s%s", takeNames},
+               .run = renameView},
+              "UpdateNamedViewName", "<named view name><new named view name> Update a new named view name.") {
+    }
 };
 KU_ADDIN_MEMBER(UpdateNamedViewNameCmdDef);
 
@@ -177,8 +179,8 @@ struct RemoveNamedViewCmdDef : NamedViewCommand {
         : NamedViewCommand({.id = "RemoveNamedViewCommand",
                             .name = localizedString("RemoveNamedViewCommand", "Delete"),
                             .icon = Resources::DeleteNamedView(),
-                            .textCommand = {"RemoveNamedViewCmd", "<named view name> Delete a given named view.", "%s",
-                                            takeNames},
+                            .textCommand = {"RemoveNamedViewCmd",
+                                            "<named view name> Delete a given named view.", "%s", takeNames},
                             .readonly = false,
                             .inContextMenuIf = isOwnViewSelected,
                             .run = removeView},
@@ -188,13 +190,14 @@ KU_ADDIN_MEMBER(RemoveNamedViewCmdDef);
 
 struct RestoreCameraCmdDef : NamedViewCommand {
     RestoreCameraCmdDef()
-        : NamedViewCommand({.id = "RestoreCameraCommand",
-                            .name = localizedString("RestoreCameraCommand", "Restore Named View"),
-                            .textCommand = {"RestoreCameraCmd", "<named view name> Update a given named view camera.",
-                                            "%s", takeNames},
-                            .stacking = StackingCategory::cameraStackingCategory,
-                            .run = restore},
-                           "RestoreCamera", "<named view name> Restore camera from named view.") {}
+        : NamedViewCommand(
+              {.id = "RestoreCameraCommand",
+               .name = localizedString("RestoreCameraCommand", "Restore Named View"),
+               .textCommand = {"RestoreCameraCmd", "<named view name> Update a given named view camera.",
+                               "%s", takeNames},
+               .stacking = StackingCategory::cameraStackingCategory,
+               .run = restore},
+              "RestoreCamera", "<named view name> Restore camera from named view.") {}
 };
 KU_ADDIN_MEMBER(RestoreCameraCmdDef);
 
@@ -205,8 +208,9 @@ const BlockingCheck readOnlyDesign{[](const CommandDefinition& command, const Co
     if (!std::ranges::count(changes, command.id()) || !context.asset() ||
         !context.asset()->document()->isReadOnly())
         return Ks::IString();
-    return localizedString("ViewChangeInReadOnlyDesign",
-                           "This design is read-only. To keep the change, save the design under another name.");
+    return localizedString(
+        "ViewChangeInReadOnlyDesign",
+        "This design is read-only. To keep the change, save the design under another name.");
 }};
 
 }  // namespace

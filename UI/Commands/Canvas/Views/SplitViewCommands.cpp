@@ -58,8 +58,9 @@ void showOneView(const CommandContext& context) {
     GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
     view.canvas()->setFocus(Qt::ActiveWindowFocusReason);
     if (const auto& options = *Ks::Scene::GraphicsOptionGroup::get(); !options.cameraPerspWithOrthoFaces())
-        view.camera()->toggleProjection(options.cameraProjection() == 1 ? Ks::Scene::EProjection::orthographic
-                                                                        : Ks::Scene::EProjection::perspective);
+        view.camera()->toggleProjection(options.cameraProjection() == 1
+                                            ? Ks::Scene::EProjection::orthographic
+                                            : Ks::Scene::EProjection::perspective);
 }
 
 void resetViews(const CommandContext& context) {
@@ -124,11 +125,12 @@ const SimpleCommands commands{
                                  .run = resetViews});
      }},
     {"SplitViewWindowSyncOnCmdDef", [] {
-         return viewportCommand({.id = Ks::ToHString(syncOn),
-                                 .name = localizedString("SplitViewWindowSyncOnCommandTitle", "Synchronize Views"),
-                                 .readonly = false,
-                                 .applies = canSplit,
-                                 .run = synchronize});
+         return viewportCommand(
+             {.id = Ks::ToHString(syncOn),
+              .name = localizedString("SplitViewWindowSyncOnCommandTitle", "Synchronize Views"),
+              .readonly = false,
+              .applies = canSplit,
+              .run = synchronize});
      }}};
 
 SwitchMenu::Switches syncSwitch() {
@@ -172,8 +174,9 @@ public:
     }
     void onListSelectionChanged(Info* chosen) override {
         if (const auto items = offered(); !items.empty())
-            CommandDefinitionMgr::get()->executeCommand((chosen == info() ? items.front() : chosen)->key(),
-                                                        CommandContext::activeContext(CommandContext::programCode));
+            CommandDefinitionMgr::get()->executeCommand(
+                (chosen == info() ? items.front() : chosen)->key(),
+                CommandContext::activeContext(CommandContext::programCode));
     }
 
 protected:
@@ -189,7 +192,8 @@ private:
     static std::vector<Info*> offered() {
         std::vector<Info*> items;
         for (const wchar_t* id : {L"SingleViewCmd", L"MultiViewCmd", L"SplitViewResetCmd"})
-            if (const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id); command->isApplicable())
+            if (const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+                command->isApplicable())
                 items.push_back(command->info());
         return items;
     }
@@ -214,7 +218,8 @@ Result resetLayout(const Parameters& parameters) {
 }
 
 Result viewCount(const Parameters&) {
-    return {0, L"The number of visible views is " + std::to_wstring(SplitViewMgr::get()->visibleViews().size()) + L'\n'};
+    return {0, L"The number of visible views is " +
+                   std::to_wstring(SplitViewMgr::get()->visibleViews().size()) + L'\n'};
 }
 
 Result newDoc(const Parameters& parameters) {
@@ -241,8 +246,9 @@ Result nextAsset(const Parameters&) {
 const Ks::TextCommandSubjectArea area{"SplitView", "Text commands that control split view behavior"};
 const Ks::TextCommandFunction textCommands[] = {
     // Only a mark in transcripts: the commands of a design already rest when another one is activated.
-    {"SplitView", "CancelCommandInOtherView", "Cancel the command when picking in an inactive view to activate it.",
-     "", [](const Parameters&) { return Result(); }},
+    {"SplitView", "CancelCommandInOtherView",
+     "Cancel the command when picking in an inactive view to activate it.", "",
+     [](const Parameters&) { return Result(); }},
     {"SplitView", "CopyCamera", "Copy the camera of the active view to all others (once)", "",
      withViews(&SplitViewMgr::copyCamera)},
     {"SplitView", "DefaultLayout", "Default Layout.", "",

@@ -39,7 +39,8 @@ void SwitchMenu::onDropDownStart() {
 }
 
 void SwitchMenu::onMenuSelectionChanged(MenuItem* item) {
-    const auto chosen = std::ranges::find(switches_, item->source, [](const Switch& one) { return &one.info; });
+    const auto chosen =
+        std::ranges::find(switches_, item->source, [](const Switch& one) { return &one.info; });
     // A copy, since the menu may be filled again while a question is open.
     const auto turn = chosen != switches_.end() ? chosen->turn : nullptr;
     if (turn && isAvailable(CommandContext::activeContext(CommandContext::menu)))
@@ -107,15 +108,17 @@ Switches effects() {
     Switches list{presetLabel(), Switch()};
     if (!ViewCmdUtility::inRenderWorkspace()) {
         const bool ground = GraphicsOptionGroup::get()->displayGroundPlane();
-        list.insert(list.end(),
-                    {effectSwitch(L"ViewDomeCommand"), effectSwitch(L"ViewGroundPlaneCommand"),
-                     effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
-                     effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
+        list.insert(
+            list.end(),
+            {effectSwitch(L"ViewDomeCommand"), effectSwitch(L"ViewGroundPlaneCommand"),
+             effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
+             effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
     }
     // TODO(render): object shadow and ambient occlusion are disabled while the canvas is ray traced.
-    list.insert(list.end(), {effectSwitch(L"ViewObjectShadowCommand", allowed(Throttler::objectShadow)),
-                             effectSwitch(L"ViewAmbientOcclusionCommand", allowed(Throttler::ambientOcclusion)),
-                             effectSwitch(L"ViewMSAACommand", allowed(Throttler::MSAA))});
+    list.insert(list.end(),
+                {effectSwitch(L"ViewObjectShadowCommand", allowed(Throttler::objectShadow)),
+                 effectSwitch(L"ViewAmbientOcclusionCommand", allowed(Throttler::ambientOcclusion)),
+                 effectSwitch(L"ViewMSAACommand", allowed(Throttler::MSAA))});
     return list;
 }
 
@@ -151,9 +154,11 @@ Switches objectKinds() {
     std::vector<Ks::IString> all;
     for (const auto& [kind, name] : kinds) {
         all.push_back(Ks::ToIString(kind));
-        list.push_back(kindsSwitch({all.back(), localizedString(Ks::HString("VO") + kind, name)}, {all.back()}));
+        list.push_back(
+            kindsSwitch({all.back(), localizedString(Ks::HString("VO") + kind, name)}, {all.back()}));
     }
-    list.front() = kindsSwitch({L"allWorkfeatures", localizedString("VOAllWorkfeatures", "All Work Features")}, all);
+    list.front() =
+        kindsSwitch({L"allWorkfeatures", localizedString("VOAllWorkfeatures", "All Work Features")}, all);
     return list;
 }
 
@@ -166,7 +171,8 @@ CommandDeclaration menu(const char* id, const char* name, Ks::ImageSetResource* 
 }
 
 struct ViewEffectCmdDef : SwitchMenu {
-    ViewEffectCmdDef() : SwitchMenu(menu("ViewEffectCommand", "Effects", Resources::ViewRealistic()), effects) {}
+    ViewEffectCmdDef()
+        : SwitchMenu(menu("ViewEffectCommand", "Effects", Resources::ViewRealistic()), effects) {}
 };
 KU_ADDIN_MEMBER(ViewEffectCmdDef);
 

@@ -12,28 +12,33 @@ namespace {
 CommandDeclaration colorCycling(const char* id, const char* name, Ks::ImageSetResource* icon,
                                 std::optional<bool> to = {}, const char* help = nullptr) {
     auto& cycling = Ks::Scene::GraphicsOptionGroup::get()->MaterialColorCycling;
-    return {.id = id,
-            .name = localizedString(id, name),
-            .icon = icon,
-            .textCommand = {help ? id : "", help ? help : ""},
-            .groups = {CommandGroup::VisualizationGroup, CommandGroup::BaseGroup},
-            .stacking = StackingCategory::viewStackingCategory,
-            .domainIntent = L"Platform",
-            .visible = [&cycling, to](const CommandContext& context) { return context.assetSession() && to != cycling(); },
-            .applies = [&cycling, to](const CommandContext& context) { return context.isModelingAsset() && to != cycling(); },
-            .run = [&cycling, to] { cycling(to.value_or(!cycling())); }};
+    return {
+        .id = id,
+        .name = localizedString(id, name),
+        .icon = icon,
+        .textCommand = {help ? id : "", help ? help : ""},
+        .groups = {CommandGroup::VisualizationGroup, CommandGroup::BaseGroup},
+        .stacking = StackingCategory::viewStackingCategory,
+        .domainIntent = L"Platform",
+        .visible = [&cycling,
+                    to](const CommandContext& context) { return context.assetSession() && to != cycling(); },
+        .applies =
+            [&cycling, to](const CommandContext& context) {
+                return context.isModelingAsset() && to != cycling();
+            },
+        .run = [&cycling, to] { cycling(to.value_or(!cycling())); }};
 }
 
 bool hasViewMenu(const CommandContext& context) {
-    return context.asset() ||
-           (!Ks::ApplicationOptions::get()->isProductionConfig() && HomeTabSelectionUtility::isHomeTabShown());
+    return context.asset() || (!Ks::ApplicationOptions::get()->isProductionConfig() &&
+                               HomeTabSelectionUtility::isHomeTabShown());
 }
 
 const SimpleCommands commands{
     {"ViewColorCyclingOnCmdDef",
      [] {
-         return colorCycling("ViewColorCyclingOnCmd", "Component Color Cycling On", Resources::ViewColorCyclingOn(),
-                             true, "Component color cycling on");
+         return colorCycling("ViewColorCyclingOnCmd", "Component Color Cycling On",
+                             Resources::ViewColorCyclingOn(), true, "Component color cycling on");
      }},
     {"ViewColorCyclingOffCmdDef",
      [] {

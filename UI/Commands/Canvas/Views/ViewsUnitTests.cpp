@@ -53,7 +53,8 @@ private:
         const auto& current = camera->parameters();
         Assert(original.position == current.position,
                "originalCamera->position().isEqualTo(currentCamera->position())");
-        Assert(original.target == current.target, "originalCamera->target().isEqualTo(currentCamera->target())");
+        Assert(original.target == current.target,
+               "originalCamera->target().isEqualTo(currentCamera->target())");
         Assert(original.up == current.up, "originalCamera->up().isEqualTo(currentCamera->up())");
         Assert(original.extentsWidth == current.extentsWidth,
                "originalCamera->extentsWidth() == currentCamera->extentsWidth()");

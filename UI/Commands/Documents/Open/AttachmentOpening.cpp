@@ -5,6 +5,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -22,7 +23,6 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
-#include "Platform/Base/OperationInterrupter.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QLabel>

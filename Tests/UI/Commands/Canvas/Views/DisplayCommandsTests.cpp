@@ -111,7 +111,8 @@ TEST_F(DisplayCommands, EachOfTheseGivesAnotherPicture) {
     }
     Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnvThemeCommand");
     EXPECT_EQ(canvas->picture(), pictures.front());
-    for (const wchar_t* line : {L"ViewDomeCmd ViewDomeOnCommand", L"ViewSelectionEffectCmd ViewSelectionEffectFastCommand",
+    for (const wchar_t* line :
+         {L"ViewDomeCmd ViewDomeOnCommand", L"ViewSelectionEffectCmd ViewSelectionEffectFastCommand",
           L"ViewSelectionEffectCmd ViewSelectionEffectSimplifiedCommand",
           L"ViewSelectionEffectCmd ViewSelectionEffectNoCommand", L"ViewColorCyclingOnCmd"}) {
         Tests::run(L"KuCommands." + IString(line));

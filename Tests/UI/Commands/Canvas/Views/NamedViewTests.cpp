@@ -24,7 +24,8 @@ protected:
     }
     static QTreeView& browser() {
         const auto widgets = QApplication::allWidgets();
-        return *static_cast<QTreeView*>(*std::ranges::find(widgets, "componentBrowser", &QObject::objectName));
+        return *static_cast<QTreeView*>(
+            *std::ranges::find(widgets, "componentBrowser", &QObject::objectName));
     }
 };
 
@@ -73,8 +74,9 @@ TEST_F(NamedViews, NoNameBreaksTheList) {
     EXPECT_EQ(rename("two\nlines "), L"two lines");
     EXPECT_EQ(rename("<img src=x> \"Gehäuse\" /o %1%"), L"<img src=x> \"Gehäuse\" /o %1%");
     run(L"Commands.Start RemoveNamedViewCommand");
-    for (const wchar_t* refused : {L"NamedView.RemoveNamedView HOME", L"NamedView.UpdateNamedViewName HOME Away",
-                                   L"NamedView.UpdateNamedViewName NamedView \" \""})
+    for (const wchar_t* refused :
+         {L"NamedView.RemoveNamedView HOME", L"NamedView.UpdateNamedViewName HOME Away",
+          L"NamedView.UpdateNamedViewName NamedView \" \""})
         EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(refused).code, 1);
     EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
 }

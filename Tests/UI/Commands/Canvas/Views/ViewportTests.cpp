@@ -14,7 +14,9 @@ protected:
         canvas->window()->show();
         run(L"Commands.Start MultiViewCmd");
     }
-    static Ku::GraphicsView& view(std::size_t index) { return *GraphicsCanvas::allCanvases().at(index)->view(); }
+    static Ku::GraphicsView& view(std::size_t index) {
+        return *GraphicsCanvas::allCanvases().at(index)->view();
+    }
     static std::size_t count() { return Ku::SplitViewMgr::get()->visibleViews().size(); }
     static QSplitter& upperRow() { return *static_cast<QSplitter*>(view(0).canvas()->parentWidget()); }
     static void wheel(std::size_t index) {
@@ -68,7 +70,8 @@ TEST_F(Viewports, BelongToTheDesignWorkspace) {
     session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
     ASSERT_EQ(count(), 1u);
     EXPECT_EQ(view(0).camera()->parameters(), own);
-    for (const wchar_t* id : {L"MultiViewCmd", L"SplitViewCommand", L"ViewEnvCommand", L"ViewVisualStyleCommand"})
+    for (const wchar_t* id :
+         {L"MultiViewCmd", L"SplitViewCommand", L"ViewEnvCommand", L"ViewVisualStyleCommand"})
         EXPECT_FALSE(isOffered(id));
     EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewDomeCommand"));
     session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraSolidEnvironment"));
