@@ -11,7 +11,7 @@ namespace {
 using Ks::Scene::GraphicsOptionGroup;
 
 std::vector<ViewDisplayCmdDefBase*>& definitions() {
-    static auto& instance = *new std::vector<ViewDisplayCmdDefBase*>;
+    static std::vector<ViewDisplayCmdDefBase*> instance;
     return instance;
 }
 
