@@ -106,8 +106,8 @@ WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
     logTime("Dashboard createWebControl called at");
     const WebBrowserSettings settings(jsObjectIdentifier());
     webControl = WebControl::make(this, &settings, parent, true);
-    // Names can still be read in it.
-    webControl->getQWidget()->setMinimumWidth(280);
+    // A few names can still be read in it.
+    webControl->getQWidget()->setMinimumSize(280, 260);
     browser()->subscribe(this);
     load();
     return webControl;
