@@ -6,6 +6,8 @@
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 
 #include <condition_variable>
 #include <deque>
@@ -383,7 +385,19 @@ HString Browser::getLastUsedProjectId() {
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {
+    const HString former = PlaceOptions::get()->lastProject();
+    if (former == bare(id))
+        return;
     PlaceOptions::get()->lastProject(HString(bare(id)));
+    std::shared_ptr<Group> project;
+    if (getGroupById(former, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_reset", project));
+    if (getGroupById(id, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_set", project));
+}
+
+bool Browser::supportManyform() const {
+    return FlagsManager::get()->isOn("veltra-manyform-preview", false);
 }
 
 void Browser::deleteGroupById(std::string_view id) {

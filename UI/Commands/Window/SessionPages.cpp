@@ -1,6 +1,5 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "UI/Client/Web/WebBrowser.h"
-#include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 
 namespace Ku::Commands {
@@ -17,13 +16,10 @@ private:
     void onSignOut(Ks::CloudFileStoreEvent&) override { refresh(); }
 
     static void refresh() {
-        const std::initializer_list<CDEWebController*> pages = {
-            SingleBrowserHomeTabController::get()->homeTab(), MainDashboardController::get()};
-        for (CDEWebController* page : pages) {
-            // One that is just being loaded asks for everything by itself.
-            if (page->webBrowser() && page->webBrowser()->loaded())
-                page->updateData("{}");
-        }
+        CDEWebController* const page = SingleBrowserHomeTabController::get()->homeTab();
+        // One that is just being loaded asks for everything by itself.
+        if (page->webBrowser() && page->webBrowser()->loaded())
+            page->updateData("{}");
     }
 };
 
