@@ -1,13 +1,14 @@
 #include "Platform/Data/Cloud/Browser.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
-#include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/Aggregator.h"
 
 #include <condition_variable>
 #include <deque>
@@ -133,14 +134,9 @@ void Browser::later(const HString& operation, std::function<Status()> work,
 
 void Browser::laterOnline(const HString& operation, std::function<Status()> work,
                           std::function<void(const Status&)> done) {
-    const auto check = [this, work = std::move(work)]() -> Status {
-        if (isOnline())
-            return work();
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "Offline",
-                                            "You are working offline. Go online, then try "
-                                            "again."),
-            Network::EC::eOfflineState);
+    const auto check = [work = std::move(work)] {
+        const Status status = requireOnline();
+        return status.isOk() ? work() : status;
     };
     later(operation, check, std::move(done));
 }

@@ -54,6 +54,7 @@ void PushNotificationManager::publish(const HString& subject, const HString& eve
 }
 
 void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
+    tellProject(event);
     const HString user = LocalService::get()->currentUserId();
     if (event.kind == LocalServiceEvent::invitation && event.action == LocalServiceEvent::added)
         invited(event.id);
@@ -62,6 +63,31 @@ void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
     else if (event.kind == LocalServiceEvent::member && event.action == LocalServiceEvent::removed &&
              event.id == user && event.placeId == Browser::get()->currentHubId())
         Aggregator::get()->sendEvent(CloudBrowser::AggregatorBaseEvent("inactive_user"));
+}
+
+void PushNotificationManager::tellProject(const LocalServiceEvent& event) const {
+    using Message = PushNotificationMessage;
+    const bool isNewVersion =
+        event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added;
+    const bool isChangedItem =
+        event.kind == LocalServiceEvent::item && event.action == LocalServiceEvent::changed;
+    if (!delivering_ || !(isNewVersion || isChangedItem || event.kind == LocalServiceEvent::reservation))
+        return;
+    const auto item = LocalService::get()->item(isNewVersion ? event.placeId : event.id);
+    if (!item || !isSubscribed(item->projectId))
+        return;
+    const JSONNode element, notification;
+    const JSONRef message = element["message"];
+    message["eventType"] = isNewVersion    ? Message::WipContentAvailable
+                           : isChangedItem ? Message::LineagePropertiesChanged
+                                           : Message::CollaborationChanged;
+    message["name"] = item->name;
+    message["parentFolderUrn"] = item->folderId;
+    message["wipLineageUrn"] = item->id;
+    message["wipVersionUrn"] = isNewVersion ? event.id : item->tipVersionId();
+    notification["message"].push_back(element);
+    PushSubscriberEvent news("groupSubscription", notification.stringify());
+    PushSubscriberEventSource::get()->fireReceived(news);
 }
 
 void PushNotificationManager::invited(const HString& invitationId) {
@@ -134,7 +160,8 @@ TextCommandResult upgradeProjects(const TextCommandParameters& parameters) {
 
 const TextCommandFunction flag("Service", "Flag", "The service sends a flag with a new value.",
                                "Service.Flag <name> true|false|<text>", sendFlag);
-const TextCommandFunction upgrade("Service", "Upgrade", "News of the upgrade of the current hub's project types.",
+const TextCommandFunction upgrade("Service", "Upgrade",
+                                  "News of the upgrade of the current hub's project types.",
                                   "Service.Upgrade scheduled|completed", upgradeProjects);
 
 }  // namespace
