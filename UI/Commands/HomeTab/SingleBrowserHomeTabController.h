@@ -3,6 +3,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Commands/HomeTab/HomeTab.h"
 #include "UI/Commands/HomeTab/HomeTabBaseController.h"
 #include "UI/Commands/HomeTab/HomeTabForcingManager.h"
