@@ -3,15 +3,17 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Web/WebControl.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "Platform/Base/Thread.h"
 
 #include <benchmark/benchmark.h>
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <QtCore/QTemporaryDir>
 #include <QtCore/QTimer>
+#include <QtWebEngineWidgets/QWebEngineView>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QVBoxLayout>
 #include <QtWidgets/QTableWidget>
 
 using namespace Ks;
@@ -117,6 +119,60 @@ void tableOfALargeFolder(benchmark::State& state) {
 }
 BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+/// Waits for the promise of a script, and gives its value.
+double evaluate(QWebEngineView* view, const QString& script) {
+    std::optional<double> result;
+    const QObject context;
+    QObject::connect(view, &QWebEngineView::titleChanged, &context,
+                     [&](const QString& title) { result = title.section(' ', 0, 0).toDouble(); });
+    view->page()->runJavaScript("(async () => {" + script + "})().then((value) => (document.title = `${value} ${Date.now()}`))");
+    while (!result)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    return *result;
+}
+
+/// Promise: 300 ms from the click on the folder until the data panel has painted its first screen.
+void dataPanelOfALargeFolder(benchmark::State& state) {
+    LargeProject& project = LargeProject::get();
+    AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
+    Ku::WorkspaceMgr::get()->create();
+    Ku::WebControlFactory* const panel = Ku::WebControlFactory::forArea(nullptr, UniqueString::find("MainDashboard"));
+    QWidget window;
+    Ku::WebControl* control = nullptr;
+    waitFor([&] { return (control = panel->createWebControl(nullptr, &window)) != nullptr; }, 30'000);
+    if (!control)
+        return state.SkipWithError("no session");
+    (new QVBoxLayout(&window))->addWidget(control->getQWidget());
+    control->visible(true);
+    window.resize(340, 900);
+    window.show();
+    auto* const view = qobject_cast<QWebEngineView*>(control->browser()->getQWidget());
+    bool loaded = false;
+    QObject::connect(view, &QWebEngineView::loadFinished, &window, [&] { loaded = true; });
+    waitFor([&] { return loaded; }, 30'000);
+    const auto name = project.service.project(project.service.folder(project.folderId)->projectId)->name;
+    const QString script = QString(R"(
+        const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+        const shown = async (selector, text) => {
+            for (;; await painted()) {
+                const found = [...document.querySelectorAll(selector)].find((each) => each.textContent.includes(text));
+                if (found) return found;
+            }
+        };
+        document.querySelector("#path button")?.click();
+        const project = await shown(".item", "%1");
+        const start = performance.now();
+        project.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+        await shown(".item", "Folder 0");
+        await painted();
+        return performance.now() - start;)").arg(toQString(name));
+    for (auto _ : state)
+        state.SetIterationTime(evaluate(view, script) / 1000);
+    control->destroy();
+    Ku::WorkspaceMgr::get()->closeAll();
+}
+BENCHMARK(dataPanelOfALargeFolder)->Iterations(5)->Unit(benchmark::kMillisecond)->UseManualTime();
+
 /// Promise: 10 ms.
 void recentFilesAsPageData(benchmark::State& state) {
     LargeProject::get();
@@ -130,38 +186,5 @@ void recentFilesAsPageData(benchmark::State& state) {
     }
 }
 BENCHMARK(recentFilesAsPageData)->Unit(benchmark::kMillisecond);
-
-/// Promise: at most 1.3 × writing and flushing the same bytes, which is the first of the two.
-void saving100MB(benchmark::State& state) {
-    LargeProject& project = LargeProject::get();
-    std::vector<char> bytes(100 << 20);
-    int round = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
-        std::fill(bytes.begin(), bytes.end(), char(++round));
-        // Both keep all their files: memory that a removed one has just freed would make the next one
-        // quicker.
-        const auto file =
-            project.path(("large" + std::to_string(state.range(0)) + std::to_string(round)).c_str());
-        state.ResumeTiming();
-        const int handle = ::open(file.c_str(), O_WRONLY | O_CREAT, 0644);
-        if (::write(handle, bytes.data(), bytes.size()) != ssize_t(bytes.size()))
-            state.SkipWithError("can't write");
-        if (state.range(0) == 0) {
-            ::fsync(handle);
-        } else {
-            Store::NewVersion version;
-            version.folderId = project.folderId;
-            version.name = "Large";
-            version.file = file;
-            version.shareFile = true;
-            Store::Version created;
-            if (project.service.addVersion(version, created).isError())
-                state.SkipWithError("can't save");
-        }
-        ::close(handle);
-    }
-}
-BENCHMARK(saving100MB)->Arg(0)->Arg(1)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Translator.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshPreparer.h"
 
 namespace fs = std::filesystem;
 
@@ -46,7 +48,22 @@ StrongRef<Document> Translator::translate(const IString& path, Status& status) c
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
     const fs::path file = path;
-    if (!read(file.wstring(), document->activeAsset(), status)) {
+    const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
+                          ToIString(file.filename().string());
+    bool translated = false;
+    Status own;
+    const bool wanted = LongWork::run(title, [&](Progress&) {
+        constexpr double readingPart = 0.6;
+        {
+            const Progress::Step step(0, readingPart);
+            translated = read(path, document->activeAsset(), own);
+        }
+        const Progress::Step step(readingPart, 1);
+        if (translated)
+            MeshPreparer::prepareAll(*document);
+    });
+    status += wanted ? own : LongWork::cancelled();
+    if (!translated || !wanted) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +

@@ -124,6 +124,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub);
+    if (what == "dismiss")
+        return service().removeMember(hub.id, service().localUserId());
     if (!item)
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
     if (what == "role")
@@ -145,16 +147,15 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, reserve, release, rename, move, trash, role or comment");
+    return StatusCode::makeError(L"invite, dismiss, reserve, release, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team, answers your invitation, reserves, releases, renames, moves, "
-    "trashes or comments on a file of yours, or "
-    "changes "
-    "your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite|accept|decline | reserve|release|rename|move|trash|comment|role <file> [text]",
+    "A colleague invites you into her team or dismisses you from it, answers your invitation, reserves, "
+    "releases, renames, moves, trashes or comments on a file of yours, or changes your role in its project: "
+    "none, reader, editor or administrator.",
+    "Store.Colleague invite|dismiss|accept|decline | reserve|release|rename|move|trash|comment|role <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

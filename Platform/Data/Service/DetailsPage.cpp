@@ -29,7 +29,7 @@ HString element(const HString& tag, const HString& html) {
 }
 
 HString link(const HString& name, const HString& projectId, const HString& folderId, const HString& itemId = {}) {
-    return "<a href=\"" + escaped(detailsPath + projectId) + "/data/" + Base64::encodeURLSafeBase64(folderId) +
+    return "<a href=\"" + escaped(folderPagePath(projectId, folderId)) +
            (itemId.empty() ? "" : "/" + Base64::encodeURLSafeBase64(itemId)) + "\">" + escaped(name) + "</a>";
 }
 
@@ -105,6 +105,10 @@ HString page(const HString& name, const Folder& folder, const HString& body) {
 }
 
 }  // namespace
+
+HString folderPagePath(const HString& projectId, const HString& folderId) {
+    return detailsPath + projectId + "/data/" + Base64::encodeURLSafeBase64(folderId);
+}
 
 HString detailsPage(const HString& place) {
     const QStringList parts = toQString(place).remove('=').split('/');

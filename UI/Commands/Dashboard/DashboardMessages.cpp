@@ -50,7 +50,7 @@ const PageCommandList& offeredCommands() {
 }
 
 HString currentHubUrl() {
-    return Ks::ToHString(UserMachineSpecificOptionGroup::get()->lastUserHubUrl());
+    return Ks::ToHString(Ks::UserMachineSpecificOptionGroup::get()->lastUserHubUrl());
 }
 
 JSONNode currentUserHubInfo() {
@@ -134,7 +134,7 @@ void MainDashboardController::addSessionMessages() {
     on("getCurrentHubInfo", &getCurrentHubInfo);
     on("getUserHubs", &userHubs);
     on("getUserRoleInCurrentHub",
-       [] { return Ks::ToHString(UserMachineSpecificOptionGroup::get()->lastUserHubUserRole()); });
+       [] { return Ks::ToHString(Ks::UserMachineSpecificOptionGroup::get()->lastUserHubUserRole()); });
 
     on("logDashboardEvent", &logPageEvent);
     on("dataViewIsready", [] { logTime("data view is ready to work"); });
@@ -223,9 +223,9 @@ void displayNotification(Arguments notice) {
                                                      text("description"), IString(pageNoticePrefix) + notice.toIString());
 }
 
-void refreshInUseBy(Arguments arguments) {
+void refreshInUseBy(Arguments) {
     Ks::CollaborationDataStore::get()->currentFolderId(DataPanel::getCurrentFolderUrn());
-    Ks::ICollaborationService::get()->refreshCollaborationData(arguments["refreshInUseCache"].asBool(), true, "refreshInUseBy");
+    // TODO(collaboration): have the collaboration service ask again who uses the folder's files.
 }
 
 void warnOnFailure(const Ks::Status& status) {

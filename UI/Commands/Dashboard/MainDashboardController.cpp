@@ -120,7 +120,7 @@ void MainDashboardController::destroyWebControl(WebControl* control) {
     control->arrangementArea(nullptr);
 }
 
-void MainDashboardController::resetToDefaultLayout(CommandManagerEvent&) {
+void MainDashboardController::commandResetToDefaultLayout(CommandManagerEvent&) {
     send("DashboardModeSwitch", R"({"DashboardModeSwitch":"small"})");
 }
 

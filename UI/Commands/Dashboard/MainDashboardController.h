@@ -79,7 +79,7 @@ private:
     void loadFinished(bool success) override;
     void urlChanged(const Ks::IString& url) override;
     bool linkClicked(const Ks::IString& url) override;
-    void resetToDefaultLayout(CommandManagerEvent&) override;
+    void commandResetToDefaultLayout(CommandManagerEvent&) override;
     void applicationClosing(ApplicationEvent&) override;
     void sessionReady(Ks::CloudFileStoreEvent&) override;
     void hubSwitched(Ks::CloudFileStoreEvent&) override;

@@ -1,6 +1,5 @@
 // Showing designs, folders and other addresses in the user's web browser.
 
-#include "Platform/Base/Base64.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
@@ -48,8 +47,7 @@ HString webUrl(const HString& id) {
     std::shared_ptr<Ks::CloudBrowser::Group> project;
     const auto folder = Browser::get()->getGroupById(id, project).isOk() ? project->rootFolder()
                                                                          : Browser::get()->getCachedFolderById(id);
-    return folder ? Browser::get()->currentHubUrl() + Ks::Store::detailsPath + folder->projectId() + "/data/" +
-                        Ks::Base64::encodeURLSafeBase64(folder->id())
+    return folder ? Browser::get()->currentHubUrl() + Ks::Store::folderPagePath(folder->projectId(), folder->id())
                   : HString();
 }
 

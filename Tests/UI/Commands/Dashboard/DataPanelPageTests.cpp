@@ -136,7 +136,7 @@ TEST_F(DataPanelPage, CachesAProjectAndArchivesItOnlyWhenNothingOfItIsOpen) {
     Ks::waitFor([] { return false; }, 500);
     EXPECT_FALSE(service.project(project.id)->archived);
     design->close();
-    Ku::DialogScript::get()->add(L"ACCEPT", L"click");
+    Ku::DialogScript::get()->add(L"SaveButton", L"click");
     choose("Gearbox", "Archive");
     page->expect("texts('.item').includes('Gearbox')", "false");
     EXPECT_TRUE(service.project(project.id)->archived);
@@ -167,7 +167,10 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
     showProject();
-    choose("Bracket", "View Details on Web");
-    waitUntil([&] { return !opened.empty(); });
-    choose("Bracket", "Details");
+    choose("Bracket", "Open Details on Web");
+    waitUntil([&] { return opened.size() == 1; });
+    choose("Bracket", "Document Details");
+    page->see("dialog", "Stored in: Gearbox <b>");
+    page->click("dialog li button", "Open");
+    waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
 }
