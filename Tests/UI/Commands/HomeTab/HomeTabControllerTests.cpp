@@ -14,7 +14,6 @@ using namespace Ks;
 using namespace Ku::Commands;
 using CloudBrowser::Browser;
 using Tests::object;
-using Selection = HomeTabSelectionUtility;
 
 namespace {
 
@@ -51,7 +50,7 @@ TEST_F(HomeTabController, ThereIsNoneForHubsThatItCannotShow) {
         return ToHString(TextCommandMgr::get()->executeCommand(L"CDE.udahometab").message);
     };
     Store::Hub hub = newHub("personal");
-    EXPECT_TRUE(Selection::isHomeTabEnabled()) << "the verdict is kept";
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled()) << "the verdict is kept";
     const struct {
         const char *edition, *product, *text;
     } cases[] = {{"personal", "veltra", "is not available for personal hub - Other (other)"},
@@ -77,7 +76,7 @@ TEST_F(HomeTabController, FollowsTheUserTheConnectionAndTheFlags) {
     newDesign(L"Away");
     EXPECT_FALSE(home.isActive());
     Tests::run(L"Commands.Start LoadInHomeTabCommand");
-    EXPECT_TRUE(Selection::isHomeTabShown());
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
     EXPECT_NE(home.getAppHomeId(), firstVisit);
     page.next("ActivateHomeTab");
 
@@ -169,11 +168,11 @@ TEST_F(HomeTabController, SigningOutOrClosingInsideThePagesOwnMessageIsSafe) {
     }
     EXPECT_FALSE(controller->isLaunched());
     EXPECT_EQ(WebShell::activeWebShell(), nullptr);
-    EXPECT_FALSE(Selection::isHomeTabEnabled());
+    EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabEnabled());
 
     BaseAuth::globalInstance()->login(false);
-    Selection::showHomeTab(false);
-    EXPECT_TRUE(Selection::isHomeTabShown());
+    HomeTabSelectionUtility::showHomeTab(false);
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
     Tests::waitUntil([&] { return home.webBrowser()->loaded(); });
 }
 
@@ -195,6 +194,6 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     home.on("who", [] { ADD_FAILURE(); });
     inPanel->homeTab()->jsObject()->findChild<Ku::PagePort*>()->call(1, "who", "{}");
     Tests::waitUntil([&] { return answered; });
-    Selection::showHomeTab(false);
+    HomeTabSelectionUtility::showHomeTab(false);
     EXPECT_TRUE(inPanel->isLaunched());
 }

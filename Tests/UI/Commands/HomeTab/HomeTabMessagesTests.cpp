@@ -1,4 +1,5 @@
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Tests/UI/Commands/HomeTab/PageEvents.h"
