@@ -1,10 +1,13 @@
 #include "Platform/Data/Cloud/Browser.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <condition_variable>
@@ -131,14 +134,9 @@ void Browser::later(const HString& operation, std::function<Status()> work,
 
 void Browser::laterOnline(const HString& operation, std::function<Status()> work,
                           std::function<void(const Status&)> done) {
-    const auto check = [this, work = std::move(work)]() -> Status {
-        if (isOnline())
-            return work();
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "Offline",
-                                            "You are working offline. Go online, then try "
-                                            "again."),
-            Network::EC::eOfflineState);
+    const auto check = [work = std::move(work)] {
+        const Status status = requireOnline();
+        return status.isOk() ? work() : status;
     };
     later(operation, check, std::move(done));
 }
@@ -383,7 +381,19 @@ HString Browser::getLastUsedProjectId() {
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {
+    const HString former = PlaceOptions::get()->lastProject();
+    if (former == bare(id))
+        return;
     PlaceOptions::get()->lastProject(HString(bare(id)));
+    std::shared_ptr<Group> project;
+    if (getGroupById(former, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_reset", project));
+    if (getGroupById(id, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_set", project));
+}
+
+bool Browser::supportManyform() const {
+    return FlagsManager::get()->isOn("veltra-manyform-preview", false);
 }
 
 void Browser::deleteGroupById(std::string_view id) {

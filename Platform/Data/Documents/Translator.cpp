@@ -37,10 +37,15 @@ bool Translator::reads(const IString& path) const {
 }
 
 Document* Translator::open(const TranslatorOptions& options, const TranslatorContext&, Status& status) const {
+    const StrongRef<Document> document = translate(options.fileName(), status);
+    return document ? DocumentMgr::get()->addNew(document) : nullptr;
+}
+
+StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = options.fileName();
+    const fs::path file = path;
     if (!read(file.wstring(), document->activeAsset(), status)) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
@@ -50,7 +55,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     }
     document->setDocumentNameSilently(file.stem().wstring());
     document->markDirty(false);
-    return DocumentMgr::get()->addNew(document);
+    return document;
 }
 
 bool Translator::save(Asset*, const IString& path, Status& status) const {

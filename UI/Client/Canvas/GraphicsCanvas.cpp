@@ -10,6 +10,7 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Client/Canvas/DragDropEvents.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>
@@ -56,6 +57,7 @@ Ks::Scene::ViewColors themeColors() {
 GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()) {
     setObjectName("graphicsCanvas");
+    DragDropEventSource::get()->watch(this);
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusPolicy(Qt::StrongFocus);

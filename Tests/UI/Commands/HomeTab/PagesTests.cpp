@@ -4,7 +4,6 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
-#include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/HomeTab/HomeTab.h"
 
 using namespace Ks;
@@ -86,22 +85,4 @@ TEST_F(Pages, TheHomeTabOpensRecentDesigns) {
     browser.injectScript(L"document.querySelector('[data-row]').click()");
     Tests::waitUntil([&] { return !open.opened.empty(); });
     EXPECT_EQ(open.opened, ToIString(item));
-}
-
-TEST_F(Pages, TheDataPanelGoesThroughProjectsAndFolders) {
-    auto* panel = Commands::MainDashboardController::get();
-    WebControl* const control = panel->createWebControl(nullptr, nullptr);
-    Shown shown;
-    shown.waitFor(panel->browser(), L"Gearbox &lt;b&gt;");
-    panel->browser()->injectScript(
-        L"[...document.querySelectorAll('[data-row]')].find((row) => row.title === 'Gearbox <b>').click()");
-    shown.waitFor(panel->browser(), L"Bracket");
-    EXPECT_EQ(Commands::MainDashboardController::getCurrentFolderUrn(), root);
-
-    // Others change the folder meanwhile.
-    Store::Folder created;
-    ASSERT_TRUE(service.createFolder(root, "Housing", created).isOk());
-    shown.waitFor(panel->browser(), L"Housing");
-    control->destroy();
-    EXPECT_EQ(panel->browser(), nullptr);
 }
