@@ -77,13 +77,15 @@ function show(answer) {
     if (listing.list.select(wantedSelection)) wantedSelection = undefined;
     drawHeading();
     rememberLocation();
+    if (data.isPartial) refresh();
     logTime(`${pivot} shown`);
     return state;
 }
 
 function read(quiet) {
+    const wanted = source;
     isStale = false;
-    return source && load(place, source.read, show, { quiet, failure: source.failure });
+    return source && load(place, () => wanted.read(!quiet && listing.hasUsualOrder), show, { quiet, failure: source.failure });
 }
 
 /** A hidden page catches up when it is shown. */

@@ -75,6 +75,10 @@ export class Listing {
         return { section: this.#source.section, isSearchActive: this.#text !== "" };
     }
 
+    get hasUsualOrder() {
+        return !this.#orders.has(this.#source.title);
+    }
+
     /** Empties the list for another source. */
     reset(source) {
         this.#source = source;

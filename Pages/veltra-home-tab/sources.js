@@ -1,5 +1,6 @@
 // Where the lists come from. A source has a `pivot`, a `title`, the `section` of its menus, and `read()`, which
-// promises `{ items, columns, order, path, filters, toolbar }`; `empty()` and `failure(error)` word its states.
+// promises `{ items, columns, order, path, filters, toolbar, isPartial }`;
+// `empty()` and `failure(error)` word its states.
 
 import { call, ticket } from "../common/bridge.js";
 import { announce, answeredBy, app, newDocument, pivotSchema, selectPivot, stateOf } from "./session.js";
@@ -78,6 +79,8 @@ export const projects = () => ({
     failure: listFailure,
 });
 
+/** More files than a large screen shows. */
+const firstScreen = 200;
 const emptyFolder = () => ({ icon: "folder", title: "This folder is empty." });
 
 /** Promises what `content` lists, with the way to it. `isGone`: the folder is no longer there for this user. */
@@ -86,7 +89,7 @@ async function withPath(id, content) {
     if (!way.project) return { isGone: true };
     if (listed instanceof Error) throw listed;
     const items = [...listed.folders, ...listed.files];
-    return { items, path: [way.project, ...way.folders], folder: listed.folder, order: byName };
+    return { items, path: [way.project, ...way.folders], folder: listed.folder, isPartial: listed.isPartial, order: byName };
 }
 
 export const folder = (id, title) => ({
@@ -94,8 +97,9 @@ export const folder = (id, title) => ({
     title,
     folderId: id,
     section: "fileFolderNavigation",
-    async read() {
-        const [found, queued] = await Promise.all([withPath(id, ticket("get_folder_content", { id })), showsFolder(id)]);
+    async read(mayBePartial) {
+        const content = ticket("get_folder_content", { id, first: mayBePartial ? firstScreen : 0 });
+        const [found, queued] = await Promise.all([withPath(id, content), showsFolder(id)]);
         if (found.isGone) return found;
         const access = await call("getProjectOtherInfo", { projectId: found.path[0].id });
         const toolbar = found.path.length > 1 ? app.toolbars.folderToolbarButtons : app.toolbars.projectToolbarButtons;
