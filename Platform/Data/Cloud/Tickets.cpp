@@ -1,11 +1,14 @@
 #include "Platform/Data/Cloud/Tickets.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
+
+#include <QtCore/QCollator>
 
 namespace Ks::CloudBrowser {
 
@@ -55,6 +58,26 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     return {};
 }
 
+/// Returns whether any were left out. Names are ordered as pages do it: "Part 2" before "Part 10".
+bool keepFirstByName(std::vector<Store::Recent>& files, int count) {
+    if (count <= 0 || std::ssize(files) <= count)
+        return false;
+    QCollator order{QLocale(toQString(BootstrapOptionGroup::get()->userLanguage()))};
+    order.setNumericMode(true);
+    order.setCaseSensitivity(Qt::CaseInsensitive);
+    std::vector<std::pair<QString, Store::Recent*>> names;
+    for (Store::Recent& file : files)
+        names.emplace_back(QString::fromStdString(file.name), &file);
+    std::ranges::nth_element(names, names.begin() + count,
+                             [&](const auto& a, const auto& b) { return order.compare(a.first, b.first) < 0; });
+    std::vector<Store::Recent> first;
+    for (int i = 0; i < count; ++i)
+        first.push_back(std::move(*names[std::size_t(i)].second));
+    files = std::move(first);
+    return true;
+}
+
+/// With "first", a long folder gives only so many files, for a page to show while it waits for all.
 Status folderContent(const JSONRef& args, const JSONRef& answer) {
     HString id = idIn(args);
     if (const auto project = service().project(id))
@@ -73,7 +96,10 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     const auto isNewHere = [&](const CloudService::QueueItem& upload) {
         return upload.parentFolderUrn == id && upload.target == CloudService::QueueItem::Target::newItem;
     };
-    list(answer["files"], withWaiting(rows.waiting(isNewHere), service().items(id)),
+    auto files = withWaiting(rows.waiting(isNewHere), service().items(id));
+    if (keepFirstByName(files, args["first"].asInt()))
+        answer["isPartial"] = true;
+    list(answer["files"], files,
          [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
     return {};
 }

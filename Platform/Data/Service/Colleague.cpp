@@ -1,4 +1,5 @@
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // Somebody else who works in the same projects. She is there from the first time a text command needs her.
@@ -159,6 +160,17 @@ const TextCommandFunction colleagueCommand(
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
+    });
+
+const TextCommandFunction openProjectCommand(
+    "Store", "OpenProject", "The colleague makes a project in your team that everybody may join.",
+    "Store.OpenProject <name>", [](const TextCommandParameters& parameters) {
+        Hub ownHub;
+        Status status = meetColleague(ownHub);
+        const HString hubId = CloudBrowser::Browser::get()->currentHubId();
+        const LocalServiceActor colleague(colleagueId);
+        Project project;
+        return TextCommandResult(status += service().createProject(hubId, ToHString(parameters[0]), project, "open"));
     });
 
 }  // namespace
