@@ -24,6 +24,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 #include "UI/Commands/Projects/ProjectWorkflows.h"
+#include "Platform/Base/OptionGroups.h"
 
 #include <QtCore/QLocale>
 
@@ -50,7 +51,7 @@ const PageCommandList& offeredCommands() {
 }
 
 HString currentHubUrl() {
-    return Ks::ToHString(Ks::UserMachineSpecificOptionGroup::get()->lastUserHubUrl());
+    return Ks::ToHString(UserMachineSpecificOptionGroup::get()->lastUserHubUrl());
 }
 
 JSONNode currentUserHubInfo() {
@@ -134,7 +135,7 @@ void MainDashboardController::addSessionMessages() {
     on("getCurrentHubInfo", &getCurrentHubInfo);
     on("getUserHubs", &userHubs);
     on("getUserRoleInCurrentHub",
-       [] { return Ks::ToHString(Ks::UserMachineSpecificOptionGroup::get()->lastUserHubUserRole()); });
+       [] { return Ks::ToHString(UserMachineSpecificOptionGroup::get()->lastUserHubUserRole()); });
 
     on("logDashboardEvent", &logPageEvent);
     on("dataViewIsready", [] { logTime("data view is ready to work"); });
