@@ -61,7 +61,11 @@ private:
             case LocalServiceEvent::version:
                 data["id"] = Store::lineageOfVersion(event.id);
                 data["versionUrn"] = event.id;
-                return tell(added ? "get_versions_for_files" : "new_milestone_created");
+                if (added)
+                    return tell("get_versions_for_files");
+                if (!LocalService::get()->version(event.id).value_or(Store::Version()).milestone.empty())
+                    tell("new_milestone_created");
+                return;
             case LocalServiceEvent::recent:
                 return tell("refreshRecentData");
             case LocalServiceEvent::member:

@@ -1,10 +1,8 @@
 #include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/HomeTab/PageEvents.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
-#include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
@@ -118,6 +116,7 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     const JSONRef arrived = first();
     EXPECT_EQ(arrived["version"].asInt(), 1);
     EXPECT_FALSE(arrived["savedOffline"].asBool());
+    EXPECT_FALSE(service.thumbnail(arrived["versionUrn"].asHString()).empty()) << "others see its picture too";
 
     documents->document(0)->close();
     page.call("openSearchedFiles", object({{"fileUri", arrived["id"].asHString()}}));
