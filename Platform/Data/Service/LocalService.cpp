@@ -337,6 +337,8 @@ LocalServiceEventSource* LocalServiceEventSource::get() {
 }
 
 void LocalServiceEventSource::fireChanged(const LocalServiceEvent& event) {
+    // Those who listen work for the signed-in user, whoever has made the change.
+    const LocalServiceActor signedIn({});
     LocalServiceEvent atOnce(event.kind, event.action, event.id, event.placeId, event.userId, true);
     fire(&LocalServiceEventSite::serviceChangedOnAnyThread, atOnce);
     LocalServiceEvent later = event;

@@ -4,6 +4,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ks {
 
@@ -111,8 +112,9 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     if (!item || !(isOwn || (delivering_ && (isSubscribed(item->id) || isSubscribed(item->projectId)))))
         return;
     const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
+    const auto hasOtherName = [&](const Document* open) { return open->documentName() != ToIString(item->name); };
     // A version on its way brings its own name.
-    if (cached && !cached->isUploading() && cached->name != ToIString(item->name))
+    if (cached && !cached->isUploading() && std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
         Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
     if (isOwn)
         return;

@@ -160,7 +160,7 @@ TEST_F(Dashboard, DownloadsGoOnInTheNextSessionWithThePanelClosed) {
 TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     run(L"Service.Release 99.0.0");
     expectBox(L"is releasing an update");
-    run(L"KuCommands.WorkOffline 0");
+    run(L"Commands.Start WorkOfflineCommand");
     expectBox(L"released an update while you were offline");
     // The cloud browser's wish passes the same checks.
     DataPanel::startSwitchToOnlineIfAvailable();

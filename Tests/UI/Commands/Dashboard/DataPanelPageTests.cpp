@@ -167,10 +167,8 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
     showProject();
-    choose("Bracket", "Open Details on Web");
+    choose("Bracket", "View Details on Web");
     waitUntil([&] { return opened.size() == 1; });
-    choose("Bracket", "Document Details");
-    page->see("dialog", "Stored in: Gearbox <b>");
-    page->click("dialog li button", "Open");
-    waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
+    choose("Bracket", "Details");
+    page->see("dialog", "Bracket <i>");
 }

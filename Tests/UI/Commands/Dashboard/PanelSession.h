@@ -9,6 +9,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "Platform/Data/Service/ServiceServer.h"
 
 namespace Tests {
 
@@ -16,6 +17,7 @@ namespace Tests {
 class PanelSession : public OpenWindow, private Ku::MessageBoxEventSite {
 protected:
     void SetUp() override {
+        Ks::ServiceServer::get()->address();
         Ku::ScriptedAnswers::get()->automated(true);
         Ku::MessageBoxEventSource::get()->subscribe(this);
         Ks::OS::opener([this](const Ks::HString& address) { return opened.push_back(address), true; });
@@ -35,6 +37,7 @@ protected:
         while (documents->documents() > 0)
             documents->document(0)->close();
         Ku::CloudSessionManager::get()->logOut(false);
+        Ks::ServiceServer::get()->stop();
     }
 
     Ks::HString add(const Ks::HString& name, const Ks::HString& extension, const std::filesystem::path& file) {
