@@ -118,7 +118,8 @@ struct Browser::Data {
 
     mutable std::mutex stateMutex;
     HString hubId;
-    HString hubsDocument;
+    /// The last answer about hubs, and whose they are.
+    HString hubsDocument, hubsUserId;
     HString startDateEstimate;
 };
 
@@ -251,15 +252,17 @@ std::pair<HString, int> Browser::getLatestTenants(const HString*) {
         return {"<html>", 200};
     if (status.isError())
         return {"", service().answerCode("hubs")};
-    const HString document = Store::hubsDocument(service());
+    const HString userId = service().currentUserId(), document = Store::hubsDocument(service());
     const std::lock_guard lock(data_->stateMutex);
     data_->hubsDocument = document;
+    data_->hubsUserId = userId;
     return {document, 200};
 }
 
 HString Browser::hubsDataJson() const {
     const std::lock_guard lock(data_->stateMutex);
-    return data_->hubsDocument.empty() ? Store::hubsDocument(service()) : data_->hubsDocument;
+    const bool isKnown = !data_->hubsDocument.empty() && data_->hubsUserId == service().currentUserId();
+    return isKnown ? data_->hubsDocument : Store::hubsDocument(service());
 }
 
 void Browser::createHub(bool personal, const HString& name, const Completion<Tenant>& completion) {

@@ -334,6 +334,7 @@ TEST_F(HomeTabMessages, OthersChangesAndOptionsReachThePage) {
     EXPECT_TRUE(page->next("ActivateHomeTab")["refreshRecentData"].asBool());
     EXPECT_FALSE(home.refreshRecentData);
 
+    page->forget();
     ticket("create_project", R"({"name": "Bridge"})");
     EXPECT_EQ(page->take("create_project")["status"].asHString(), "error");
 
