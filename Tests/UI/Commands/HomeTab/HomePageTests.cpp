@@ -87,13 +87,13 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
 
     saveNewDesign(L"Lever");
     page->click("#Recents");
-    page->expect(names, "Lever|Bracket");
+    page->expect(names, "Lever|Wall Bracket");
     page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
 
     run(L"Service.Cable out");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     saveNewDesign(L"Pulley");
-    page->expect(names, "Pulley|Lever|Bracket");
+    page->expect(names, "Pulley|Lever|Wall Bracket");
     page->see(".item .badges", "Not uploaded yet");
 }
 
@@ -223,15 +223,9 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
 TEST_F(HomePage, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     addFile("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     addFile("Broken", "stl");
-    for (const Store::Item& sample : service.search(service.hubs().at(0).id, "Bracket"))
-        ASSERT_TRUE(service.addRecent(sample.id).isOk());
+    ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Lamp Arm").at(0).id).isOk());
     start();
-    page->click("#search");
-    page->type("Bracket");
-    page->expect("all('.item').length > 0");
-    page->value("all('.item').find((e) => e.querySelector('.name').textContent === 'Bracket').id = 'bracket'");
-    page->click("#bracket", "", "contextmenu");
-    page->click(".menu button", "Details");
+    choose("Lamp Arm", "Details");
     page->see(".details h2", "Used In (1)");
     page->click(".details li [aria-haspopup]");
     page->click(".menu button", "Show in location");
