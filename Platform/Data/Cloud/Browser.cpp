@@ -1,13 +1,14 @@
 #include "Platform/Data/Cloud/Browser.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
-#include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/Aggregator.h"
 
 #include <condition_variable>
 #include <deque>
@@ -117,7 +118,8 @@ struct Browser::Data {
 
     mutable std::mutex stateMutex;
     HString hubId;
-    HString hubsDocument;
+    /// The last answer about hubs, and whose they are.
+    HString hubsDocument, hubsUserId;
     HString startDateEstimate;
 };
 
@@ -133,14 +135,9 @@ void Browser::later(const HString& operation, std::function<Status()> work,
 
 void Browser::laterOnline(const HString& operation, std::function<Status()> work,
                           std::function<void(const Status&)> done) {
-    const auto check = [this, work = std::move(work)]() -> Status {
-        if (isOnline())
-            return work();
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "Offline",
-                                            "You are working offline. Go online, then try "
-                                            "again."),
-            Network::EC::eOfflineState);
+    const auto check = [work = std::move(work)] {
+        const Status status = requireOnline();
+        return status.isOk() ? work() : status;
     };
     later(operation, check, std::move(done));
 }
@@ -255,15 +252,17 @@ std::pair<HString, int> Browser::getLatestTenants(const HString*) {
         return {"<html>", 200};
     if (status.isError())
         return {"", service().answerCode("hubs")};
-    const HString document = Store::hubsDocument(service());
+    const HString userId = service().currentUserId(), document = Store::hubsDocument(service());
     const std::lock_guard lock(data_->stateMutex);
     data_->hubsDocument = document;
+    data_->hubsUserId = userId;
     return {document, 200};
 }
 
 HString Browser::hubsDataJson() const {
     const std::lock_guard lock(data_->stateMutex);
-    return data_->hubsDocument.empty() ? Store::hubsDocument(service()) : data_->hubsDocument;
+    const bool isKnown = !data_->hubsDocument.empty() && data_->hubsUserId == service().currentUserId();
+    return isKnown ? data_->hubsDocument : Store::hubsDocument(service());
 }
 
 void Browser::createHub(bool personal, const HString& name, const Completion<Tenant>& completion) {

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
 
 #include <deque>
 
@@ -22,12 +23,31 @@ Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
 }
 
-Status convert(const Conversion& conversion, const HString& userId) {
+/// How far a conversion came.
+struct Outcome {
+    const char* state = "ConversionFailed";
+    HString newLineage;
+};
+
+void notify(const Conversion& conversion, const Outcome& outcome, const Status& status = {}) {
+    const JSONNode notice;
+    notice["status"] = outcome.state;
+    notice["lineageUrn"] = Store::lineageOfVersion(conversion.versionUrn);
+    if (status.isError())
+        notice["error_reason"] = status.toString();
+    if (!outcome.newLineage.empty())
+        notice["newFileLineageUrn"] = outcome.newLineage;
+    BrowserNotificationEvent event(notice.toIString());
+    BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(event);
+}
+
+Status convert(const Conversion& conversion, const HString& userId, Outcome& outcome) {
     CloudFileStore& store = *CloudFileStore::get();
     auto downloaded = CloudFileStore::cloudError;
     const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
     if (source.empty())
-        return refusal("ConversionDownload", "The file can't be downloaded now. Check the connection and try again.");
+        return refusal("ConversionDownload",
+                       "The file can't be downloaded now. Check the connection and try again.");
     const Translator* const translator = TranslatorFileRecognizer().translator(source);
     if (!translator)
         return refusal("ConversionFormat", "Files of this kind can't be translated.");
@@ -35,8 +55,10 @@ Status convert(const Conversion& conversion, const HString& userId) {
     Status status;
     const TemporaryFile file("v3d");
     const StrongRef<Document> design = translator->translate(source, status);
-    if (!design)
+    if (!design) {
+        outcome.state = "TranslationFailed";
         return status;
+    }
     design->setDocumentNameSilently(conversion.name);
     if (!DesignFile::write(*design, ToIString(file.path().string()), status))
         return status;
@@ -48,7 +70,8 @@ Status convert(const Conversion& conversion, const HString& userId) {
     (*request)["itemName"] = conversion.name;
     (*request)["parentFolder"] = folder->id;
     (*request)["projectId"] = folder->projectId;
-    store.importDocument(file.path(), request, {}, status);
+    if (store.importDocument(file.path(), request, {}, status))
+        outcome = {"TranslationFinished", (*request)["lineageUrn"].asHString()};
     return status;
 }
 
@@ -71,24 +94,33 @@ void finishFirst(const Status& status) {
     waiting().pop_front();
     if (!waiting().empty())
         runFirst();
-    done(status);
+    if (done)
+        done(status);
 }
 
 void runFirst() {
-    ThreadPool::sharedThreadPool()->push([conversion = waiting().front().conversion, user = waiting().front().userId] {
-        const NamedThread thread("convertToVeltra");
-        Status status;
-        try {
-            status = convert(conversion, user);
-        } catch (const std::exception& error) {
-            appLog(LogType::information, "Caught Exception in convertToVeltra");
-            status.addError(ToIString(error.what()));
-        }
-        Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
-    });
+    ThreadPool::sharedThreadPool()->push(
+        [conversion = waiting().front().conversion, user = waiting().front().userId] {
+            const NamedThread thread("convertToVeltra");
+            notify(conversion, {"ConversionStarted"});
+            Outcome outcome;
+            Status status;
+            try {
+                status = convert(conversion, user, outcome);
+            } catch (const std::exception& error) {
+                appLog(LogType::information, "Caught Exception in convertToVeltra");
+                status.addError(ToIString(error.what()));
+            }
+            notify(conversion, outcome, status);
+            Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
+        });
 }
 
 }  // namespace
+
+bool canConvert(const HString& extension) {
+    return TranslatorFileRecognizer().translator(L"file." + ToIString(extension)) != nullptr;
+}
 
 void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);

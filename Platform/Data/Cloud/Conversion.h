@@ -14,8 +14,15 @@ struct Conversion {
     IString name;
 };
 
+/// Whether files with this extension, given without its dot, can be translated into designs.
+bool canConvert(const HString& extension);
+
 /// Translates a file of a project into a new design and queues that for its upload. Conversions run one after
 /// the other in the background; both this call and `done` are on the user-interface thread.
-void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done);
+///
+/// Browser notifications tell how it goes. They carry "lineageUrn" and a "status": "ConversionStarted", then
+/// "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or "TranslationFailed" with
+/// "error_reason".
+void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done = {});
 
 }  // namespace Ks::CloudService

@@ -71,7 +71,8 @@ bool isWhole(const QueueItem& item) {
 void rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
-    const auto content = std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    const auto content =
+        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
         return;
     fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
@@ -87,7 +88,9 @@ void rescue(const fs::path& entry) {
         "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
         "save it into its project again: ");
     Application::get()->tasks()->add(
-        [message = text + Strings::sanitizeName(ToIString(kept))] { CloudFileStore::fireErrorMessage(message); },
+        [message = text + Strings::sanitizeName(ToIString(kept))] {
+            CloudFileStore::fireErrorMessage(message);
+        },
         "Rescued upload");
 }
 
@@ -115,6 +118,19 @@ CloudFileStoreEvent eventOf(const QueueItem& item) {
     event.folderId = ToIString(item.parentFolderUrn);
     event.workflowId = item.workflowId;
     return event;
+}
+
+/// Tells lists that the item of an upload is finished, one way or the other.
+void reportProgress(const QueueItem& item, const char* progress) {
+    const JSONNode news;
+    news["itemProgress"] = progress;
+    news["itemJson"]["entityId"] = item.lineageUrn;
+    news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
+    news["itemJson"]["name"] = item.name;
+    news["itemJson"]["fileName"] = item.name + L"." + ToIString(item.extension);
+    CloudFileStoreEvent event = eventOf(item);
+    event.JSONParams(news.toIString());
+    CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
 }
 
 }  // namespace
@@ -406,6 +422,8 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     if (status.isError())
         return status;
     versionUrn = created.id;
+    if (arguments["recent"].asBool())
+        service->addRecent(item.lineageUrn);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
     const auto arrived = service->item(created.itemId);
@@ -443,6 +461,8 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
+    if (item.extension == "zip")
+        reportProgress(item, CloudBrowser::Browser::kComplete);
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
@@ -490,6 +510,7 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
         if (const auto found = find(item.id); found != entries_.end())
             (*found)->item.state = QueueItem::State::failed;
     }
+    reportProgress(item, CloudBrowser::Browser::kFailed);
     // Its project doesn't have it: an open design still has to be saved.
     if (Document* const document = DocumentMgr::get()->document(item.localPath))
         document->markDirty(false);

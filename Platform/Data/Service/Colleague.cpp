@@ -1,4 +1,5 @@
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // Somebody else who works in the same projects. She is there from the first time a text command needs her.
@@ -15,9 +16,25 @@ LocalService& service() {
     return *LocalService::get();
 }
 
+Status saveColleague() {
+    return service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
+}
+
+/// She answers all invitations to her address.
+Status answerInvitations(bool accept) {
+    Status status = saveColleague();
+    const LocalServiceActor colleague(colleagueId);
+    const std::vector<Invitation> invitations = service().invitations();
+    if (invitations.empty())
+        status.addError(L"Nobody has invited robin.berg@varn.local");
+    for (const Invitation& invitation : invitations)
+        status += service().answerInvitation(invitation.id, accept);
+    return status;
+}
+
 /// The colleague with a team of her own; in the local user's team she may edit.
 Status meetColleague(Hub& ownHub) {
-    Status status = service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
+    Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
         // Once she runs the team, she stays in it.
@@ -96,6 +113,8 @@ Status move(const Item& item, const HString& folderName) {
 }
 
 Status act(const HString& what, const HString& itemName, const HString& text) {
+    if (what == "accept" || what == "decline")
+        return answerInvitations(what == "accept");
     Hub hub;
     const Status met = meetColleague(hub);
     if (met.isError())
@@ -134,13 +153,26 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team or dismisses you from it, reserves, releases, renames, moves, trashes or comments on a file of yours, or "
-    "changes "
-    "your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss | reserve|release|rename|move|trash|comment|role <file> [text]",
+    "A colleague invites you into her team or dismisses you from it, answers your invitation, reserves, "
+    "releases, renames, moves, trashes or comments on a file of yours, or changes your role in its project: "
+    "none, reader, editor or administrator.",
+    "Store.Colleague invite|dismiss|accept|decline | reserve|release|rename|move|trash|comment|role <file> "
+    "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
+    });
+
+const TextCommandFunction openProjectCommand(
+    "Store", "OpenProject", "The colleague makes a project in your team that everybody may join.",
+    "Store.OpenProject <name>", [](const TextCommandParameters& parameters) {
+        Hub ownHub;
+        Status status = meetColleague(ownHub);
+        const HString hubId = CloudBrowser::Browser::get()->currentHubId();
+        const LocalServiceActor colleague(colleagueId);
+        Project project;
+        return TextCommandResult(status +=
+                                 service().createProject(hubId, ToHString(parameters[0]), project, "open"));
     });
 
 }  // namespace

@@ -55,6 +55,7 @@ void PushNotificationManager::publish(const HString& subject, const HString& eve
 }
 
 void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
+    tellProject(event);
     const HString user = LocalService::get()->currentUserId();
     if (event.kind == LocalServiceEvent::invitation && event.action == LocalServiceEvent::added)
         invited(event.id);
@@ -63,6 +64,31 @@ void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
     else if (event.kind == LocalServiceEvent::member && event.action == LocalServiceEvent::removed &&
              event.id == user && event.placeId == Browser::get()->currentHubId())
         Aggregator::get()->sendEvent(CloudBrowser::AggregatorBaseEvent("inactive_user"));
+}
+
+void PushNotificationManager::tellProject(const LocalServiceEvent& event) const {
+    using Message = PushNotificationMessage;
+    const bool isNewVersion =
+        event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added;
+    const bool isChangedItem =
+        event.kind == LocalServiceEvent::item && event.action == LocalServiceEvent::changed;
+    if (!delivering_ || !(isNewVersion || isChangedItem || event.kind == LocalServiceEvent::reservation))
+        return;
+    const auto item = LocalService::get()->item(isNewVersion ? event.placeId : event.id);
+    if (!item || !isSubscribed(item->projectId))
+        return;
+    const JSONNode element, notification;
+    const JSONRef message = element["message"];
+    message["eventType"] = isNewVersion    ? Message::WipContentAvailable
+                           : isChangedItem ? Message::LineagePropertiesChanged
+                                           : Message::CollaborationChanged;
+    message["name"] = item->name;
+    message["parentFolderUrn"] = item->folderId;
+    message["wipLineageUrn"] = item->id;
+    message["wipVersionUrn"] = isNewVersion ? event.id : item->tipVersionId();
+    notification["message"].push_back(element);
+    PushSubscriberEvent news("groupSubscription", notification.stringify());
+    PushSubscriberEventSource::get()->fireReceived(news);
 }
 
 void PushNotificationManager::invited(const HString& invitationId) {
@@ -86,9 +112,12 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     if (!item || !(isOwn || (delivering_ && (isSubscribed(item->id) || isSubscribed(item->projectId)))))
         return;
     const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
-    const auto hasOtherName = [&](const Document* open) { return open->documentName() != ToIString(item->name); };
+    const auto hasOtherName = [&](const Document* open) {
+        return open->documentName() != ToIString(item->name);
+    };
     // A version on its way brings its own name.
-    if (cached && !cached->isUploading() && std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
+    if (cached && !cached->isUploading() &&
+        std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
         Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
     if (isOwn)
         return;
@@ -136,7 +165,8 @@ TextCommandResult upgradeProjects(const TextCommandParameters& parameters) {
 
 const TextCommandFunction flag("Service", "Flag", "The service sends a flag with a new value.",
                                "Service.Flag <name> true|false|<text>", sendFlag);
-const TextCommandFunction upgrade("Service", "Upgrade", "News of the upgrade of the current hub's project types.",
+const TextCommandFunction upgrade("Service", "Upgrade",
+                                  "News of the upgrade of the current hub's project types.",
                                   "Service.Upgrade scheduled|completed", upgradeProjects);
 
 }  // namespace

@@ -32,14 +32,40 @@ private:
     HString eventType_, message_;
 };
 
+/// The types of the messages about a project.
+struct PushNotificationMessage {
+    /// A file has a new version.
+    static constexpr const char* WipContentAvailable = "WipContentAvailable";
+    /// Somebody has reserved or released a file.
+    static constexpr const char* CollaborationChanged = "CollaborationChanged";
+    static constexpr const char* LineagePropertiesChanged = "LineagePropertiesChanged";
+};
+
+/// News of the files in a project that somebody subscribed to.
+class PushSubscriberEvent : public Event {
+public:
+    PushSubscriberEvent(HString subscriberType, HString message)
+        : subscriberType_(std::move(subscriberType)), message_(std::move(message)) {}
+    const HString& getSubscriberType() const { return subscriberType_; }
+    /// {"message": [{"message": {"eventType", "name", "parentFolderUrn", "wipLineageUrn", "wipVersionUrn"}}]}
+    const HString& getMessage() const { return message_; }
+
+private:
+    HString subscriberType_, message_;
+};
+
 class PushSubscriberEventSite : public EventSite {
 public:
     virtual void smeltarL3EventReceived(SmeltarL3SubscriberEvent&) {}
+    virtual void pushNotificationReceived(PushSubscriberEvent&) {}
 };
 
 class PushSubscriberEventSource : public EventSource<PushSubscriberEventSite> {
 public:
     static PushSubscriberEventSource* get();
+    void fireReceived(PushSubscriberEvent& event) {
+        fire(&PushSubscriberEventSite::pushNotificationReceived, event);
+    }
     void fireReceived(SmeltarL3SubscriberEvent& event) {
         fire(&PushSubscriberEventSite::smeltarL3EventReceived, event);
     }
@@ -69,6 +95,7 @@ public:
 private:
     PushNotificationManager();
     void serviceChanged(LocalServiceEvent& event) override;
+    void tellProject(const LocalServiceEvent& event) const;
     void invited(const HString& invitationId);
     void itemChanged(const LocalServiceEvent& event) const;
 

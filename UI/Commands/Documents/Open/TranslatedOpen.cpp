@@ -1,5 +1,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -67,12 +68,17 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (markDirty)
         document->markDirty(true);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = isCloud && store ? store->fileByPath(path) : nullptr)
+    const auto file = isCloud && store ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    if (file)
         document->url(Ks::ToIString(file->versionUrn));
     Ku::SessionMgr::open(document);
     Ku::SessionMgr::documentSession(document)->activateDocument();
     Ks::DocumentEvent event(document, Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
+    if (file) {
+        Ks::NonVeltraCADDocumentEvent foreign(file->parentFolderUrn, file->lineageUrn);
+        Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
+    }
     return document;
 }
 
