@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
 #include <fcntl.h>
@@ -29,7 +30,7 @@ Status failure(const fs::path& file, int code) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsBase", key, english);
     };
-    const IString path = file.wstring();
+    const IString path = ToIString(file);
     switch (code) {
         case ENOSPC:
         case EDQUOT:

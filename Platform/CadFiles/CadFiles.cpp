@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Triangles.h"
 
@@ -67,7 +68,7 @@ extern "C" void readCadFile(const Ks::IString& path, std::vector<Ks::Triangles>&
     // What is wrong with a file is said in the window, not on the console.
     Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));
     try {
-        const Ks::IString extension = std::filesystem::path(path).extension().wstring();
+        const Ks::IString extension = Ks::ToIString(Ks::toPath(path).extension());
         const bool isIges = Ks::Strings::equalIgnoringCase(extension, L".igs") ||
                             Ks::Strings::equalIgnoringCase(extension, L".iges");
         STEPControl_Reader step;

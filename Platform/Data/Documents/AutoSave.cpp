@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -55,12 +56,12 @@ void write(const Record& record) {
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
     node["reference"] = record.isReference;
-    FileUtil::writeFile(recordOf(info.autoSavedFile), node.stringify(true));
+    FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
 Record read(const fs::path& copy) {
     const JSONNode node = readJSONFile(recordOf(copy));
-    return {{.autoSavedFile = copy.wstring(),
+    return {{.autoSavedFile = ToIString(copy),
              .oriSourceFile = node["original"].asIString(),
              .fileName = node["name"].asIString(),
              .fileNameWithExt = node["nameWithExtension"].asIString(),
@@ -151,7 +152,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     const IString extension = document->documentType()->extension();
     IString file = getAutoSavedFile(document);
     if (file.empty())
-        file = (folder / (UuidGenerator::generateRandomUuid() + ToHString(extension))).wstring();
+        file = ToIString(folder / (UuidGenerator::generateRandomUuid() + ToHString(extension)));
     AutoSaveEvent before(file, document, Event::before);
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
     Status status;
@@ -238,7 +239,7 @@ void AutoSaveController::forget(const Document* document) {
 }
 
 bool AutoSaveController::deleteARecoveryFile(const IString& file) {
-    const fs::path path = file;
+    const fs::path path = toPath(file);
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     std::error_code error;
     if (claimed_.contains(file) || !fs::equivalent(path.parent_path(), folder, error))

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
@@ -216,12 +217,12 @@ void refuseCycles(const Asset& asset) {
 
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
     Status own;
-    auto package = ZipPackage::open(path, own);
+    auto package = ZipPackage::open(toPath(path), own);
     if (package)
         return package;
     appLog(LogType::error, own.toString());
     std::error_code ignored;
-    status.addError(fs::exists(path, ignored)
+    status.addError(fs::exists(toPath(path), ignored)
                         ? text("DesignDamaged", "The file is damaged or no design: ") + path
                         : text("DesignMissing", "There is no such file: ") + path,
                     "DAMAGED");
@@ -250,10 +251,10 @@ HString previewOf(const Asset& asset, const HString& folder) {
     const Document* document = asset.document();
     const TemporaryFile picture(".png");
     if (document->isOpen() && !document->isNoGraphics() &&
-        asset.adapter()->saveThumbnail(picture.path().wstring(), false))
+        asset.adapter()->saveThumbnail(ToIString(picture.path()), false))
         return FileUtil::readTextFile(picture.path()).value_or(HString());
     Status ignored;
-    const auto package = document->isOnDisk() ? ZipPackage::open(document->path(), ignored) : nullptr;
+    const auto package = document->isOnDisk() ? ZipPackage::open(toPath(document->path()), ignored) : nullptr;
     const ZipPart* part = package ? package->getRoot()->getPart(folder + "/Previews/small.png") : nullptr;
     return part ? part->read(ignored) : HString();
 }
@@ -285,7 +286,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
-    const auto package = ZipPackage::create(path);
+    const auto package = ZipPackage::create(toPath(path));
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
                   {"softwareVersion", SoftwareVersion::versionInfo().number()},

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -35,10 +36,10 @@ static Document* first(const std::vector<Document*>& documents) {
 Document* DocumentMgr::document(const IString& path) const {
     if (path.empty())
         return nullptr;
-    const auto normal = std::filesystem::path(path).lexically_normal();
+    const auto normal = toPath(path).lexically_normal();
     return first(select(documents_, [&](const Document& document) {
         return !document.path().empty() &&
-               std::filesystem::path(document.path()).lexically_normal() == normal;
+               toPath(document.path()).lexically_normal() == normal;
     }));
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Base/Zip.h"
@@ -88,7 +89,7 @@ protected:
     }
 
     static HString contentOf(const IString& path, Status& status) {
-        auto content = FileUtil::readTextFile(path);
+        auto content = FileUtil::readTextFile(toPath(path));
         if (!content)
             status.addError(
                 StringTable::getLocalizedString("Platform", "FileUnreadable", "The file can't be read: ") +
@@ -155,7 +156,7 @@ private:
             }
         }
         std::memcpy(content.data() + header, &count, sizeof count);
-        return FileUtil::writeFile(path, content);
+        return FileUtil::writeFile(toPath(path), content);
     }
 };
 
@@ -212,7 +213,7 @@ private:
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, next += 3)
                 text << "f " << next << ' ' << next + 1 << ' ' << next + 2 << '\n';
         }
-        return FileUtil::writeFile(path, text.str());
+        return FileUtil::writeFile(toPath(path), text.str());
     }
 };
 
@@ -286,7 +287,7 @@ private:
     }
 
     std::vector<Triangles> solidsFrom(const IString& path, Status& status) const override {
-        const auto package = ZipPackage::open(path, status);
+        const auto package = ZipPackage::open(toPath(path), status);
         const ZipPart* part = package ? package->getRoot()->getPart(model) : nullptr;
         XMLDocument document;
         Reading reading;
@@ -343,7 +344,7 @@ private:
         }
         XMLDocument whole;
         whole.setRoot(root);
-        const auto package = ZipPackage::create(path);
+        const auto package = ZipPackage::create(toPath(path));
         package->getRoot()->addPart("[Content_Types].xml", contentTypes);
         package->getRoot()->addPart("_rels/.rels", relations);
         package->getRoot()->addPart(model, whole.formattedXml());

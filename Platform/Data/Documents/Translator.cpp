@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Translator.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -27,7 +28,7 @@ const std::vector<Translator*>& Translator::translators() {
 }
 
 bool Translator::reads(const IString& path) const {
-    const IString extension = fs::path(path).extension().wstring();
+    const IString extension = ToIString(toPath(path).extension());
     std::wistringstream patterns(extensions_);
     for (IString pattern; std::getline(patterns, pattern, L';');) {
         if (!extension.empty() && Strings::equalIgnoringCase(pattern, L"*" + extension))
@@ -40,15 +41,15 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = options.fileName();
-    if (!read(file.wstring(), document->activeAsset(), status)) {
+    const fs::path file = toPath(options.fileName());
+    if (!read(ToIString(file), document->activeAsset(), status)) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +
-                            file.wstring());
+                            ToIString(file));
         return nullptr;
     }
-    document->setDocumentNameSilently(file.stem().wstring());
+    document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
     return DocumentMgr::get()->addNew(document);
 }

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Shapes.h"
@@ -10,9 +11,9 @@ using namespace Ks;
 namespace {
 
 Document* import(const std::filesystem::path& file, Status& status) {
-    const Translator* translator = TranslatorFileRecognizer().translator(file.wstring());
+    const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
     const auto options = translator->createOpenOptions();
-    options->fileName(file.wstring());
+    options->fileName(ToIString(file));
     return translator->open(*options, {}, status);
 }
 
@@ -32,8 +33,8 @@ TEST_P(Translators, WriteWhatTheyReadBack) {
     adapter->insert(part, adapter->rootComponent(), {})->isVisible(false);
 
     const auto file = Tests::newFolder() / (std::string("Größe") + GetParam());
-    const Translator* translator = TranslatorFileRecognizer().translator(file.wstring());
-    ASSERT_TRUE(translator->save(design->activeAsset(), file.wstring(), status))
+    const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
+    ASSERT_TRUE(translator->save(design->activeAsset(), ToIString(file), status))
         << ToHString(status.toString());
     const Document* again = import(file, status);
     ASSERT_TRUE(again) << ToHString(status.toString());

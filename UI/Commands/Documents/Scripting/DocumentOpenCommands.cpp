@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -27,15 +28,15 @@ bool isThere(const fs::path& path) {
 
 CommandContext withPath(const fs::path& path) {
     CommandContext context = CommandContext::emptyContext();
-    context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+    context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
     context.executeImmediately(true);
     return context;
 }
 
 /// A bare name may also mean a file of the folder that was used last.
 fs::path findFile(const Ks::IString& name) {
-    const fs::path inLast = fs::path(UIBaseOptionGroup::get()->lastDirectory()) / name;
-    return !isThere(name) && isThere(inLast) ? inLast : fs::path(name);
+    const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(name);
+    return !isThere(Ks::toPath(name)) && isThere(inLast) ? inLast : Ks::toPath(name);
 }
 
 Result openFromProject(const Ks::HString& urn) {
@@ -50,7 +51,7 @@ Result openFromProject(const Ks::HString& urn) {
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document =
-        Ks::DocumentMgr::get()->open(file.generic_wstring(), noUI, noGraphics, status);
+        Ks::DocumentMgr::get()->open(Ks::ToIString(file), noUI, noGraphics, status);
     if (document && noUI)
         document->activeAsset()->fullyInitializeIfNeeded(status);
     if (status.isError() || !document)
@@ -73,12 +74,12 @@ Result openDocument(const Parameters& parameters) {
         return openFromProject(Ks::ToHString(parameters[0]));
     const fs::path file = findFile(parameters[0]);
     if (!isThere(file)) {
-        appLog(Ks::LogType::error, L"rootPath: " + file.generic_wstring() + L" path: " + parameters[0] +
+        appLog(Ks::LogType::error, L"rootPath: " + Ks::ToIString(file) + L" path: " + parameters[0] +
                                        L" lastDir: " + UIBaseOptionGroup::get()->lastDirectory());
-        return {1, L"Filename not found: " + file.generic_wstring()};
+        return {1, L"Filename not found: " + Ks::ToIString(file)};
     }
     if (!parameters.hasFlag("NoChangeMRU"))
-        UIBaseOptionGroup::get()->lastDirectory(file.parent_path().generic_wstring());
+        UIBaseOptionGroup::get()->lastDirectory(Ks::ToIString(file.parent_path()));
 
     const bool noUI = parameters.hasFlag("NoUI"), noGraphics = parameters.hasFlag("NoGraphics");
     auto* const store = Ks::CloudService::CloudFileStore::get();
@@ -114,10 +115,10 @@ Result createDocument(const Parameters& parameters) {
 Result newDesignFromLocal(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no input path"};
-    if (!isThere(parameters[0]))
+    if (!isThere(Ks::toPath(parameters[0])))
         return {1, L"Filename not found"};
-    CommandContext context = withPath(parameters[0]);
-    context.addArgument("DisplayName", fs::path(parameters[0]).stem().generic_wstring());
+    CommandContext context = withPath(Ks::toPath(parameters[0]));
+    context.addArgument("DisplayName", Ks::ToIString(Ks::toPath(parameters[0]).stem()));
     const CommandRun run(L"NewFromLocalCommand", context);
     return run.document() ? Result() : run.documentResult(L"Failed to create the design.");
 }
