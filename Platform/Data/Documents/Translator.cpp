@@ -1,9 +1,11 @@
 #include "Platform/Data/Documents/Translator.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshPreparer.h"
 
 namespace fs = std::filesystem;
 
@@ -41,8 +43,23 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = toPath(options.fileName());
-    if (!read(ToIString(file), document->activeAsset(), status)) {
+    const fs::path file = options.fileName();
+    const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
+                          ToIString(file.filename().string());
+    bool translated = false;
+    Status own;
+    const bool wanted = LongWork::run(title, [&](Progress&) {
+        constexpr double readingPart = 0.6;
+        {
+            const Progress::Step step(0, readingPart);
+            translated = read(options.fileName(), document->activeAsset(), own);
+        }
+        const Progress::Step step(readingPart, 1);
+        if (translated)
+            MeshPreparer::prepareAll(*document);
+    });
+    status += wanted ? own : LongWork::cancelled();
+    if (!translated || !wanted) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +
