@@ -55,9 +55,11 @@ void Script::run(const Ks::IString& line) {
     line_ = line.substr(mayFail_ ? 1 : 0);
     const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line_);
     if (result.code != 0)
-        fail(result.message);
-    else if (!result.message.empty())
+        return fail(result.message);
+    if (!result.message.empty())
         std::cout << Ks::ToHString(result.message) << std::endl;
+    if (const Ks::IString warning = result.status.toString(); result.status.isWarning() && warning != result.message)
+        std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(warning) << std::endl;
 }
 
 void Script::fail(const Ks::IString& message) {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 
@@ -39,11 +40,11 @@ bool Translator::reads(const IString& path) const {
     return false;
 }
 
-Document* Translator::open(const TranslatorOptions& options, const TranslatorContext&, Status& status) const {
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = options.fileName();
+    const fs::path file = toPath(options.fileName());
     const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                           ToIString(file.filename().string());
     bool translated = false;
@@ -52,7 +53,8 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
         constexpr double readingPart = 0.6;
         {
             const Progress::Step step(0, readingPart);
-            translated = read(options.fileName(), document->activeAsset(), own);
+            translated = read(options.fileName(), document->activeAsset(), own) &&
+ (own += DesignLimits::check(*document->activeAsset(), options.fileName())).isOk();
         }
         const Progress::Step step(readingPart, 1);
         if (translated)
@@ -68,6 +70,8 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     }
     document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
+    document->isNoUI(context.noUI());
+    document->isNoGraphics(context.noGraphics());
     return DocumentMgr::get()->addNew(document);
 }
 

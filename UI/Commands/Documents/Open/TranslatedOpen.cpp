@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
@@ -64,6 +65,11 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (!document)
         return nullptr;
 
+    if (status.isWarning()) {
+        Ks::NotificationStore::get()->createNotification({.type = Ks::NotificationInfo::warning,
+                                                          .presentation = Ks::NotificationInfo::stickyToast,
+                                                          .message = Ks::Strings::sanitizeName(status.toString())});
+    }
     document->isCloud(isCloud);
     if (markDirty)
         document->markDirty(true);
