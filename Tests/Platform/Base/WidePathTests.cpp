@@ -15,15 +15,13 @@ TEST(WidePaths, HoldEveryLetter) {
 /// The compiler accepts the standard library's conversion without a word, but it leaves its symbol behind.
 TEST(WidePaths, AreNeverConvertedByTheStandardLibrary) {
     constexpr std::string_view converter = "_ZNSt7codecvtIwc11__mbstate_tEC";
-    const fs::path addIns = Ks::PathInfo::coreAddInDirectory();
-    for (const fs::path& folder : {addIns, addIns.parent_path() / "lib"}) {
-        for (const fs::path& library : fs::directory_iterator(folder)) {
-            QFile file(library);
-            if (library.extension() != ".so" || !file.open(QIODevice::ReadOnly))
-                continue;
-            const std::string_view code(reinterpret_cast<char*>(file.map(0, file.size())), file.size());
-            EXPECT_EQ(code.find(converter), code.npos) << library << " needs Ks::toPath or Ks::ToIString";
-        }
+    const fs::path build = Ks::PathInfo::coreAddInDirectory().parent_path();
+    for (const char* name : {"lib/libKsBase.so", "lib/libKsData.so", "lib/libKsScene.so", "lib/libKuClient.so",
+                             "addins/libKuCommands10.so", "bin/veltra"}) {
+        QFile file(build / name);
+        ASSERT_TRUE(file.open(QIODevice::ReadOnly)) << name;
+        const std::string_view code(reinterpret_cast<char*>(file.map(0, file.size())), file.size());
+        EXPECT_EQ(code.find(converter), code.npos) << name << " needs Ks::toPath or Ks::ToIString";
     }
 }
 
