@@ -235,7 +235,7 @@ int versionNumFromVersionURI(std::string_view version) {
 // Copies of references lie at …/XRefs/<folder of the top-level design>/<file>.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
-    return folder.parent_path().filename() == xRefFolderName ? ToIString(folder) : IString();
+    return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();
 }
 
 bool isReferencedFilePath(const IString& path) {

@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -146,6 +147,7 @@ public:
 
 private:
     static QString text(const char* key, const char* english) { return localizedQString(key, english); }
+    const Ks::OperationInterrupter interrupter_;
     bool cancelled_ = false;
     QTimer delay_;
 };

@@ -86,7 +86,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
     if (files.empty())
         return {0, L"No corrupt data found!"};
     if (repair)
-        clearReferences(cache / Ks::LinkUtility::xRefFolderName);
+        clearReferences(cache / Ks::toPath(Ks::LinkUtility::xRefFolderName));
     const Ks::IString outcome = repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and "
                                          L"save new version. \n Note: Please "
                                          L"recreate required flat pattern."
