@@ -65,7 +65,9 @@ std::vector<Ks::IString> linesToExecute() {
 }  // namespace
 
 Program::Program(int& count, char** arguments)
-    : count_(count), arguments_(arguments), automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
+    : count_(count),
+      arguments_(arguments),
+      automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
     waitForPredecessor();
@@ -118,7 +120,8 @@ bool Program::openData() {
     if (status.isWarning()) {
         std::cerr << Ks::ToHString(status.toString()) << std::endl;
         Ks::Application::get()->tasks()->add(
-            [status] { Ku::MessageBox::warning(Ks::Strings::sanitizeName(status.toString())); }, "DataWarning");
+            [status] { Ku::MessageBox::warning(Ks::Strings::sanitizeName(status.toString())); },
+            "DataWarning");
     }
     Ks::ServiceServer::get()->address();
     return true;

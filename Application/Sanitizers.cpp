@@ -12,8 +12,8 @@ extern "C" const char* __lsan_default_options() {
     return "print_suppressions=0";
 }
 
-/// The web engine keeps some objects for ever, as do fontconfig and D-Bus. Python has memory of its own, into which the leak
-/// check can't see.
+/// The web engine keeps some objects for ever, as do fontconfig and D-Bus. Python has memory of its own, into
+/// which the leak check can't see.
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libQt6WebEngineCore\nleak:libQt6Qml\nleak:libfontconfig\nleak:libdbus-1\nleak:libpython3\n";
 }

@@ -144,7 +144,8 @@ fs::path TemporaryFile::generate(std::string_view name, std::string_view extensi
         safe += (extension.front() == '.' ? "" : ".") + HString(extension);
     // Temporary files hold designs and pictures of them: other users can't enter this folder.
     static const QTemporaryDir folder(QDir::tempPath() + "/veltra-XXXXXX");
-    return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) / safe;
+    return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) /
+           safe;
 }
 
 namespace {

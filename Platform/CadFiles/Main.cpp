@@ -1,8 +1,8 @@
 // veltra-cad-reader FILE FOLDER
 //
-// Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from 0,
-// and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Any other end
-// than status 0 means that the file is damaged.
+// Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from
+// 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Any
+// other end than status 0 means that the file is damaged.
 
 #include "Platform/CadFiles/Tessellation.h"
 #include "Platform/Data/Documents/MeshFile.h"
@@ -93,7 +93,8 @@ int main(int count, char** arguments) {
     const bool isIges = ::strncasecmp(file.extension().c_str(), ".ig", 3) == 0;
     bool translated = false;
     try {
-        translated = isIges ? translate(IGESControl_Reader(), file, folder) : translate(STEPControl_Reader(), file, folder);
+        translated = isIges ? translate(IGESControl_Reader(), file, folder)
+                            : translate(STEPControl_Reader(), file, folder);
     } catch (...) {
         // The library's exceptions have no common base with the standard ones.
     }

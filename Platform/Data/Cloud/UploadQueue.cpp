@@ -71,7 +71,8 @@ bool isWhole(const QueueItem& item) {
 void rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
-    const auto content = std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    const auto content =
+        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
         return;
     fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
@@ -87,7 +88,9 @@ void rescue(const fs::path& entry) {
         "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
         "save it into its project again: ");
     Application::get()->tasks()->add(
-        [message = text + Strings::sanitizeName(ToIString(kept))] { CloudFileStore::fireErrorMessage(message); },
+        [message = text + Strings::sanitizeName(ToIString(kept))] {
+            CloudFileStore::fireErrorMessage(message);
+        },
         "Rescued upload");
 }
 

@@ -104,8 +104,9 @@ protected:
 /// Offered where the reader is there.
 std::unique_ptr<CadTranslator> offer(const char* identifier, const wchar_t* name, const wchar_t* extensions) {
     std::error_code ignored;
-    return fs::exists(readerProgram(), ignored) ? std::make_unique<CadTranslator>(identifier, name, extensions)
-                                                : nullptr;
+    return fs::exists(readerProgram(), ignored)
+               ? std::make_unique<CadTranslator>(identifier, name, extensions)
+               : nullptr;
 }
 
 const auto step = offer("STEPTranslator", L"STEP Files", L"*.step;*.stp");

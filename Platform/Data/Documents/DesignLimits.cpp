@@ -20,10 +20,13 @@ struct Breach {
     const char *key, *english, *code = "LIMIT";
 };
 constexpr Breach endless{"DesignDamaged", "The file is damaged or no design: ", "DAMAGED"};
-constexpr Breach tooDeep{"DesignTooDeep", "The design can't be opened, since its components are nested too deeply: "};
-constexpr Breach tooMany{"DesignTooLarge", "The design can't be opened, since it shows more than a million objects: "};
-constexpr Breach tooFar{"DesignTooFar",
-                        "The design can't be opened, since parts of it lie more than 10,000 km from its origin: "};
+constexpr Breach tooDeep{"DesignTooDeep",
+                         "The design can't be opened, since its components are nested too deeply: "};
+constexpr Breach tooMany{"DesignTooLarge",
+                         "The design can't be opened, since it shows more than a million objects: "};
+constexpr Breach tooFar{
+    "DesignTooFar",
+    "The design can't be opened, since parts of it lie more than 10,000 km from its origin: "};
 
 /// Of an object with everything inside it.
 struct Size {
@@ -108,8 +111,8 @@ Status check(const Asset& asset, const IString& path) {
             survey.measure(*entity, 0);
         return {};
     } catch (const Breach& breach) {
-        return StatusCode::makeError(StringTable::getLocalizedString("Platform", breach.key, breach.english) + path,
-                                     breach.code);
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("Platform", breach.key, breach.english) + path, breach.code);
     }
 }
 

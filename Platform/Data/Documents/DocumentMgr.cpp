@@ -40,8 +40,7 @@ Document* DocumentMgr::document(const IString& path) const {
         return nullptr;
     const auto normal = toPath(path).lexically_normal();
     return first(select(documents_, [&](const Document& document) {
-        return !document.path().empty() &&
-               toPath(document.path()).lexically_normal() == normal;
+        return !document.path().empty() && toPath(document.path()).lexically_normal() == normal;
     }));
 }
 

@@ -49,7 +49,8 @@ Number numberFrom(std::string_view word) {
 /// Some programs write the decimal comma of their user's language.
 double decimalFrom(std::string_view word) {
     const auto comma = word.find(',');
-    return comma == word.npos ? numberFrom<double>(word) : numberFrom<double>(HString(word).replace(comma, 1, "."));
+    return comma == word.npos ? numberFrom<double>(word)
+                              : numberFrom<double>(HString(word).replace(comma, 1, "."));
 }
 
 /// What lies beyond the limit stays beyond it, but within the range of a float.
@@ -137,7 +138,8 @@ void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
     }
     const auto isEar = [&](std::size_t a, std::size_t b, std::size_t c) {
         return turn(a, b, c) >= 0 && std::ranges::none_of(inward, [&](std::size_t p) {
-                   const bool isCorner = outline[p] == outline[a] || outline[p] == outline[b] || outline[p] == outline[c];
+                   const bool isCorner =
+                       outline[p] == outline[a] || outline[p] == outline[b] || outline[p] == outline[c];
                    return !isCorner && turn(a, b, p) >= 0 && turn(b, c, p) >= 0 && turn(c, a, p) >= 0;
                });
     };
@@ -210,9 +212,10 @@ private:
     }
 
     static double centimetresIn(const HString& unit) {
-        static const std::map<HString, double> units{{"", millimetre}, {"micron", 0.0001}, {"millimeter", millimetre},
-                                                     {"centimeter", 1}, {"inch", 2.54},    {"foot", 30.48},
-                                                     {"meter", 100}};
+        static const std::map<HString, double> units{
+            {"", millimetre},  {"micron", 0.0001}, {"millimeter", millimetre},
+            {"centimeter", 1}, {"inch", 2.54},     {"foot", 30.48},
+            {"meter", 100}};
         require(units.contains(unit));
         return units.at(unit);
     }
@@ -240,7 +243,8 @@ private:
         const DrGeMatrix3d place = around * transformFrom(reference["transform"]);
         for (const XMLNode& component : found->second.child("components").getChildren("component"))
             add(component, part, place, depth + 1);
-        solids_.push_back({ToIString(found->second["name"].value()), cornersOf(found->second.child("mesh"), place)});
+        solids_.push_back(
+            {ToIString(found->second["name"].value()), cornersOf(found->second.child("mesh"), place)});
     }
 
     std::vector<Corner> cornersOf(const XMLNode& mesh, const DrGeMatrix3d& place) {
@@ -252,7 +256,8 @@ private:
 
         std::vector<Corner> points, corners;
         for (const XMLNode& vertex : vertices)
-            points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()), decimalFrom(vertex["y"].value()),
+            points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
+                                                          decimalFrom(vertex["y"].value()),
                                                           decimalFrom(vertex["z"].value())}));
         // A mirror would turn the solid inside out.
         const bool mirrored = place.determinant() < 0;
@@ -303,7 +308,8 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
         return solids;
     auto& corners = solids.back().corners;
     corners.resize(corners.size() / 3 * 3);
-    status.addWarning(text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
+    status.addWarning(
+        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
     return solids;
 }
 

@@ -40,7 +40,8 @@ bool Translator::reads(const IString& path) const {
     return false;
 }
 
-Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const {
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context,
+                           Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
@@ -54,7 +55,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
         {
             const Progress::Step step(0, readingPart);
             translated = read(options.fileName(), document->activeAsset(), own) &&
- (own += DesignLimits::check(*document->activeAsset(), options.fileName())).isOk();
+                         (own += DesignLimits::check(*document->activeAsset(), options.fileName())).isOk();
         }
         const Progress::Step step(readingPart, 1);
         if (translated)

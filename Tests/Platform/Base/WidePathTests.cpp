@@ -1,5 +1,5 @@
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -16,8 +16,8 @@ TEST(WidePaths, HoldEveryLetter) {
 TEST(WidePaths, AreNeverConvertedByTheStandardLibrary) {
     constexpr std::string_view converter = "_ZNSt7codecvtIwc11__mbstate_tEC";
     const fs::path build = Ks::PathInfo::coreAddInDirectory().parent_path();
-    for (const char* name : {"lib/libKsBase.so", "lib/libKsData.so", "lib/libKsScene.so", "lib/libKuClient.so",
-                             "addins/libKuCommands10.so", "bin/veltra"}) {
+    for (const char* name : {"lib/libKsBase.so", "lib/libKsData.so", "lib/libKsScene.so",
+                             "lib/libKuClient.so", "addins/libKuCommands10.so", "bin/veltra"}) {
         QFile file(build / name);
         ASSERT_TRUE(file.open(QIODevice::ReadOnly)) << name;
         const std::string_view code(reinterpret_cast<char*>(file.map(0, file.size())), file.size());

@@ -22,7 +22,8 @@ struct Draft {
     /// Wraps the part in `levels` components, each with `copies` instances of the next.
     Draft& nest(int levels, int copies, const DrGeMatrix3d& place = {}) {
         for (int level = 1; level <= levels; ++level) {
-            Comp::Component* const outer = level == levels ? adapter->rootComponent() : adapter->newComponent(L"Level");
+            Comp::Component* const outer =
+                level == levels ? adapter->rootComponent() : adapter->newComponent(L"Level");
             for (int i = 0; i < copies; ++i)
                 adapter->insert(part, outer, place);
             part = outer;
@@ -39,7 +40,8 @@ struct Draft {
     }
 
     AssetType* const type = AssetTypeMgr::get()->assetType(veltraAssetType);
-    const StrongRef<Document> document = DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
+    const StrongRef<Document> document =
+        DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
     Asset* const asset = document->activeAsset();
     const Comp::ComponentAssetAdapter* const adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
     Comp::Component* part = adapter->newComponent(L"Part");
@@ -65,9 +67,11 @@ HString refusalOf(const fs::path& file) {
 TEST(DesignLimits, RefuseWhatCouldNotBeShownAndNothingElse) {
     EXPECT_THAT(refusalOf(Draft().nest(3000, 1).save("deep.v3d")), HasSubstr("nested too deeply"));
     EXPECT_THAT(refusalOf(Draft().nest(30, 2).save("doubled.v3d")), HasSubstr("a million objects"));
-    EXPECT_THAT(refusalOf(Draft().nest(5, 1, DrGeMatrix3d::scaling(1e5)).save("grown.v3d")), HasSubstr("10,000 km"));
+    EXPECT_THAT(refusalOf(Draft().nest(5, 1, DrGeMatrix3d::scaling(1e5)).save("grown.v3d")),
+                HasSubstr("10,000 km"));
     for (const char* name : {"far.stl", "far.obj", "far.3mf"})
-        EXPECT_THAT(refusalOf(Draft().nest(1, 1, DrGeMatrix3d::scaling(1e25)).save(name)), HasSubstr("10,000 km"));
+        EXPECT_THAT(refusalOf(Draft().nest(1, 1, DrGeMatrix3d::scaling(1e25)).save(name)),
+                    HasSubstr("10,000 km"));
     EXPECT_EQ(refusalOf(Draft().nest(60, 1, DrGeMatrix3d::rotation(0.8, {1, 1, 1})).save("turned.v3d")), "");
 }
 
@@ -114,8 +118,10 @@ TEST_P(RandomDamage, EndsInADesignOrAMessage) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, RandomDamage,
-                         testing::Values("Blocks.v3d", "Blocks.stl", "Wedge.stl", "Blocks.obj", "Blocks.3mf", "Sector.step",
-                                         "Sector.igs"),
-                         [](const auto& info) { return toQString(info.param).replace('.', '_').toStdString(); });
+                         testing::Values("Blocks.v3d", "Blocks.stl", "Wedge.stl", "Blocks.obj", "Blocks.3mf",
+                                         "Sector.step", "Sector.igs"),
+                         [](const auto& info) {
+                             return toQString(info.param).replace('.', '_').toStdString();
+                         });
 
 }  // namespace

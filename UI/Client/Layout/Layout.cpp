@@ -112,7 +112,8 @@ Layout* Layout::load(const Ks::IString& path, const Ks::IString& filter) {
 Ks::IString Layout::loadVersion(const Ks::IString& path) {
     Ks::XMLDocument document;
     Ks::Status status;
-    return document.load(Ks::toPath(path), status) ? Ks::ToIString(document.root()["version"].value()) : Ks::IString();
+    return document.load(Ks::toPath(path), status) ? Ks::ToIString(document.root()["version"].value())
+                                                   : Ks::IString();
 }
 
 Layout* Layout::restore(const Ks::IString& path, const Ks::IString& version) {
@@ -124,7 +125,8 @@ Layout* Layout::restore(const Ks::IString& path, const Ks::IString& version) {
         return layout.release();
     const std::filesystem::path aside = Ks::toPath(path + L".unusable");
     std::filesystem::rename(Ks::toPath(path), aside, error);
-    appLog(Ks::LogType::warning, L"The last layout is of no use now. It was put aside as " + Ks::ToIString(aside));
+    appLog(Ks::LogType::warning,
+           L"The last layout is of no use now. It was put aside as " + Ks::ToIString(aside));
     return nullptr;
 }
 

@@ -80,7 +80,8 @@ Ks::IString CDEMgr::toJsonString(const Ks::IString& filter) const {
 }
 
 Ks::Status CDEMgr::saveToLocalCache() const {
-    const Ks::Status status = Ks::FileUtil::writeFile(Ks::toPath(getLocalCacheFile()), Ks::ToHString(toJsonString({})));
+    const Ks::Status status =
+        Ks::FileUtil::writeFile(Ks::toPath(getLocalCacheFile()), Ks::ToHString(toJsonString({})));
     if (status.isError())
         Ks::appLog(Ks::LogType::warning,
                    L"Exception when save CDE config to local file: " + status.toString());

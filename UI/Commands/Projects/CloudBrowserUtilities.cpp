@@ -149,8 +149,11 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
     // Drawings are copied by the same queue that takes the design.
-    Ks::waitFor([&] { return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path)); },
-                300'000);
+    Ks::waitFor(
+        [&] {
+            return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
+        },
+        300'000);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,

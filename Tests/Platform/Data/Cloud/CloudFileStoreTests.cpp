@@ -237,7 +237,8 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
         store->stopUploadThreads();
         save(path, content);
         const auto queued = store->getAllQueuedFiles().back();
-        for (const fs::path& file : {queued.uploadPath.parent_path() / "entry.json", path.parent_path() / "item.json"})
+        for (const fs::path& file :
+             {queued.uploadPath.parent_path() / "entry.json", path.parent_path() / "item.json"})
             Ks::FileUtil::writeFile(file, Tests::damaged(*Ks::FileUtil::readTextFile(file), seed));
         store->authenticate();
         Tests::waitUntil([&] { return !store->isUploading(); });

@@ -132,7 +132,8 @@ endsolid)";
 }
 
 TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
-    const std::string facet = "facet\nouter loop\nvertex 0 0 0\nvertex 10 0 0\nvertex 0 20 0\nendloop\nendfacet\n";
+    const std::string facet =
+        "facet\nouter loop\nvertex 0 0 0\nvertex 10 0 0\nvertex 0 20 0\nendloop\nendfacet\n";
     const std::string shapeOfL = "v 20 10 0\nv 10 10 0\nv 10 20 0\nv 0 20 0\nv 0 0 0\nv 20 0 0\n";
     const struct {
         const char* name;
@@ -156,7 +157,9 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         double area = 0;
         if (const Document* document = import(file, status)) {
             const auto mesh = bodiesOf(document).at(0)->mesh();
-            const auto at = [&](auto i) { return DrGePoint3d{mesh->points[i][0], mesh->points[i][1], mesh->points[i][2]}; };
+            const auto at = [&](auto i) {
+                return DrGePoint3d{mesh->points[i][0], mesh->points[i][1], mesh->points[i][2]};
+            };
             for (const auto& [a, b, c] : mesh->triangles)
                 area += (at(b) - at(a)).crossProduct(at(c) - at(a)).length() / 2;
         }
@@ -186,10 +189,13 @@ TEST(Translators, FindTheModelOfA3mfByItsRelations) {
 TEST(Translators, SurviveStepFilesThatCrashTheirReader) {
     if (!TranslatorFileRecognizer().translator(L"part.stp"))
         GTEST_SKIP() << "this program was built without the library for exact geometry";
-    const QByteArray sound = QByteArray::fromStdString(*FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step"));
+    const QByteArray sound =
+        QByteArray::fromStdString(*FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step"));
     for (const char* entity : {"VERTEX_POINT", "CARTESIAN_POINT", "PLANE"}) {
         const auto file = Tests::newFolder() / "misspelt.step";
-        FileUtil::writeFile(file, QByteArray(sound).replace(sound.indexOf(QByteArray("= ") + entity), 3, "= X").toStdString());
+        FileUtil::writeFile(
+            file,
+            QByteArray(sound).replace(sound.indexOf(QByteArray("= ") + entity), 3, "= X").toStdString());
         Status status;
         import(file, status);
         EXPECT_TRUE(status.isError() || status.isWarning()) << entity;

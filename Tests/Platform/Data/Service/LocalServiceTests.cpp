@@ -226,7 +226,8 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
-/// What may happen to the database while the program doesn't run. `older` knows only the first of two versions.
+/// What may happen to the database while the program doesn't run. `older` knows only the first of two
+/// versions.
 TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     namespace fs = std::filesystem;
     const fs::path database = folder / "service.db", backups = Tests::newFolder();

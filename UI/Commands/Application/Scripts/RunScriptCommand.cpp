@@ -37,8 +37,8 @@ void chooseAndRun(const CommandContext& context) {
     Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
     if (path.empty()) {
         FileDialog::getSpecialFilenameForOpen(
-            L"Python files (*.py)", path, context, Ks::ToIString(Ks::PathInfo::scriptsDirectory()),
-            "Scripts", localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
+            L"Python files (*.py)", path, context, Ks::ToIString(Ks::PathInfo::scriptsDirectory()), "Scripts",
+            localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
     }
     if (!path.empty())
         Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");

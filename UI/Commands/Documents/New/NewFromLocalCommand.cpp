@@ -58,8 +58,7 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
         status.addError(formatted("NewFromLocal-FileNotFound", "Could not find the file %1%", path));
         return;
     }
-    fileType_ =
-        Ks::toQString(Ks::ToIString(Ks::toPath(path).extension())).mid(1).toUpper().toStdWString();
+    fileType_ = Ks::toQString(Ks::ToIString(Ks::toPath(path).extension())).mid(1).toUpper().toStdWString();
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);

@@ -5,8 +5,8 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/OperationInterrupter.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -195,9 +195,9 @@ bool download(AttachmentOpening& opening, bool offline) {
     }
     std::error_code error;
     if (!std::filesystem::exists(opening.path, error)) {
-        fail(opening.status,
-             localizedString("CyclonCantFindDownloadedFile",
-                             "Cannot find downloaded file. Expected filepath: %1%", Ks::ToIString(opening.path)));
+        fail(opening.status, localizedString("CyclonCantFindDownloadedFile",
+                                             "Cannot find downloaded file. Expected filepath: %1%",
+                                             Ks::ToIString(opening.path)));
         return false;
     }
     return true;
@@ -208,7 +208,8 @@ Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
          Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
         if (!Ks::LinkUtility::isReferencedFilePath(document->path()) && !document->isReadOnlyOnDisk() &&
-            !document->openedForReference() && CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
+            !document->openedForReference() &&
+            CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
             return document;
     }
     return nullptr;
@@ -338,10 +339,11 @@ void tellDataPanel(const Ks::Document& document) {
 void makeThumbnail(const Ks::Document& document) {
     const auto picture = Ks::toPath(document.path()).replace_extension("png");
     std::error_code error;
-    if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) && !std::filesystem::exists(picture, error))
+    if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) &&
+        !std::filesystem::exists(picture, error))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(Ks::ToIString(picture)) + L" " +
-                                                               Ks::Strings::quote(document.path()));
+                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
+                                                               L" " + Ks::Strings::quote(document.path()));
 }
 
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {

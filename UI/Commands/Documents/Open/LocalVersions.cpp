@@ -51,7 +51,8 @@ bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
         return false;
     for (const auto& [id, queued] : store->getQueuedFileList()) {
         const bool same = queued.oriDocFilePath == Ks::toPath(path);
-        if (!same && !(exists(queued.oriDocFilePath) && isOtherVersion(*store, queued.oriDocFilePath, Ks::toPath(path))))
+        if (!same && !(exists(queued.oriDocFilePath) &&
+                       isOtherVersion(*store, queued.oriDocFilePath, Ks::toPath(path))))
             continue;
         localFile = Ks::ToIString(queued.oriDocFilePath);
         return same || userWants(queued);

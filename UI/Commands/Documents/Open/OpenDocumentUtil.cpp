@@ -193,7 +193,8 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
 void makeThumbnail(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto picture = Ks::toPath(path).replace_extension("png");
-    if (store && store->isCloudFile(Ks::toPath(path)) && Ks::OfflineFileCache::get()->isOffline() && !exists(picture))
+    if (store && store->isCloudFile(Ks::toPath(path)) && Ks::OfflineFileCache::get()->isOffline() &&
+        !exists(picture))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
                                                                Ks::Strings::quote(Ks::ToIString(picture)));
 }

@@ -159,8 +159,8 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
     Ks::Status status;
     std::error_code ignored;
     if (std::filesystem::exists(file.localPath, ignored)) {
-        OpenDocumentUtil::openDocument(Ks::ToIString(file.localPath), file.displayName(), status, true, &context,
-                                       this);
+        OpenDocumentUtil::openDocument(Ks::ToIString(file.localPath), file.displayName(), status, true,
+                                       &context, this);
         return;
     }
     MessageBox box;

@@ -66,9 +66,10 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         return nullptr;
 
     if (status.isWarning()) {
-        Ks::NotificationStore::get()->createNotification({.type = Ks::NotificationInfo::warning,
-                                                          .presentation = Ks::NotificationInfo::stickyToast,
-                                                          .message = Ks::Strings::sanitizeName(status.toString())});
+        Ks::NotificationStore::get()->createNotification(
+            {.type = Ks::NotificationInfo::warning,
+             .presentation = Ks::NotificationInfo::stickyToast,
+             .message = Ks::Strings::sanitizeName(status.toString())});
     }
     document->isCloud(isCloud);
     if (markDirty)

@@ -323,7 +323,8 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
         return false;
     }
 
-    RecentDocumentMgr::get()->add(documentIdText(document), Ks::ToIString(localPath), record->displayName(), true);
+    RecentDocumentMgr::get()->add(documentIdText(document), Ks::ToIString(localPath), record->displayName(),
+                                  true);
     const auto* transcripts = Ks::TranscriptMgr::get();
     if (transcripts->recording() || transcripts->replaying()) {
         const auto recorded = SessionTranscriptingHelper::findOldUuid(document->identifier());

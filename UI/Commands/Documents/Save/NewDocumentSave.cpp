@@ -54,7 +54,8 @@ Ks::IString relatedLocation(const Ks::Document* document) {
         if (link->linkType() == Ks::LinkInfo::own)
             continue;
         const auto file =
-            store ? store->fileByPath(Ks::toPath(isDrawing ? link->resolvedToPath() : link->fromPath())) : nullptr;
+            store ? store->fileByPath(Ks::toPath(isDrawing ? link->resolvedToPath() : link->fromPath()))
+                  : nullptr;
         if (file && !file->parentFolderUrn.empty())
             return Ks::ToIString(file->parentFolderUrn);
     }

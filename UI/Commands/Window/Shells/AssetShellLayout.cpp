@@ -74,7 +74,8 @@ Layout* AssetShell::defaultShellLayout() const {
     if (ownsLayoutFile()) {
         if (featuresChanged(shipped))
             Ks::appLog(Ks::LogType::information, L"Skipped loading of last displayed layout");
-        else if (Layout* layout = Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
+        else if (Layout* layout =
+                     Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
             return layout;
     }
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);

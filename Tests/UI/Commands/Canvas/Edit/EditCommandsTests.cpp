@@ -18,7 +18,8 @@ protected:
     std::string bytes() const {
         Ks::Status status;
         const auto file = Tests::newFolder() / "design.v3d";
-        EXPECT_TRUE(design->document->saveCopyAs(Ks::ToIString(file), status)) << Ks::ToHString(status.toString());
+        EXPECT_TRUE(design->document->saveCopyAs(Ks::ToIString(file), status))
+            << Ks::ToHString(status.toString());
         return Ks::FileUtil::readTextFile(file).value_or("");
     }
 };
