@@ -3,6 +3,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -50,11 +52,16 @@ std::vector<OpenDesign> openDesigns() {
     const auto* const store = CloudFileStore::get();
     for (int i = 0; store && i < documents->documents(); ++i) {
         Document* const document = documents->document(i);
-        const auto file = document->isCloud() ? store->fileByPath(document->path()) : nullptr;
+        const bool mayBeCached = document->isCloud() || document->openedForReference();
+        const auto file = mayBeCached ? store->fileByPath(document->path()) : nullptr;
         if (!file || !file->isReady())
             continue;
+        // Designs that were opened as references know only their file so far.
+        document->isCloud(true);
         if (document->lineageUrl().empty())
             document->lineageUrl(ToIString(file->lineageUrn));
+        if (document->url().empty())
+            document->url(ToIString(file->versionUrn));
         designs.push_back({document, file->lineageUrn});
     }
     return designs;
@@ -122,6 +129,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     const auto project = service().project(item->projectId);
     const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
+    if (rightsChanged && mayWrite && document->isCloudTipVersion())
+        OS::platformRemoveReadOnly(toPath(document->path()));
     document->readOnly(ROType::sample, project && project->isSample());
     document->readOnly(ROType::noWritePermission, !mayWrite);
     document->readOnly(ROType::locked, service().isLocked(design.lineage));

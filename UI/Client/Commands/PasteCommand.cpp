@@ -13,7 +13,7 @@ namespace Ku::Commands {
 namespace {
 
 bool canPaste(const CommandContext& context) {
-    return context.isModelingAsset() && !context.asset()->document()->isReadOnly() &&
+    return context.isModelingAsset() &&
            !SessionMgr::globalClipboard()->entries().empty();
 }
 
