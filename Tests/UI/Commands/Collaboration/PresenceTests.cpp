@@ -6,13 +6,13 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/SignedIn.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/AddIn/CommandsAddIn.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
@@ -34,12 +34,9 @@ const std::wstring lampArm = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d
 const std::wstring deskLamp = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04";
 
 /// The user has the design Hinge open, unchanged, at its first version.
-class WorkingTogether : public testing::Test, protected Tests::SignedIn {
+class WorkingTogether : protected Tests::SignedIn, public Tests::OpenWindow {
 protected:
     WorkingTogether() {
-        Ks::Initializer::runAll();
-        addIn->onPostLoad();
-        Ku::WorkspaceMgr::get()->create();
         window()->show();
         auto* const browser = Ks::CloudBrowser::Browser::get();
         browser->switchHub(browser->getFallbackTenant());
@@ -49,15 +46,8 @@ protected:
         waitUntil([this] { return !service.uses().empty(); });
         hinge = Ks::ToHString(current()->lineageUrl());
     }
-    ~WorkingTogether() override {
-        while (documents->documents() > 0)
-            documents->document(0)->close();
-        Ku::WorkspaceMgr::get()->closeAll();
-        addIn->onUnload(false);
-        addIn->onUnload(true);
-    }
 
-    static Ku::QTMainWindow* window() { return Ku::WorkspaceMgr::get()->activeWorkspace()->window()->mainWindow1(); }
+    Ku::QTMainWindow* window() const { return workspace->window()->mainWindow1(); }
     static int codeOf(const std::wstring& line) { return Ks::TextCommandMgr::get()->executeCommand(line).code; }
     static void colleague(const std::wstring& what) { run(L"Store.Colleague " + what + L" Hinge"); }
     static void online(bool is) {
@@ -88,7 +78,7 @@ protected:
     Ks::Comp::ComponentAssetAdapter* design() const {
         return Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
     }
-    void edit() const { design()->insert(design()->newComponent(L"Pin"), design()->rootComponent(), {}); }
+    void edit() const { change(current()); }
     void selectFirstInstance() const {
         const auto path = Ks::ObjectPath(design()->rootComponent()->instances().at(0));
         Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
@@ -106,8 +96,6 @@ protected:
         return ids;
     }
 
-    std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
-    Ks::DocumentMgr* const documents = Ks::DocumentMgr::get();
     const Ks::HString me = service.localUserId();
     Ks::HString hinge;
 };
