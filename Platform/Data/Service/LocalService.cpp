@@ -278,6 +278,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         if (isOpen)
             events = std::move(change.events);
     }
+    // Listeners act for the signed-in user, whoever has made the change.
+    const LocalServiceActor listener{HString()};
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);
 }

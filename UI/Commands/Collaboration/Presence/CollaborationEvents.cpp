@@ -5,8 +5,8 @@
 namespace Ku {
 
 CollaborationChangeEventSource* CollaborationChangeEventSource::get() {
-    static auto* instance = new CollaborationChangeEventSource;
-    return instance;
+    static CollaborationChangeEventSource instance;
+    return &instance;
 }
 
 namespace {

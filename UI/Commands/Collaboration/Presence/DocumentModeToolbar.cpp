@@ -5,6 +5,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 
 #include <QtCore/QEvent>
+#include <QtCore/QTimer>
 
 namespace Ku {
 
@@ -13,10 +14,7 @@ namespace {
 using Definition = DocumentModeToolbar::ToolbarDefinition;
 
 /// By rising priority, and among equals in the order of pushing: the last one is shown.
-std::vector<Definition*>& definitionsByPriority() {
-    static auto* definitions = new std::vector<Definition*>;
-    return *definitions;
-}
+std::vector<Definition*> definitionsByPriority;
 
 /// The one whose layout is on the screen.
 DocumentModeToolbar* shownHost = nullptr;
@@ -32,7 +30,7 @@ const AreaContents DocumentModeToolbarFactory{
 }  // namespace
 
 Definition::~ToolbarDefinition() {
-    std::erase(definitionsByPriority(), this);
+    std::erase(definitionsByPriority, this);
 }
 
 Toolbar* Definition::toolbar() const {
@@ -60,11 +58,11 @@ void Definition::adjustToolbarWidthForPositioning(int x, int toolbarWidth, int r
 }
 
 Definition* DocumentModeToolbar::topDefinition() {
-    return definitionsByPriority().empty() ? nullptr : definitionsByPriority().back();
+    return definitionsByPriority.empty() ? nullptr : definitionsByPriority.back();
 }
 
 void DocumentModeToolbar::pushToolbarDefinition(ToolbarDefinition& definition) {
-    auto& all = definitionsByPriority();
+    auto& all = definitionsByPriority;
     if (std::ranges::find(all, &definition) == all.end()) {
         const auto place = std::ranges::upper_bound(all, definition.priority(), {}, &Definition::priority);
         if (place == all.end())
@@ -79,7 +77,7 @@ void DocumentModeToolbar::removeToolbarDefinition(ToolbarDefinition& definition)
     const bool wasTop = &definition == topDefinition();
     if (wasTop)
         hideTopToolbar();
-    std::erase(definitionsByPriority(), &definition);
+    std::erase(definitionsByPriority, &definition);
     if (wasTop)
         refreshTopDefinition();
 }
@@ -106,8 +104,8 @@ DocumentModeToolbar::DocumentModeToolbar(Area* area, QWidget* parent) : QWidget(
     setFixedHeight(0);
     SplitViewEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
-    // Queued, to come after the toolbar's widget has taken its new size.
-    connect(CommandWatch::get(), &CommandWatch::changed, this, &DocumentModeToolbar::follow, Qt::QueuedConnection);
+    // A moment later, when the toolbar's widget has been laid out anew.
+    connect(CommandWatch::get(), &CommandWatch::changed, this, [this] { QTimer::singleShot(0, this, &DocumentModeToolbar::follow); });
 }
 
 DocumentModeToolbar::~DocumentModeToolbar() {
