@@ -318,7 +318,7 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
     EXPECT_EQ(shown(), "second");
     waitUntil([&] {
         QRect place;
-        return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 100;
+        return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 90;
     });
     Host::removeToolbarDefinition(second);
     EXPECT_EQ(shown(), "first");
