@@ -72,7 +72,8 @@ bool isWhole(const QueueItem& item) {
 void rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
-    const auto content = std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    const auto content =
+        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
         return;
     fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
@@ -88,7 +89,9 @@ void rescue(const fs::path& entry) {
         "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
         "save it into its project again: ");
     Application::get()->tasks()->add(
-        [message = text + Strings::sanitizeName(ToIString(kept))] { CloudFileStore::fireErrorMessage(message); },
+        [message = text + Strings::sanitizeName(ToIString(kept))] {
+            CloudFileStore::fireErrorMessage(message);
+        },
         "Rescued upload");
 }
 
@@ -123,7 +126,8 @@ void tellAboutOrder(const QueueItem& item, const IString& text) {
 /// Whether the version before this one is a colleague's that the saved design doesn't build on.
 bool passesColleague(const Store::Version& created, int baseVersion) {
     const auto before = LocalService::get()->version(Store::versionId(created.itemId, created.number - 1));
-    return before && baseVersion > 0 && before->number > baseVersion && before->createdBy != created.createdBy;
+    return before && baseVersion > 0 && before->number > baseVersion &&
+           before->createdBy != created.createdBy;
 }
 
 CloudFileStoreEvent eventOf(const QueueItem& item) {
@@ -295,7 +299,8 @@ bool UploadQueue::isMoving() const {
         if (entry->heldBack)
             held.insert(entry->item.lineageUrn);
         return entry->item.state == QueueItem::State::running ||
-               (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) && canMove());
+               (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) &&
+                canMove());
     });
 }
 
@@ -446,9 +451,12 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     if (status.isError())
         return status;
     versionUrn = created.id;
-    if (const auto base = cache_.byPath(item.localPath); base && passesColleague(created, base->versionNumber))
-        tellAboutOrder(item, StringTable::getLocalizedString("KsData", "UploadPassedColleague",
-            "Your changes are the latest version now. It does not contain what a project member saved meanwhile: that is kept in the version before it."));
+    if (const auto base = cache_.byPath(item.localPath);
+        base && passesColleague(created, base->versionNumber))
+        tellAboutOrder(item, StringTable::getLocalizedString(
+                                 "KsData", "UploadPassedColleague",
+                                 "Your changes are the latest version now. It does not contain what a "
+                                 "project member saved meanwhile: that is kept in the version before it."));
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
     const auto arrived = service->item(created.itemId);
@@ -514,8 +522,11 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
     });
     // TODO(jobs): the dialog that lists all designs which are saved as latest after offline work.
     if (!known)
-        tellAboutOrder(item, status.toString() + L" " + StringTable::getLocalizedString("KsData", "UploadHeldBack",
-            "Your changes are kept on this computer and will be saved as the latest version as soon as the design is editable."));
+        tellAboutOrder(item, status.toString() + L" " +
+                                 StringTable::getLocalizedString(
+                                     "KsData", "UploadHeldBack",
+                                     "Your changes are kept on this computer and will be saved as the latest "
+                                     "version as soon as the design is editable."));
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {

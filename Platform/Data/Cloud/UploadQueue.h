@@ -47,7 +47,8 @@ private:
         std::chrono::steady_clock::time_point due;
         /// The service is taking it in: too late to cancel.
         bool handedOver = false;
-        /// Somebody else has reserved or locked the design: it waits for the release, however long that takes.
+        /// Somebody else has reserved or locked the design: it waits for the release, however long that
+        /// takes.
         bool heldBack = false;
     };
     using Entries = std::deque<std::shared_ptr<Entry>>;

@@ -29,7 +29,8 @@ public:
     void fireNewerVersion(DRSEvent& event) { fire(&DRSEventSite::newerVersionSaved, event); }
 };
 
-/// Remembers the designs that the user has marked read-only, to try things out in them without reserving them.
+/// Remembers the designs that the user has marked read-only, to try things out in them without reserving
+/// them.
 class DesignReadOnlyStateMgr {
 public:
     static DesignReadOnlyStateMgr* get();

@@ -154,15 +154,19 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, open, close, reserve, save, release, lock, unlock, rename, move, trash, role or comment");
+    return StatusCode::makeError(
+        L"invite, open, close, reserve, save, release, lock, unlock, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team; opens, closes, reserves, saves, releases, locks, unlocks, renames, "
-    "moves, trashes or comments on a file of yours; or changes your role in its project: none, reader, editor or "
+    "A colleague invites you into her team; opens, closes, reserves, saves, releases, locks, unlocks, "
+    "renames, "
+    "moves, trashes or comments on a file of yours; or changes your role in its project: none, reader, "
+    "editor or "
     "administrator.",
-    "Store.Colleague invite | open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role <file> [text]",
+    "Store.Colleague invite | open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role "
+    "<file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

@@ -115,7 +115,8 @@ bool ICollaborationService::isVerboseLoggingEnabled() {
 }
 
 bool ICollaborationService::isConnected() {
-    return service().isOpen() && BaseAuth::isGlobalInstanceAuthenticated() && OfflineFileCache::get()->isOnline();
+    return service().isOpen() && BaseAuth::isGlobalInstanceAuthenticated() &&
+           OfflineFileCache::get()->isOnline();
 }
 
 void ICollaborationService::addCollaborator(const Document* document, const HString& reason) {
@@ -124,7 +125,8 @@ void ICollaborationService::addCollaborator(const Document* document, const HStr
         log(reason + ": opening", lineage, service().use(lineage, true));
 }
 
-void ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason) {
+void ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
+                                                                   const HString& reason) {
     if (lineage.empty() || !isConnected())
         return;
     if (const auto held = service().reservation(lineage); held && held->userId == service().currentUserId())
@@ -147,7 +149,8 @@ void ICollaborationService::refresh(bool currentFolder) {
         for (const Store::Reservation& held : service().reservations())
             heard_[held.itemId].reservation.emplace(person(held.userId, held.created)).reserves = true;
         // Who works in places that are closed to the user is none of the user's business.
-        std::erase_if(heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
+        std::erase_if(
+            heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
     }
     publish(currentFolder ? CollaborationDataStore::get()->currentFolderId() : HString());
 }
@@ -234,7 +237,9 @@ Status ICollaborationService::mockReservation(const HString& lineage, const HStr
     const CollaborationState who = person(userId, Store::now());
     // A release that names nobody is one by whoever holds the design.
     const bool anybody = !reserves && userId.empty();
-    if (CollaborationState holder; !anybody && CollaborationDataStore::get()->getReservedUser(lineage, holder) && holder.userId != who.userId)
+    if (CollaborationState holder; !anybody &&
+                                   CollaborationDataStore::get()->getReservedUser(lineage, holder) &&
+                                   holder.userId != who.userId)
         return StatusCode::makeError(holder.userName + L" has reserved this design.");
     auto& reservation = (*mocks_)[lineage].reservation;
     if (reserves)
@@ -252,7 +257,9 @@ class MockCommand : public TextCommand {
 public:
     using News = Status (ICollaborationService::*)(const HString& lineage, const HString& userId, bool value);
     MockCommand(const char* name, const char* help, News news, bool value)
-        : TextCommand("Collaboration", name, HString("[user id] <lineage> ") + help, "%s%s"), news_(news), value_(value) {}
+        : TextCommand("Collaboration", name, HString("[user id] <lineage> ") + help, "%s%s"),
+          news_(news),
+          value_(value) {}
 
     TextCommandResult execute(const TextCommandParameters& parameters) const override {
         const int last = parameters.parameters() - 1;
@@ -271,10 +278,12 @@ const MockCommand commands[] = {
     {"addCollaboratorMock", "Let somebody open a design.", &ICollaborationService::mockUse, true},
     {"removeCollaboratorMock", "Let somebody close a design.", &ICollaborationService::mockUse, false},
     {"reserveLineageMock", "Let somebody reserve a design.", &ICollaborationService::mockReservation, true},
-    {"unreserveLineageMock", "Let somebody release a design.", &ICollaborationService::mockReservation, false},
+    {"unreserveLineageMock", "Let somebody release a design.", &ICollaborationService::mockReservation,
+     false},
 };
 const TextCommandFunction mockService{
-    "Collaboration", "mockService", "[true|false] Whether made-up people can be brought in; false sends them away.", "%s",
+    "Collaboration", "mockService",
+    "[true|false] Whether made-up people can be brought in; false sends them away.", "%s",
     [](const TextCommandParameters& parameters) {
         auto* const people = ICollaborationService::get();
         if (parameters[0] == L"true" || parameters[0] == L"false")

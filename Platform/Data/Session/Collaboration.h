@@ -22,8 +22,8 @@ struct CollaborationState {
 /// How a person stands to a design.
 enum class CollaboratorState { inUse = 1, reserved = 2 };
 
-/// Who uses which design, by lineage: what the service said last. It stays as it is while the service can't be
-/// reached. From any thread.
+/// Who uses which design, by lineage: what the service said last. It stays as it is while the service can't
+/// be reached. From any thread.
 class CollaborationDataStore {
 public:
     static CollaborationDataStore* get();
@@ -67,15 +67,16 @@ public:
     static void addCollaborator(const Document* document, const HString& reason);
     static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
 
-    /// Reads who uses what and fires events for what has changed; with `currentFolder` also for all that is in
-    /// use in the store's current folder, for a list that knows nothing yet.
+    /// Reads who uses what and fires events for what has changed; with `currentFolder` also for all that is
+    /// in use in the store's current folder, for a list that knows nothing yet.
     void refresh(bool currentFolder = false);
     /// Fires the event about the reservations that the user takes along into offline work.
     void reportKeptReservations() const;
     /// Empties the store, for the next user.
     void forget();
 
-    // Made-up people, for trying out what others do. They exist in this run only, and the service never sees them.
+    // Made-up people, for trying out what others do. They exist in this run only, and the service never sees
+    // them.
     bool isMocked() const { return mocks_.has_value(); }
     void isMocked(bool value);
     Status mockUse(const HString& lineage, const HString& userId, bool uses);

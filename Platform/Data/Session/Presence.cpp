@@ -17,9 +17,9 @@
 
 #include <QtCore/QTimer>
 
-// Between the open designs and the service: it hears what the user has open and works on, and they learn whether
-// they can be saved. Both are worked out anew from the whole state after every event, so that closing, Save As,
-// offline work and a crash need no handling of their own.
+// Between the open designs and the service: it hears what the user has open and works on, and they learn
+// whether they can be saved. Both are worked out anew from the whole state after every event, so that
+// closing, Save As, offline work and a crash need no handling of their own.
 
 namespace Ks {
 
@@ -39,10 +39,12 @@ struct OpenDesign {
     StrongRef<Document> document;
     HString lineage;
 
-    bool isUsed() const { return document->isDirty() || (!document->openedForReference() && !document->isNoUI()); }
+    bool isUsed() const {
+        return document->isDirty() || (!document->openedForReference() && !document->isNoUI());
+    }
     bool needsReservation() const {
-        return Utility::isImplicitReservationEnabled() && document->isDirty() && document->isCloudTipVersion() &&
-               ICollaborationService::get()->canBeReserved(document.get());
+        return Utility::isImplicitReservationEnabled() && document->isDirty() &&
+               document->isCloudTipVersion() && ICollaborationService::get()->canBeReserved(document.get());
     }
 };
 
@@ -96,7 +98,8 @@ void tellService(const std::vector<OpenDesign>& designs) {
         const auto held = service().reservation(lineage);
         // Nobody gets between a save and its upload.
         const bool keeps = held && held->userId == service().currentUserId();
-        const bool needed = keeps && (edited.contains(lineage) || CloudFileStore::get()->isLineageQueued(lineage));
+        const bool needed =
+            keeps && (edited.contains(lineage) || CloudFileStore::get()->isLineageQueued(lineage));
         if (!used.contains(lineage) && !needed)
             ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "documentClose");
         else if (keeps && !needed)
@@ -209,7 +212,8 @@ private:
         using News = LocalServiceEvent;
         if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
             return update();
-        const bool concernsPlace = event.kind == News::member || event.kind == News::project || event.kind == News::folder;
+        const bool concernsPlace =
+            event.kind == News::member || event.kind == News::project || event.kind == News::folder;
         if (!known_.empty() && (concernsPlace || (event.kind == News::item && event.action != News::added)))
             update();
     }

@@ -451,7 +451,8 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
         update = [button, selection] {
             const std::size_t count = selection->selections().size();
             button->setIcon(Icons::named(count ? "close" : "Select"));
-            button->setText(count ? clientText("SelectedCount", "%1 selected").arg(count) : clientText("SelectObjects", "Select"));
+            button->setText(count ? clientText("SelectedCount", "%1 selected").arg(count)
+                                  : clientText("SelectObjects", "Select"));
         };
         widget = button;
     } else if (auto* own = dynamic_cast<WidgetCommandInput*>(base)) {

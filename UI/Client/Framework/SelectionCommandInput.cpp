@@ -81,7 +81,8 @@ void SelectionCommandInput::mouseUp(MouseEvent& event) {
         return;
     const auto scene = SceneEvaluator::get(event.position());
     const Ks::ObjectPath path = scene ? scene->objectPath() : Ks::ObjectPath();
-    const auto object = path.isEmpty() ? Ks::StrongRef<Ks::Selection>() : filtered(Ks::LogicalSelection::make(path).get());
+    const auto object =
+        path.isEmpty() ? Ks::StrongRef<Ks::Selection>() : filtered(Ks::LogicalSelection::make(path).get());
     if (object && selectionSet()->has(object.get()))
         selectionSet()->remove(object.get());
     else

@@ -6,9 +6,11 @@
 
 namespace Ku {
 
-/// Objects of the command's design: those of its selection that the command can use. The user picks them in the
-/// browser or on the canvas, also before the command starts.
-class SelectionCommandInput : public CommandInputBase, private Ks::SelectionSetEventSite, private MouseEventSite {
+/// Objects of the command's design: those of its selection that the command can use. The user picks them in
+/// the browser or on the canvas, also before the command starts.
+class SelectionCommandInput : public CommandInputBase,
+                              private Ks::SelectionSetEventSite,
+                              private MouseEventSite {
     KS_INTERFACE("Ku::SelectionCommandInput", SelectionCommandInput, CommandInputBase)
 public:
     /// Returns what stands for a picked object, such as its component, or null when the input can't use it.

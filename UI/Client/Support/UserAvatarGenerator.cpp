@@ -80,12 +80,15 @@ std::vector<Ks::HString> UserAvatarGenerator::generateAvatars(const std::vector<
     std::vector<Ks::HString> pictures;
     for (const Avatar& avatar : avatars) {
         const QByteArray png = draw(avatar);
-        pictures.push_back(type_ == GeneratorType::dataPanel ? "data:image/png;base64," + png.toBase64().toStdString() : asFile(png));
+        pictures.push_back(type_ == GeneratorType::dataPanel
+                               ? "data:image/png;base64," + png.toBase64().toStdString()
+                               : asFile(png));
     }
     return pictures;
 }
 
-std::vector<Ks::HString> UserAvatarGenerator::generateAvatars(const std::vector<std::shared_ptr<Ks::CloudBrowser::User>>& users) const {
+std::vector<Ks::HString> UserAvatarGenerator::generateAvatars(
+    const std::vector<std::shared_ptr<Ks::CloudBrowser::User>>& users) const {
     std::vector<Person> people;
     for (const auto& user : users)
         people.emplace_back(user, Ks::CollaboratorState::inUse);

@@ -15,10 +15,11 @@ public:
 
     void setGenerator(GeneratorType type) { type_ = type; }
     /// A picture for each person who is known: a file for tabs, a data address for pages. Whoever holds a
-    /// reservation gets a ring, and a second, pale picture for the time of its release. An inactive tab has room
-    /// for one picture: for several people it shows their number.
+    /// reservation gets a ring, and a second, pale picture for the time of its release. An inactive tab has
+    /// room for one picture: for several people it shows their number.
     std::vector<Ks::HString> generateAvatars(const std::vector<Person>& people) const;
-    std::vector<Ks::HString> generateAvatars(const std::vector<std::shared_ptr<Ks::CloudBrowser::User>>& users) const;
+    std::vector<Ks::HString> generateAvatars(
+        const std::vector<std::shared_ptr<Ks::CloudBrowser::User>>& users) const;
 
 private:
     GeneratorType type_ = GeneratorType::activeTab;

@@ -1,6 +1,6 @@
+#include "UI/Client/Windows/IAssetShell.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "UI/Client/Commands/ClientCommands.h"
-#include "UI/Client/Windows/IAssetShell.h"
 
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -64,7 +64,8 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(
         docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
-    tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock") : documentIcon(document));
+    tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock")
+                                                     : documentIcon(document));
     tabs->tabDirty(tab, document->isDirty());
     if (tab == tabs->currentIndex())
         window->updateTitle(document->displayName());

@@ -48,10 +48,13 @@ protected:
     }
 
     Ku::QTMainWindow* window() const { return workspace->window()->mainWindow1(); }
-    static int codeOf(const std::wstring& line) { return Ks::TextCommandMgr::get()->executeCommand(line).code; }
+    static int codeOf(const std::wstring& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line).code;
+    }
     static void colleague(const std::wstring& what) { run(L"Store.Colleague " + what + L" Hinge"); }
     static void online(bool is) {
-        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online : Ks::OfflineFileCache::offline);
+        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online
+                                                      : Ks::OfflineFileCache::offline);
     }
     static std::string notices() {
         Ks::IString all;
@@ -60,18 +63,22 @@ protected:
         return Ks::ToHString(all);
     }
     static bool canSave() {
-        return Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CyclonSaveCommand")->isAvailable(
-            Ku::CommandContext::activeContext(Ku::CommandContext::menu));
+        return Ku::CommandDefinitionMgr::get()
+            ->findCommandDefinitionById(L"CyclonSaveCommand")
+            ->isAvailable(Ku::CommandContext::activeContext(Ku::CommandContext::menu));
     }
     static Ku::Toolbar& banner() { return *Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner"); }
     /// "<reason>: <action>", or empty while no banner is shown.
     static std::string bannerText() {
         return Ku::ToolbarManager::get()->visible("ReadOnlyBanner")
-                   ? Ks::ToHString(banner().item(1)->text() + L": " + banner().item(3)->text()) : "";
+                   ? Ks::ToHString(banner().item(1)->text() + L": " + banner().item(3)->text())
+                   : "";
     }
     static std::size_t avatarsOn(const Ks::Document* document) {
         const auto* const bar = Ku::ApplicationBar::get();
-        return bar->widget()->strip->tabs.at(std::size_t(bar->indexOf(Ku::SessionMgr::documentSession(document)))).persons.size();
+        return bar->widget()
+            ->strip->tabs.at(std::size_t(bar->indexOf(Ku::SessionMgr::documentSession(document))))
+            .persons.size();
     }
 
     Ks::Document* current() const { return documents->currentDocument(); }
@@ -87,7 +94,9 @@ protected:
         current()->close();
         run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
     }
-    Ks::HString holder() const { return service.reservation(hinge).value_or(Ks::Store::Reservation()).userId; }
+    Ks::HString holder() const {
+        return service.reservation(hinge).value_or(Ks::Store::Reservation()).userId;
+    }
     /// Of the versions, oldest first.
     std::vector<Ks::HString> authors() const {
         std::vector<Ks::HString> ids;
@@ -300,7 +309,10 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
     using Host = Ku::DocumentModeToolbar;
     struct Banner : Host::ToolbarDefinition {
         Banner(const char* id, int priority) : ToolbarDefinition(Ks::UniqueString::find(id, true), priority) {
-            Ku::ToolbarManager::get()->add(id)->addItem({}, Ku::ToolbarItem::label)->text(Ks::IString(400, L'm'));
+            Ku::ToolbarManager::get()
+                ->add(id)
+                ->addItem({}, Ku::ToolbarItem::label)
+                ->text(Ks::IString(400, L'm'));
         }
         void onUpdateToolbarAppearanceAndContent() override {}
         int elidedItemIndex() const override { return 0; }
@@ -328,7 +340,8 @@ TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_s
 
 TEST_F(WorkingTogether, the_mock_dialog_reserves_and_releases_a_referenced_design) {
     run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
-    const Ks::Document* const part = design()->rootComponent()->instances().at(0)->targetComponent()->asset()->document();
+    const Ks::Document* const part =
+        design()->rootComponent()->instances().at(0)->targetComponent()->asset()->document();
     const auto start = [] {
         run(L"Commands.Start CollaborationMockDebugCmd");
         return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();

@@ -31,9 +31,10 @@ std::mutex pendingMutex;
 std::set<Ks::HString, std::less<>> pendingUnreserve;
 
 void logAvatars(const Ks::Document* document, bool isActive, const std::vector<Ks::IString>& paths) {
-    const Ks::IString where = isActive ? L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the UI."
-                                       : L"Sucessfully generated Avatars and sending Avatars to the UI for InActiveTab Document: " +
-                                             document->documentName() + L",";
+    const Ks::IString where =
+        isActive ? L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the UI."
+                 : L"Sucessfully generated Avatars and sending Avatars to the UI for InActiveTab Document: " +
+                       document->documentName() + L",";
     appLog(Ks::LogType::information, where + L" Avatars Count: " + std::to_wstring(paths.size()));
     for (const Ks::IString& path : paths)
         appLog(Ks::LogType::information, L"AvatarPath: " + path);
@@ -48,7 +49,8 @@ void showAvatars(const DocumentSession& session) {
     UserAvatarGenerator generator;
     generator.setGenerator(isActive ? GeneratorType::activeTab : GeneratorType::inactiveTab);
     std::vector<Ks::IString> paths;
-    for (const Ks::HString& path : generator.generateAvatars(Commands::CollaborationUtil::getCollaborationData(session.document(), true)))
+    for (const Ks::HString& path : generator.generateAvatars(
+             Commands::CollaborationUtil::getCollaborationData(session.document(), true)))
         paths.push_back(Ks::ToIString(path));
     if (Ks::ICollaborationService::isVerboseLoggingEnabled())
         logAvatars(session.document(), isActive, paths);
@@ -58,7 +60,8 @@ void showAvatars(const DocumentSession& session) {
 /// Of a design that has a tab; else null.
 Ks::Comp::Component* rootComponent(const Ks::Document* document) {
     const Ks::Asset* const first = SessionMgr::documentSession(document) ? document->asset(0) : nullptr;
-    if (!first || !Ks::Strings::equalIgnoringCase(Ks::ToIString(first->assetTypeIdentifier()), L"VeltraAssetType"))
+    if (!first ||
+        !Ks::Strings::equalIgnoringCase(Ks::ToIString(first->assetTypeIdentifier()), L"VeltraAssetType"))
         return nullptr;
     const auto* const design = Ks::query<Ks::Comp::ComponentAssetAdapter>(first->adapter());
     return design ? design->rootComponent() : nullptr;
@@ -66,10 +69,12 @@ Ks::Comp::Component* rootComponent(const Ks::Document* document) {
 
 bool isEditedInSecondTab(const Ks::Document* document) {
     if (!Ks::Utility::isImplicitReservationEnabled() || !Ks::DocumentMgr::get()->isValid(document) ||
-        !document->isDirty() || !document->isOnDisk() || document->url().empty() || !document->isCloudTipVersion())
+        !document->isDirty() || !document->isOnDisk() || document->url().empty() ||
+        !document->isCloudTipVersion())
         return false;
-    return std::ranges::any_of(Ks::DocumentMgr::get()->documentsByUrl(document->url()),
-                               [&](const Ks::Document* other) { return other != document && other->isDirty(); });
+    return std::ranges::any_of(
+        Ks::DocumentMgr::get()->documentsByUrl(document->url()),
+        [&](const Ks::Document* other) { return other != document && other->isDirty(); });
 }
 
 class Controller : CollaborationChangeEventSite,
@@ -122,7 +127,9 @@ private:
         // Only now do its references know their lineages.
         refreshAvatars();
     }
-    void documentClosing(Ks::DocumentEvent& event) override { xrefObservers.erase(event.document()->sessionWideID()); }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        xrefObservers.erase(event.document()->sessionWideID());
+    }
 
     void onReservationChange(CollaborationUIEvent& event) override {
         refreshAvatars();
@@ -131,7 +138,8 @@ private:
         if (Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eOffline) {
             Ks::IString own;
             Ks::BaseAuth::globalInstance()->getUserId(own);
-            offlineReservationCount = std::ranges::count(event.reservations, Ks::ToHString(own), [](const auto& held) { return held.second; });
+            offlineReservationCount = std::ranges::count(event.reservations, Ks::ToHString(own),
+                                                         [](const auto& held) { return held.second; });
         }
         for (const auto& [lineage, user] : event.reservations)
             removePendingUnreserve(lineage);
@@ -160,9 +168,12 @@ private:
         AssetSession* const session = CommandMgr::getActiveCommandManager(-1)->assetSession();
         AlertMessage::enabled(session, true);
         AlertMessage::clearAllAlerts(session);
-        AlertMessage::pushAlert(session, Ks::StatusCode::makeWarning(Commands::localizedString(
-            "EditingDesignInSecondTab",
-            "You are editing this design in another tab. You can only save changes in one tab at a time. If you save changes in this tab, you may lose your changes in the other tab")));
+        AlertMessage::pushAlert(
+            session,
+            Ks::StatusCode::makeWarning(Commands::localizedString(
+                "EditingDesignInSecondTab",
+                "You are editing this design in another tab. You can only save changes in one tab at a time. "
+                "If you save changes in this tab, you may lose your changes in the other tab")));
     }
 
     std::int64_t offlineReservationCount = 0;

@@ -22,13 +22,20 @@ public:
 private:
     void onReserved(Ks::ReservationEvent& event) override { relay({event, CollaborationUIEvent::reserved}); }
     void onUnreserved(Ks::ReservationEvent& event) override { relay({event, CollaborationUIEvent::settled}); }
-    void onKeptOffline(Ks::ReservationEvent& event) override { relay({event, CollaborationUIEvent::settled}); }
-    void inUseByUpdate(Ks::InUseByEvent& event) override { CollaborationChangeEventSource::get()->fireInUseByUpdate(event); }
+    void onKeptOffline(Ks::ReservationEvent& event) override {
+        relay({event, CollaborationUIEvent::settled});
+    }
+    void inUseByUpdate(Ks::InUseByEvent& event) override {
+        CollaborationChangeEventSource::get()->fireInUseByUpdate(event);
+    }
 
-    static void relay(CollaborationUIEvent event) { CollaborationChangeEventSource::get()->fireOnReservationChanged(event); }
+    static void relay(CollaborationUIEvent event) {
+        CollaborationChangeEventSource::get()->fireOnReservationChanged(event);
+    }
 };
 
-const Ks::Initializer relay("CollaborationUIUpdater initializer", [] { static CollaborationUIUpdater updater; });
+const Ks::Initializer relay("CollaborationUIUpdater initializer",
+                            [] { static CollaborationUIUpdater updater; });
 
 }  // namespace
 }  // namespace Ku

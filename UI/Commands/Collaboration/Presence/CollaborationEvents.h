@@ -12,7 +12,8 @@ public:
         /// Nothing is under way for these any more: they are released, or stay the user's while offline.
         settled = 1
     };
-    CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind) : ReservationEvent(event), kind(kind) {}
+    CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind)
+        : ReservationEvent(event), kind(kind) {}
     Kind kind;
 };
 

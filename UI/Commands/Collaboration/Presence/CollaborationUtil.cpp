@@ -100,23 +100,27 @@ void addUsers(Ks::JSONNode& data, const Ks::HString& lineage, const Ks::HString&
         if (!user || state.userId == holderId)
             continue;
         people.emplace_back(user, Ks::CollaboratorState::inUse);
-        data["inUsedByUserData"]["userNameList"].push_back(member("userName", Ks::ToHString(user->displayName())));
+        data["inUsedByUserData"]["userNameList"].push_back(
+            member("userName", Ks::ToHString(user->displayName())));
     }
     for (const Ks::HString& picture : pageAvatars(people))
         data["inUsedByUserData"]["userAvatarList"].push_back(member("userAvatarPath", picture));
 }
 
 Ks::JSONNode describeHolder(const Ks::HString& lineage, const Ks::CollaborationState& holder) {
-    const auto pictures = pageAvatars({{Ks::ICollaborationService::get()->getUser(holder.userId), Ks::CollaboratorState::reserved}});
+    const auto pictures = pageAvatars(
+        {{Ks::ICollaborationService::get()->getUser(holder.userId), Ks::CollaboratorState::reserved}});
     Ks::IString own;
     Ks::BaseAuth::globalInstance()->getUserId(own);
     // An upload that waits for a colleague doesn't end the colleague's reservation.
-    const bool releasing = holder.userId == Ks::ToHString(own) && CollaborationUtil::isUnreservePending(lineage);
+    const bool releasing =
+        holder.userId == Ks::ToHString(own) && CollaborationUtil::isUnreservePending(lineage);
     Ks::JSONNode json;
     if (!pictures.empty())
         json["userAvatarPath"] = releasing ? pictures.back() : pictures.front();
     if (releasing)
-        json["releasingReservationTooltip"] = localizedString("ReleasingReservation", "Releasing Reservation");
+        json["releasingReservationTooltip"] =
+            localizedString("ReleasingReservation", "Releasing Reservation");
     json["userName"] = holder.userName;
     return json;
 }

@@ -91,7 +91,8 @@ void DocumentModeToolbar::showTopToolbar() {
     if (!shownHost || !topToolbar())
         return;
     const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
-    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr, shownHost->area_->workspaceIndex());
+    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
+                                       shownHost->area_->workspaceIndex());
     // Its width is known once it is shown.
     CommandWatch::get()->touch();
 }
@@ -105,7 +106,8 @@ DocumentModeToolbar::DocumentModeToolbar(Area* area, QWidget* parent) : QWidget(
     SplitViewEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
     // A moment later, when the toolbar's widget has been laid out anew.
-    connect(CommandWatch::get(), &CommandWatch::changed, this, [this] { QTimer::singleShot(0, this, &DocumentModeToolbar::follow); });
+    connect(CommandWatch::get(), &CommandWatch::changed, this,
+            [this] { QTimer::singleShot(0, this, &DocumentModeToolbar::follow); });
 }
 
 DocumentModeToolbar::~DocumentModeToolbar() {

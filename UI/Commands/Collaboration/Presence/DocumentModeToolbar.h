@@ -10,14 +10,16 @@ namespace Ku {
 
 class Area;
 
-/// Floats one banner over the top of the design: of the definitions with the highest priority, the one that was
-/// pushed last. The widget itself has no height. It only marks the place, and comes and goes with its layout.
+/// Floats one banner over the top of the design: of the definitions with the highest priority, the one that
+/// was pushed last. The widget itself has no height. It only marks the place, and comes and goes with its
+/// layout.
 class DocumentModeToolbar : public QWidget, private SplitViewEventSite, private SessionEventSite {
 public:
     /// A banner. It belongs to whoever pushes it.
     class ToolbarDefinition {
     public:
-        ToolbarDefinition(const Ks::UniqueString* toolbarId, int priority) : toolbarId_(toolbarId), priority_(priority) {}
+        ToolbarDefinition(const Ks::UniqueString* toolbarId, int priority)
+            : toolbarId_(toolbarId), priority_(priority) {}
         virtual ~ToolbarDefinition();
 
         int priority() const { return priority_; }

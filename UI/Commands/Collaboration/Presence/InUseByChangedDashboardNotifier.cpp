@@ -15,12 +15,15 @@ void updateDashboardWithCollaborationData(const Ks::HString& lineage) {
     Ks::JSONNode json;
     json["designId"] = lineage;
     json["collaborationData"] = CollaborationUtil::pageData(lineage);
-    json["disableDataPanelCollaborationAvatars"] = Ks::GeneralOptionGroup::get()->disableDataPanelCollabAvatarsCommands();
+    json["disableDataPanelCollaborationAvatars"] =
+        Ks::GeneralOptionGroup::get()->disableDataPanelCollabAvatarsCommands();
     DataPanel::sendJavascriptEventEncoded(L"inUseByChangedEvent", Ks::ToIString(json.stringify()));
 }
 
 /// Tells the data panel who uses a design, whenever that may have changed.
-class InUseByChangedDashboardNotifier : CollaborationChangeEventSite, Ks::DocumentEventSite, Ks::CloudFileStoreEventSite {
+class InUseByChangedDashboardNotifier : CollaborationChangeEventSite,
+                                        Ks::DocumentEventSite,
+                                        Ks::CloudFileStoreEventSite {
 public:
     InUseByChangedDashboardNotifier() {
         CollaborationChangeEventSource::get()->subscribe(this);
@@ -43,7 +46,9 @@ private:
         if (event.postDirtyFlagChanged())
             update(event.document());
     }
-    void documentQueued(Ks::CloudFileStoreEvent& event) override { update(Ks::DocumentMgr::get()->document(event.getFilePath())); }
+    void documentQueued(Ks::CloudFileStoreEvent& event) override {
+        update(Ks::DocumentMgr::get()->document(event.getFilePath()));
+    }
 
     static void update(const Ks::Document* document) {
         const Ks::HString lineage = document ? Ks::ToHString(document->lineageId()) : Ks::HString();

@@ -34,7 +34,8 @@ private:
     /// Only the one who makes it shared is news.
     static bool becameShared(const Ks::InUseByEvent& event, const Ks::Document* document) {
         const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
-        return change != event.changes.end() && change->second.now.size() >= 2 && change->second.before.size() == 1;
+        return change != event.changes.end() && change->second.now.size() >= 2 &&
+               change->second.before.size() == 1;
     }
 
     static void notify() {

@@ -23,7 +23,8 @@ constexpr const char* goToTeamId = "GoToVeltraTeamCmdDef";
 
 void goToTeam(const CommandContext& context, Ks::Status& status) {
     const Ks::Asset* const asset = context.asset();
-    if (!asset || !Ks::CloudBrowser::Utilities::openFileOverview(Ks::ToHString(asset->document()->lineageId())))
+    if (!asset ||
+        !Ks::CloudBrowser::Utilities::openFileOverview(Ks::ToHString(asset->document()->lineageId())))
         status.addError(L"Failed to open Veltra Team.");
 }
 
@@ -49,10 +50,12 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
     const bool forbidden = document->isReadOnly(ROType::noWritePermission);
     if (forbidden && document->isReadOnly(ROType::sample))
         return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"), CyclonSaveAsCmdDef::info()->key()}};
+                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                 CyclonSaveAsCmdDef::info()->key()}};
     if (forbidden)
         return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),
-                 localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"), Ks::ToIString(goToTeamId)}};
+                 localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"),
+                 Ks::ToIString(goToTeamId)}};
     if (document->isReadOnly(ROType::markedReadOnly))
         return {{localizedString("DesignReadOnlyBannerReason", "Changes are not savable"),
                  localizedString("DesignReadOnlyBannerAction", "Make Savable"),
@@ -89,7 +92,8 @@ private:
                                                "Save As is not available for sample designs with external "
                                                "references.  Use “Copy” in the Data Panel.")
                              : action.info()->name();
-        CommandDefinitionMgr::get()->invalidateById(content->command, "Ku::Commands::ReadOnlyBanner::onUpdateToolbarAppearanceAndContent");
+        CommandDefinitionMgr::get()->invalidateById(
+            content->command, "Ku::Commands::ReadOnlyBanner::onUpdateToolbarAppearanceAndContent");
     }
 
     ToolbarItem& actionFor(const Ks::IString& command) const {
@@ -156,7 +160,8 @@ private:
     }
 };
 
-const Ks::Initializer listen("ReadOnlyPermissionListener initializer", [] { static ReadOnlyBannerListener listener; });
+const Ks::Initializer listen("ReadOnlyPermissionListener initializer",
+                             [] { static ReadOnlyBannerListener listener; });
 
 }  // namespace
 }  // namespace Ku::Commands

@@ -25,11 +25,14 @@ Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
     if (document->isReadOnly(ROType::reserved))
-        return localizedString("ReservedByColleague",
-                               "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
-                               Utils::reservationHolder(document), shownName(document));
+        return localizedString(
+            "ReservedByColleague",
+            "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
+            Utils::reservationHolder(document), shownName(document));
     if (overtaken)
-        return localizedString("NewerVersionSaved", "A project member has saved a newer version of <b>%1%</b>.", shownName(document));
+        return localizedString("NewerVersionSaved",
+                               "A project member has saved a newer version of <b>%1%</b>.",
+                               shownName(document));
     return {};
 }
 
@@ -86,7 +89,8 @@ private:
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
         const bool blocked = document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
-        const Ks::IString command = blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
+        const Ks::IString command =
+            blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
             notice.linkText = definition->info()->name();
             notice.linkUrl = L"executeCommand/" + command;

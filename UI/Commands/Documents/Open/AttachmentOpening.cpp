@@ -264,9 +264,12 @@ void describeVersion(Ks::Document* document) {
     const auto cached = CloudFileStore::get()->fileByPath(document->path());
     const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
     // What waits for its upload will be the latest version.
-    if (Ks::CloudService::QueueItem queued; !item || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+    if (Ks::CloudService::QueueItem queued;
+        !item || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
         return document->isCloudTipVersion(true);
-    const int open = document->url().empty() ? cached->versionNumber : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
+    const int open = document->url().empty()
+                         ? cached->versionNumber
+                         : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
     document->isCloudTipVersion(open >= item->tipVersion());
     if (cached->versionNumber < item->tipVersion())
         Ks::OS::platformMakeReadOnly(document->path());

@@ -202,7 +202,8 @@ OpCode saveInPlace(Save save) {
         save.info->isSaveAsNew = true;
     }
 
-    if (!checkStillInProject(document, save.status) || (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status)))
+    if (!checkStillInProject(document, save.status) ||
+        (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status)))
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);

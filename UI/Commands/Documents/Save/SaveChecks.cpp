@@ -36,7 +36,10 @@ Ks::IString helpLink(const wchar_t* topic) {
 }
 
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
-    status.addError(localizedString("NotSavedReadOnly", "%1% was not saved to its project. Use Save As to keep the changes.", shownName(document)), code);
+    status.addError(localizedString("NotSavedReadOnly",
+                                    "%1% was not saved to its project. Use Save As to keep the changes.",
+                                    shownName(document)),
+                    code);
     status.reported(true);
     return false;
 }
@@ -45,9 +48,11 @@ bool passesNewerVersion(const Ks::Document* document) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
-    box.text(localizedString("SaveOverNewerVersion",
-        "A project member has saved a newer version of <b>%1%</b>. If you save yours as the latest one, it will not contain those changes; they are kept in their own version.",
-        shownName(document)));
+    box.text(
+        localizedString("SaveOverNewerVersion",
+                        "A project member has saved a newer version of <b>%1%</b>. If you save yours as the "
+                        "latest one, it will not contain those changes; they are kept in their own version.",
+                        shownName(document)));
     const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.addButton(MessageBox::cancel, true);
     return box.show() == save;
@@ -63,15 +68,24 @@ Ks::IString reservationHolder(const Ks::Document* document) {
 }
 
 Ks::IString lockedText(const Ks::Document* document) {
-    return localizedString("DesignLocked", "<b>%1%</b> is locked. Until it is unlocked, you can keep your changes with Save As only.", shownName(document));
+    return localizedString(
+        "DesignLocked",
+        "<b>%1%</b> is locked. Until it is unlocked, you can keep your changes with Save As only.",
+        shownName(document));
 }
 
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
     if (document->isReadOnly(Ks::ROType::sample))
-        notify(key, localizedString("SampleNotSavable", "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.", shownName(document)));
+        notify(key,
+               localizedString("SampleNotSavable",
+                               "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
+                               shownName(document)));
     else if (document->isReadOnly(Ks::ROType::noWritePermission))
-        notify(key, localizedString("NoPermissionToSave", "You have no permission to save <b>%1%</b>. Ask an administrator of its project, or use Save As to keep your changes.", shownName(document)));
+        notify(key, localizedString("NoPermissionToSave",
+                                    "You have no permission to save <b>%1%</b>. Ask an administrator of its "
+                                    "project, or use Save As to keep your changes.",
+                                    shownName(document)));
     else if (document->isReadOnly(Ks::ROType::locked))
         notify(key, lockedText(document));
     else if (document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::markedReadOnly))

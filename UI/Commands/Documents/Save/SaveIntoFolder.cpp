@@ -14,7 +14,8 @@ namespace Ku::Commands::Utils {
 
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl) {
     document->readOnly(Ks::ROType::markedReadOnly, false);
-    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageUrl), "documentSaveAs");
+    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageUrl),
+                                                                      "documentSaveAs");
 }
 
 bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,

@@ -69,8 +69,9 @@ private:
                               : localizedString("CollabInUseByMock", "In Use By"));
         const bool implicitReservation = remove_->value() && inUseBy_->value();
         showState(reservation_, implicitReservation,
-                  implicitReservation ? localizedString("CollabReservationImplicitMock", "Reservation (Implicit)")
-                                      : localizedString("CollabReservationMock", "Reservation"));
+                  implicitReservation
+                      ? localizedString("CollabReservationImplicitMock", "Reservation (Implicit)")
+                      : localizedString("CollabReservationMock", "Reservation"));
         userId_->enabled(!(remove_->value() && reservation_->value() && !implicitReservation));
     }
 
@@ -122,7 +123,8 @@ private:
             for (const Ks::IString& start : lines()) {
                 const Ks::IString line = start + design->lineageUrl();
                 const auto result = Ks::TextCommandMgr::get()->executeCommand(line);
-                QTTextCommandControl::writeOutput(result.message.empty() ? line : line + L": " + result.message);
+                QTTextCommandControl::writeOutput(result.message.empty() ? line
+                                                                         : line + L": " + result.message);
             }
         }
         QTTextCommandControl::writeOutput(Ks::IString(52, L'='));
@@ -132,8 +134,9 @@ private:
         if (preview)
             return;
         auto* const commands = Ks::TextCommandMgr::get();
-        const bool switched = commands->executeCommandWithoutOutput(L"Collaboration.mockService").message == L"false" &&
-                              commands->executeCommandWithoutOutput(L"Collaboration.mockService true").code == 0;
+        const bool switched =
+            commands->executeCommandWithoutOutput(L"Collaboration.mockService").message == L"false" &&
+            commands->executeCommandWithoutOutput(L"Collaboration.mockService true").code == 0;
         if (add_->value()) {
             lastUserId = userId_->value();
             if (lastUserId == defaultUserId())
@@ -141,7 +144,8 @@ private:
         }
         mockSelectedDesigns();
         if (switched)
-            MessageManager::get()->addMessage(Message::make(L"Switched to <b>Mock</b> Collaboration Service.", L"collaborationMock", MessageBox::warningIcon));
+            MessageManager::get()->addMessage(Message::make(L"Switched to <b>Mock</b> Collaboration Service.",
+                                                            L"collaborationMock", MessageBox::warningIcon));
     }
 
     Info selectionInfo_{L"infoInpCollabCompSel", localizedString("CollabCompSel", "Comp Selections")};
@@ -159,7 +163,9 @@ private:
 
 class CollaborationMockDebugCmdDef : public CommandDefinition {
 public:
-    CollaborationMockDebugCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::DebugGroup); }
+    CollaborationMockDebugCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DebugGroup);
+    }
 
 private:
     static Info* info() {

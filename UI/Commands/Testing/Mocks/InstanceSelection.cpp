@@ -7,7 +7,8 @@ namespace Ku::Commands {
 using Ks::Comp::ComponentInstanceSelection;
 
 static bool isPermitted(const Ks::Comp::ComponentInstance* instance) {
-    if (!instance || !instance->targetComponent() || !(instance->isXDocumentRef() || instance->isRootComponentInstance()))
+    if (!instance || !instance->targetComponent() ||
+        !(instance->isXDocumentRef() || instance->isRootComponentInstance()))
         return true;
     const Ks::Document* const design = instance->targetComponent()->asset()->document();
     return design->isOnDisk() && design->isCloud();
@@ -18,7 +19,8 @@ SelectionCommandInput* makeInstanceSelectionInput(CommandInputSet* set, std::uin
     input->requiredMinimumQuantity(1);
     input->requiredFilter([](Ks::Selection* picked) {
         const auto found = findComponentInstanceSelection(picked);
-        return Ks::StrongRef<Ks::Selection>(found && isPermitted(found->componentInstance()) ? found.get() : nullptr);
+        return Ks::StrongRef<Ks::Selection>(found && isPermitted(found->componentInstance()) ? found.get()
+                                                                                             : nullptr);
     });
     return input;
 }

@@ -9,8 +9,8 @@ namespace Ku::Commands {
 
 using InstanceSelections = std::vector<Ks::StrongRef<Ks::Comp::ComponentInstanceSelection>>;
 
-/// An input for at least one component instance. Of those that stand for a whole design, it takes only designs
-/// that are saved in a project.
+/// An input for at least one component instance. Of those that stand for a whole design, it takes only
+/// designs that are saved in a project.
 SelectionCommandInput* makeInstanceSelectionInput(CommandInputSet* set, std::uint8_t id, Info* info);
 
 InstanceSelections collectComponentInstanceSelections(const SelectionCommandInput& input);
