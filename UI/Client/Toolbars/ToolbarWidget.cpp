@@ -358,8 +358,7 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
-void Menus::fillContextMenu(QMenu* menu) {
-    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
+void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     std::vector<CommandDefinition*> commands;
     for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
         definition->addToContextMenu(context, commands);
@@ -378,8 +377,9 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             const QString keys = QString::fromStdString(item->shortcut());
             const QString text = Ks::toQString(item->name());
-            QAction* action =
-                menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
+            // An icon would take the place of the check mark.
+            const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
+            QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());
             QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });
@@ -394,6 +394,10 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             QAction* action = menu->addAction(Icons::of(item->icon()), Ks::toQString(item->name()));
             action->setEnabled(item->enabled);
+            if (const Ks::IString& tip = item->tooltip().base; !tip.empty()) {
+                action->setToolTip(Ks::toQString(tip));
+                menu->setToolTipsVisible(true);
+            }
             action->setCheckable(item->checkable || item->selected);
             action->setChecked(item->selected);
             QObject::connect(action, &QAction::triggered, [choices, item] { choices->choose(item); });

@@ -52,7 +52,7 @@ void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {
          const Ks::IString& icon = {});
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 /// The commands that offer themselves for what is selected.
-void fillContextMenu(QMenu* menu);
+void fillContextMenu(QMenu* menu, const CommandContext& context);
 /// What a list or menu control offers.
 void fill(QMenu* menu, InputControl* control);
 }  // namespace Menus

@@ -5,6 +5,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -145,6 +146,7 @@ public:
 
 private:
     static QString text(const char* key, const char* english) { return localizedQString(key, english); }
+    const Ks::OperationInterrupter interrupter_;
     bool cancelled_ = false;
     QTimer delay_;
 };
