@@ -32,7 +32,7 @@ Ks::Comp::Component* rootComponent(const Ks::Asset* asset) {
 }
 
 bool isModifiable(const CommandContext& context) {
-    return context.isModelingAsset() && !context.asset()->document()->isReadOnly();
+    return context.isModelingAsset();
 }
 
 /// A design of a project is brought here first.
