@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Translator.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 
@@ -29,7 +31,7 @@ const std::vector<Translator*>& Translator::translators() {
 }
 
 bool Translator::reads(const IString& path) const {
-    const IString extension = fs::path(path).extension().wstring();
+    const IString extension = ToIString(toPath(path).extension());
     std::wistringstream patterns(extensions_);
     for (IString pattern; std::getline(patterns, pattern, L';');) {
         if (!extension.empty() && Strings::equalIgnoringCase(pattern, L"*" + extension))
@@ -38,16 +40,20 @@ bool Translator::reads(const IString& path) const {
     return false;
 }
 
-Document* Translator::open(const TranslatorOptions& options, const TranslatorContext&, Status& status) const {
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const {
     const StrongRef<Document> document = translate(options.fileName(), status);
-    return document ? DocumentMgr::get()->addNew(document) : nullptr;
+    if (!document)
+        return nullptr;
+    document->isNoUI(context.noUI());
+    document->isNoGraphics(context.noGraphics());
+    return DocumentMgr::get()->addNew(document);
 }
 
 StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = path;
+    const fs::path file = toPath(path);
     const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                           ToIString(file.filename().string());
     bool translated = false;
@@ -56,7 +62,8 @@ StrongRef<Document> Translator::translate(const IString& path, Status& status) c
         constexpr double readingPart = 0.6;
         {
             const Progress::Step step(0, readingPart);
-            translated = read(path, document->activeAsset(), own);
+            translated = read(path, document->activeAsset(), own) &&
+                         (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
         }
         const Progress::Step step(readingPart, 1);
         if (translated)
@@ -67,10 +74,10 @@ StrongRef<Document> Translator::translate(const IString& path, Status& status) c
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +
-                            file.wstring());
+                            ToIString(file));
         return nullptr;
     }
-    document->setDocumentNameSilently(file.stem().wstring());
+    document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
     return document;
 }

@@ -278,6 +278,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         if (isOpen)
             events = std::move(change.events);
     }
+    // Listeners act for the signed-in user, whoever has made the change.
+    const LocalServiceActor listener{HString()};
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);
 }
@@ -337,8 +339,6 @@ LocalServiceEventSource* LocalServiceEventSource::get() {
 }
 
 void LocalServiceEventSource::fireChanged(const LocalServiceEvent& event) {
-    // Those who listen work for the signed-in user, whoever has made the change.
-    const LocalServiceActor signedIn({});
     LocalServiceEvent atOnce(event.kind, event.action, event.id, event.placeId, event.userId, true);
     fire(&LocalServiceEventSite::serviceChangedOnAnyThread, atOnce);
     LocalServiceEvent later = event;

@@ -248,7 +248,12 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         bold.setBold(true);
         return bold;
     }
-    return role == Qt::DecorationRole ? QVariant(Icons::named(at->icon)) : QVariant();
+    if (role != Qt::DecorationRole)
+        return {};
+    const auto* const component = at->component();
+    const bool reserved = component && component->isRootComponent() &&
+                          component->asset()->document()->isReadOnly(Ks::ROType::reserved);
+    return Icons::named(reserved ? "Lock" : at->icon);
 }
 
 bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int role) {

@@ -20,6 +20,8 @@ public:
     Toolbar* toolbar() const { return toolbar_; }
     void toolbar(Toolbar* toolbar);
 
+    /// Null while the item is not shown.
+    static QWidget* widgetOf(const ToolbarItem* item);
     /// Where an item or a toolbar lies on the screen; empty while it is not shown.
     static QRect boundsOf(const ToolbarItem* item);
     static QRect boundsOf(const Toolbar* toolbar);

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
@@ -36,7 +37,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
                              bool markDirty) {
     if (!translator || path.empty())
         return nullptr;
-    const Ks::ClockPerfLog clock("Translating " + std::filesystem::path(path).filename().string());
+    const Ks::ClockPerfLog clock("Translating " + Ks::toPath(path).filename().string());
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(path);
     if (definition)
         definition->clearCachedInfo();
@@ -64,6 +65,12 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (!document)
         return nullptr;
 
+    if (status.isWarning()) {
+        Ks::NotificationStore::get()->createNotification(
+            {.type = Ks::NotificationInfo::warning,
+             .presentation = Ks::NotificationInfo::stickyToast,
+             .message = Ks::Strings::sanitizeName(status.toString())});
+    }
     document->isCloud(isCloud);
     if (markDirty)
         document->markDirty(true);
