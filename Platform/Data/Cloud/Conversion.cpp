@@ -54,7 +54,7 @@ Status convert(const Conversion& conversion, const HString& userId, Outcome& out
 
     Status status;
     const TemporaryFile file("v3d");
-    const StrongRef<Document> design = translator->translate(source, status);
+    const StrongRef<Document> design = translator->toDesign(source, status);
     if (!design) {
         outcome.state = "TranslationFailed";
         return status;

@@ -41,7 +41,7 @@ bool Translator::reads(const IString& path) const {
 }
 
 Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const {
-    const StrongRef<Document> document = translate(options.fileName(), status);
+    const StrongRef<Document> document = toDesign(options.fileName(), status);
     if (!document)
         return nullptr;
     document->isNoUI(context.noUI());
@@ -49,7 +49,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     return DocumentMgr::get()->addNew(document);
 }
 
-StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
+StrongRef<Document> Translator::toDesign(const IString& path, Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);

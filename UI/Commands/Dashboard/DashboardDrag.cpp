@@ -16,6 +16,7 @@
 #include <QtCore/QMimeData>
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QDrag>
+#include <QtGui/QGuiApplication>
 
 namespace Ku::Commands {
 
@@ -155,7 +156,8 @@ public:
 
 private:
     bool onExecute() override {
-        if (payload_.isEmpty())
+        // The button may be up again by now, and nothing would end the drag.
+        if (payload_.isEmpty() || !QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
             return true;
         DashboardDragDropEventSite::get()->startDrag(thumbnail_, payload_);
         if (AssetSession* const session = SessionMgr::get()->activeAssetSession())

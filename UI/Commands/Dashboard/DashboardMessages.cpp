@@ -233,9 +233,9 @@ void displayNotification(Arguments notice) {
                                                      IString(pageNoticePrefix) + notice.toIString());
 }
 
-void refreshInUseBy(Arguments) {
+void refreshInUseBy() {
     Ks::CollaborationDataStore::get()->currentFolderId(DataPanel::getCurrentFolderUrn());
-    // TODO(collaboration): have the collaboration service ask again who uses the folder's files.
+    Ks::ICollaborationService::get()->refresh(true);
 }
 
 void warnOnFailure(const Ks::Status& status) {

@@ -7,13 +7,14 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Client/Support/UserAvatarGenerator.h"
 
 namespace Ku::Commands {
 
 using Ks::IString;
 using Ks::CloudBrowser::Browser;
 
-/// Keeps the user's name, or its initials, on the toolbar.
+/// Keeps the user's name, or its initials and picture, on the toolbar.
 class UserName : ApplicationEventSite,
                  Ks::CloudFileStoreEventSite,
                  Ks::PulsaroEventSite,
@@ -47,8 +48,13 @@ private:
         return name.empty() ? localizedString("DashBoardController_NoUser", "No user logged in") : name;
     }
 
+    static IString avatarPath() {
+        const auto pictures = UserAvatarGenerator().generateAvatars(std::vector{Browser::get()->getCurrentUserAsync()});
+        return pictures.empty() ? IString() : Ks::ToIString(pictures.front());
+    }
+
     static void fillInUserName() {
-        const Toolbar* const toolbar = ToolbarManager::get()->QATRight();
+        Toolbar* const toolbar = ToolbarManager::get()->QATRight();
         ToolbarItem* const item = toolbar ? toolbar->item(L"UserDisplayNameCommand") : nullptr;
         if (!item || !item->definition())
             return;
@@ -58,6 +64,9 @@ private:
             !initials.empty();
         item->info()->tooltip({isShort ? name : IString()});
         item->text(isShort ? initials : name);
+        // Offline, the picture stays as it is.
+        if (!isShort || Browser::get()->isOnline())
+            toolbar->updateAvatarImage(isShort ? avatarPath() : IString());
     }
 };
 

@@ -40,12 +40,12 @@ Ks::JSONNode projectsLocations() {
 /// Afterwards the browser holds the fresh list of hubs or, if the service is slow, still the former one.
 void refreshHubs() {
     constexpr int patience = 2000;
-    const auto done = std::make_shared<std::atomic<bool>>(false);
+    const auto done = std::make_shared<std::atomic_flag>();
     Ks::ThreadPool::sharedThreadPool()->push([done] {
         Browser::get()->getLatestTenants();
-        *done = true;
+        done->test_and_set();
     });
-    Ks::waitFor([&] { return done->load(); }, patience);
+    Ks::waitFor([&] { return done->test(); }, patience);
 }
 
 }  // namespace

@@ -56,6 +56,8 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     EXPECT_EQ(DataPanel::currentFolder().path, L"Gearbox <b>");
     EXPECT_EQ(CloudBrowser::Browser::get()->getLastUsedProjectId(), project.id);
 
+    run(L"Store.Colleague open \"Bracket <i>\"");
+    page->see(".avatar[title='Open by Robin Berg']");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     page->see(".item", "Lever");
     waitUntil([] { return shown()->documentName() == L"Lever"; });
@@ -89,7 +91,7 @@ TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
-    Ku::ScriptedAnswers::get()->add(ToIString(file.string()));
+    Ku::ScriptedAnswers::get()->add(ToIString(file));
     page->click("#upload");
     waitUntil([&] { return service.itemByName(project.rootFolderId, "Gehäuse", "obj").has_value(); });
 
@@ -171,5 +173,7 @@ TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
     choose("Bracket", "View Details on Web");
     waitUntil([&] { return opened.size() == 1; });
     choose("Bracket", "Details");
-    page->see("dialog", "Bracket <i>");
+    page->see("dialog", "Stored in: Gearbox <b>");
+    page->click("dialog li button", "Open");
+    waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
 }
