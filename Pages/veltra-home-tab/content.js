@@ -44,7 +44,9 @@ function steps() {
     if (!source?.folderId) return [{ name: source?.title ?? pivotSchema(pivot).title }];
     const step = (item) => ({ name: item.name, item, run: () => go(folderSource(folderIdOf(item), item.name)) });
     const start = { name: pivotSchema(pivot).title, run: () => go(startSource()) };
-    return [start, ...(data.path?.map(step) ?? [{ name: source.title }])];
+    const rest = data.path?.map(step) ?? [{ name: source.title }];
+    // The project of the samples has the name of their pivot.
+    return [start, ...(pivot === "Samples" && rest[0].name === start.name ? rest.slice(1) : rest)];
 }
 
 function drawHeading() {
@@ -148,13 +150,9 @@ async function showPivot(name) {
     if (wanted) return go(...wanted);
     if (name === "Recents") return go(sources.recents());
     if (name === "Samples" || (name === "Projects" && isAgain)) return go(startSource());
-    if (name === "MyVeltra") {
-        leave(true);
-        drawHeading();
-        return welcome(page);
-    }
-    const last = await lastProjectsSource();
-    if (pivot === name) return go(last);
+    leave(true);
+    drawHeading();
+    return name === "MyVeltra" ? welcome(page) : load(page, lastProjectsSource, (last) => void go(last));
 }
 
 function noTeam() {
