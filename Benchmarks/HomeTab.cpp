@@ -34,8 +34,8 @@ TextCommandResult fill(const TextCommandParameters&) {
     return TextCommandResult(status);
 }
 
-/// Comes from the samples. Times the click that leads to the long list until its first rows are painted, then the
-/// longest frame while the list is scrolled.
+/// Comes from the samples. Times the click that leads to the long list until its first rows are painted, then
+/// the longest frame while the list is scrolled.
 constexpr char journey[] = R"((async (isFolder) => {
     const frame = () => new Promise(requestAnimationFrame);
     const find = (selector, text) => [...document.querySelectorAll(selector)].find((e) => e.textContent.includes(text));
@@ -104,7 +104,13 @@ void homeTabList(benchmark::State& state, const QString& list) {
         state.counters["longestFrameMs"] = found[found.size() / 2].longestFreeze;
     }
 }
-BENCHMARK_CAPTURE(homeTabList, recents, "recents")->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
-BENCHMARK_CAPTURE(homeTabList, folder, "folder")->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK_CAPTURE(homeTabList, recents, "recents")
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
+BENCHMARK_CAPTURE(homeTabList, folder, "folder")
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
 
 }  // namespace

@@ -92,7 +92,11 @@ int beMeasuredProgram(int count, char** arguments) {
 }
 
 QString reportOf(const Measurement& found) {
-    return QString("%1 %2 %3 %4").arg(resultMark).arg(found.milliseconds).arg(found.longestFreeze).arg(found.peakMegabytes);
+    return QString("%1 %2 %3 %4")
+        .arg(resultMark)
+        .arg(found.milliseconds)
+        .arg(found.longestFreeze)
+        .arg(found.peakMegabytes);
 }
 
 QString measured(const QString& line) {

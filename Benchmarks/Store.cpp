@@ -1,11 +1,11 @@
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "Platform/Base/Thread.h"
 
 #include <benchmark/benchmark.h>
 
@@ -13,8 +13,8 @@
 #include <QtCore/QTimer>
 #include <QtWebEngineWidgets/QWebEngineView>
 #include <QtWidgets/QApplication>
-#include <QtWidgets/QVBoxLayout>
 #include <QtWidgets/QTableWidget>
+#include <QtWidgets/QVBoxLayout>
 
 using namespace Ks;
 
@@ -125,7 +125,8 @@ double evaluate(QWebEngineView* view, const QString& script) {
     const QObject context;
     QObject::connect(view, &QWebEngineView::titleChanged, &context,
                      [&](const QString& title) { result = title.section(' ', 0, 0).toDouble(); });
-    view->page()->runJavaScript("(async () => {" + script + "})().then((value) => (document.title = `${value} ${Date.now()}`))");
+    view->page()->runJavaScript("(async () => {" + script +
+                                "})().then((value) => (document.title = `${value} ${Date.now()}`))");
     while (!result)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     return *result;
@@ -136,7 +137,8 @@ void dataPanelOfALargeFolder(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
     Ku::WorkspaceMgr::get()->create();
-    Ku::WebControlFactory* const panel = Ku::WebControlFactory::forArea(nullptr, UniqueString::find("MainDashboard"));
+    Ku::WebControlFactory* const panel =
+        Ku::WebControlFactory::forArea(nullptr, UniqueString::find("MainDashboard"));
     QWidget window;
     Ku::WebControl* control = nullptr;
     waitFor([&] { return (control = panel->createWebControl(nullptr, &window)) != nullptr; }, 30'000);
@@ -165,7 +167,8 @@ void dataPanelOfALargeFolder(benchmark::State& state) {
         project.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
         await shown(".item", "Folder 0");
         await painted();
-        return performance.now() - start;)").arg(toQString(name));
+        return performance.now() - start;)")
+                               .arg(toQString(name));
     for (auto _ : state)
         state.SetIterationTime(evaluate(view, script) / 1000);
     control->destroy();

@@ -26,7 +26,8 @@ Status refusal(const char* key, const char* english, const char* code) {
 /// Nothing for a file that is in the trash, or that the user has no right to see.
 std::optional<Store::Item> visibleItem(const HString& id) {
     auto item = service().item(id);
-    return item && !item->trashed && service().role(item->folderId) != Store::Role::none ? item : std::nullopt;
+    return item && !item->trashed && service().role(item->folderId) != Store::Role::none ? item
+                                                                                         : std::nullopt;
 }
 
 Status noSuchFile() {
@@ -83,14 +84,15 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
 Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     if (!visibleItem(idIn(args)))
         return noSuchFile();
-    list(answer["versions"], service().versions(idIn(args)), [](const JSONRef& row, const Store::Version& version) {
-        row["versionUrn"] = version.id;
-        row["number"] = version.number;
-        row["description"] = version.description;
-        row["milestone"] = version.milestone;
-        row["createdBy"] = service().user(version.createdBy).value_or(Store::User()).name();
-        row["created"] = version.created;
-    });
+    list(answer["versions"], service().versions(idIn(args)),
+         [](const JSONRef& row, const Store::Version& version) {
+             row["versionUrn"] = version.id;
+             row["number"] = version.number;
+             row["description"] = version.description;
+             row["milestone"] = version.milestone;
+             row["createdBy"] = service().user(version.createdBy).value_or(Store::User()).name();
+             row["created"] = version.created;
+         });
     return {};
 }
 
@@ -108,8 +110,8 @@ Status createMilestone(const JSONRef& args, const JSONRef&) {
 
 // ---- places
 
-/// The "project" of a folder and the "folders" from below its root down to it. Nothing when the folder is gone,
-/// or no longer the user's to see in this hub.
+/// The "project" of a folder and the "folders" from below its root down to it. Nothing when the folder is
+/// gone, or no longer the user's to see in this hub.
 Status folderPath(const JSONRef& args, const JSONRef& answer) {
     auto folder = service().folder(idIn(args));
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
@@ -142,8 +144,8 @@ Status joinableProjects(const JSONRef&, const JSONRef& answer) {
 
 // ---- people
 
-/// Everybody of the team, each with the role in this hub or project. The user's own role is fixed, and so is that
-/// of the team's administrators in a project.
+/// Everybody of the team, each with the role in this hub or project. The user's own role is fixed, and so is
+/// that of the team's administrators in a project.
 Status members(const JSONRef& args, const JSONRef& answer) {
     const HString placeId = idIn(args), me = service().currentUserId();
     const Store::Role myRole = service().role(placeId);
@@ -170,7 +172,8 @@ Status setMember(const JSONRef& args, const JSONRef&) {
     const HString placeId = idIn(args), userId = args["userId"].asHString();
     for (const Store::Role role : {none, reader, viewer, editor, administrator}) {
         if (args["role"].isString() && args["role"].asHString() == Store::roleName(role))
-            return role == none ? service().removeMember(placeId, userId) : service().setMember(placeId, {userId, role});
+            return role == none ? service().removeMember(placeId, userId)
+                                : service().setMember(placeId, {userId, role});
     }
     return refusal("NoSuchRole", "There is no such role.", "INVALID_REQUEST");
 }

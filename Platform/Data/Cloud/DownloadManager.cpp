@@ -71,7 +71,8 @@ const Initializer registerTickets([] {
         };
         CloudBrowser::Aggregator::get()->registerTicket(name, ticket, true);
     };
-    add("start_download", [](auto& downloads, auto& arguments) { downloads.cache(arguments["id"].asHString()); });
+    add("start_download",
+        [](auto& downloads, auto& arguments) { downloads.cache(arguments["id"].asHString()); });
     add("pause_downloads", [](auto& downloads, auto&) { downloads.pause(); });
     add("resume_downloads", [](auto& downloads, auto&) { downloads.sendResumeEvent(); });
     add("cancel_downloads", [](auto& downloads, auto&) { downloads.cancel(); });
@@ -140,12 +141,14 @@ void DownloadManager::downloadNext() {
         if (round == round_ && (arrived || Browser::get()->isOnline())) {
             queue_.pop_front();
             if (!arrived)
-                DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::failed, {download}));
+                DownloadEventSource::get()->fireDownloadEvent(
+                    DownloadEvent(DownloadEvent::failed, {download}));
         }
         downloadNext();
     };
     ThreadPool::sharedThreadPool()->push([download, finish] {
-        Application::get()->tasks()->add([finish, arrived = fetch(download)] { finish(arrived); }, "Downloaded");
+        Application::get()->tasks()->add([finish, arrived = fetch(download)] { finish(arrived); },
+                                         "Downloaded");
     });
 }
 
@@ -175,7 +178,8 @@ void DownloadManager::cancel() {
 void DownloadManager::sendResumeEvent() {
     if (requests().isDefault() || !Browser::get()->isOnline())
         return;
-    DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed, {queue_.begin(), queue_.end()}));
+    DownloadEventSource::get()->fireDownloadEvent(
+        DownloadEvent(DownloadEvent::resumed, {queue_.begin(), queue_.end()}));
     // Files may have come, changed and gone meanwhile.
     forget();
     for (const JSONRef& urn : JSONNode(requests()()).children())

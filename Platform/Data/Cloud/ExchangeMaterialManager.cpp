@@ -26,8 +26,8 @@ void ExchangeMaterialManager::offer(int materials) {
 }
 
 HString ExchangeMaterialManager::state() const {
-    return (enabled_ ? "on: " : "off: ") + std::to_string(downloaded_) + " downloaded, " + std::to_string(waiting_) +
-           " waiting";
+    return (enabled_ ? "on: " : "off: ") + std::to_string(downloaded_) + " downloaded, " +
+           std::to_string(waiting_) + " waiting";
 }
 
 void ExchangeMaterialManager::downloadNext() {

@@ -69,8 +69,9 @@ bool keepFirstByName(std::vector<Store::Recent>& files, int count) {
     std::vector<std::pair<QString, Store::Recent*>> names;
     for (Store::Recent& file : files)
         names.emplace_back(QString::fromStdString(file.name), &file);
-    std::ranges::nth_element(names, names.begin() + count,
-                             [&](const auto& a, const auto& b) { return order.compare(a.first, b.first) < 0; });
+    std::ranges::nth_element(names, names.begin() + count, [&](const auto& a, const auto& b) {
+        return order.compare(a.first, b.first) < 0;
+    });
     std::vector<Store::Recent> first;
     for (int i = 0; i < count; ++i)
         first.push_back(std::move(*names[std::size_t(i)].second));
@@ -100,8 +101,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     auto files = withWaiting(rows.waiting(isNewHere), service().items(id));
     if (keepFirstByName(files, args["first"].asInt()))
         answer["isPartial"] = true;
-    list(answer["files"], files,
-         [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+    list(answer["files"], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
     return {};
 }
 

@@ -156,7 +156,8 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team or dismisses you from it, answers your invitation, reserves, "
     "releases, renames, moves, trashes or comments on a file of yours, or changes your role in its project: "
     "none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss|accept|decline | reserve|release|rename|move|trash|comment|role <file> [text]",
+    "Store.Colleague invite|dismiss|accept|decline | reserve|release|rename|move|trash|comment|role <file> "
+    "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
@@ -170,7 +171,8 @@ const TextCommandFunction openProjectCommand(
         const HString hubId = CloudBrowser::Browser::get()->currentHubId();
         const LocalServiceActor colleague(colleagueId);
         Project project;
-        return TextCommandResult(status += service().createProject(hubId, ToHString(parameters[0]), project, "open"));
+        return TextCommandResult(status +=
+                                 service().createProject(hubId, ToHString(parameters[0]), project, "open"));
     });
 
 }  // namespace

@@ -21,14 +21,16 @@ HString escaped(const HString& text) {
 }
 
 HString word(const char* english) {
-    return escaped(ToHString(StringTable::getLocalizedString("LocalService", "Details " + HString(english), english)));
+    return escaped(
+        ToHString(StringTable::getLocalizedString("LocalService", "Details " + HString(english), english)));
 }
 
 HString element(const HString& tag, const HString& html) {
     return "<" + tag + ">" + html + "</" + tag + ">";
 }
 
-HString link(const HString& name, const HString& projectId, const HString& folderId, const HString& itemId = {}) {
+HString link(const HString& name, const HString& projectId, const HString& folderId,
+             const HString& itemId = {}) {
     return "<a href=\"" + escaped(folderPagePath(projectId, folderId)) +
            (itemId.empty() ? "" : "/" + Base64::encodeURLSafeBase64(itemId)) + "\">" + escaped(name) + "</a>";
 }
@@ -43,7 +45,8 @@ HString person(const HString& id) {
 }
 
 HString when(Time time) {
-    return escaped(QLocale().toString(QDateTime::fromMSecsSinceEpoch(time), QLocale::ShortFormat).toStdString());
+    return escaped(
+        QLocale().toString(QDateTime::fromMSecsSinceEpoch(time), QLocale::ShortFormat).toStdString());
 }
 
 HString row(std::initializer_list<HString> cells, const char* tag = "td") {
@@ -61,9 +64,11 @@ HString pathTo(const Folder& folder) {
 HString contentsOf(const Folder& folder) {
     HString rows = row({word("Name"), word("Version"), word("Last updated"), word("By")}, "th");
     for (const Folder& each : service().folders(folder.id))
-        rows += row({link(each.name + "/", each.projectId, each.id), "", when(each.modified), person(each.createdBy)});
+        rows += row({link(each.name + "/", each.projectId, each.id), "", when(each.modified),
+                     person(each.createdBy)});
     for (const Item& each : service().items(folder.id))
-        rows += row({link(each), std::to_string(each.tipVersion), when(each.modified), person(each.modifiedBy)});
+        rows +=
+            row({link(each), std::to_string(each.tipVersion), when(each.modified), person(each.modifiedBy)});
     return element("table", rows);
 }
 
@@ -81,7 +86,8 @@ HString detailsOf(const Item& item) {
     HString html;
     if (const auto picture = FileUtil::readTextFile(service().thumbnail(item.tipVersionId())))
         html += "<img alt=\"\" src=\"data:image/png;base64," + Base64::toBase64(*picture) + "\">";
-    HString rows = row({word("Version"), word("Description"), word("Milestone"), word("Saved"), word("By")}, "th");
+    HString rows =
+        row({word("Version"), word("Description"), word("Milestone"), word("Saved"), word("By")}, "th");
     for (const Version& each : service().versions(item.id))
         rows += row({std::to_string(each.number), escaped(each.description), escaped(each.milestone),
                      when(each.created), person(each.createdBy)});
@@ -115,7 +121,9 @@ HString detailsPage(const HString& place) {
     const auto id = [&](int index) { return Base64::decodeURLSafeBase64(parts.value(index).toStdString()); };
     const auto project = service().project(parts.front().toStdString());
     const auto item = service().item(id(3));
-    const auto folder = service().folder(item ? item->folderId : id(2).empty() && project ? project->rootFolderId : id(2));
+    const auto folder = service().folder(item                       ? item->folderId
+                                         : id(2).empty() && project ? project->rootFolderId
+                                                                    : id(2));
     if (!folder || folder->trashed || service().role(folder->id) == Role::none)
         return {};
     if (parts.size() > 3)

@@ -264,8 +264,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         try {
             body(change);
             const bool usesContents = isOpen && std::ranges::any_of(change.events, [](const auto& event) {
-                return event.kind == LocalServiceEvent::version;
-            });
+                                          return event.kind == LocalServiceEvent::version;
+                                      });
             const HString seal = usesContents ? renewSeal() : HString();
             writer->script("COMMIT");
             if (usesContents)

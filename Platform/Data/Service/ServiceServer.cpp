@@ -4,9 +4,9 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
-#include "Platform/Data/Service/DetailsPage.h"
 
 #include <QtCore/QRandomGenerator>
 

@@ -3,6 +3,7 @@
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
@@ -13,7 +14,6 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Client/Canvas/DragDropEvents.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>

@@ -37,8 +37,8 @@ protected:
     std::uint64_t tabId() const { return tabId_; }
     /// Shows the page, loading it unless its tab still exists. Returns the tab's id; 0 without a browser or a
     /// window.
-    std::uint64_t launchTab(const WebBrowserSettings* settings, const Ks::IString& url, const Ks::IString& name,
-                            Ks::ImageSetResource* icon = nullptr);
+    std::uint64_t launchTab(const WebBrowserSettings* settings, const Ks::IString& url,
+                            const Ks::IString& name, Ks::ImageSetResource* icon = nullptr);
     virtual bool closable() const { return true; }
 
 private:

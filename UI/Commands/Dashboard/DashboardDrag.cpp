@@ -1,3 +1,4 @@
+#include "UI/Commands/Dashboard/DashboardDrag.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -8,7 +9,6 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
-#include "UI/Commands/Dashboard/DashboardDrag.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -67,8 +67,8 @@ QPixmap DashboardDragDropEventSite::picture(const QString& thumbnail) {
     if (image.isNull())
         return Icons::named("design").pixmap(64);
     const bool isLarge = image.width() > largest || image.height() > largest;
-    return QPixmap::fromImage(isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation)
-                                      : image);
+    return QPixmap::fromImage(
+        isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image);
 }
 
 void DashboardDragDropEventSite::startDrag(const QString& thumbnail, const QString& payload) {
@@ -80,7 +80,8 @@ void DashboardDragDropEventSite::startDrag(const QString& thumbnail, const QStri
     // Covers the page, which would take the drag for one of its own. It ends with the window, if that closes.
     const SingleTabBrowser* const browser = MainDashboardController::get()->browser();
     QWidget* const page = browser ? browser->getQWidget() : nullptr;
-    const QPointer<QWidget> overlay = new QWidget(page ? page->parentWidget() : Utility::UI::topLevelWidget());
+    const QPointer<QWidget> overlay =
+        new QWidget(page ? page->parentWidget() : Utility::UI::topLevelWidget());
     if (page) {
         overlay->setGeometry(page->geometry());
         overlay->setAcceptDrops(true);
@@ -138,7 +139,8 @@ class ExecuteDropTask : public Ks::Task {
 public:
     explicit ExecuteDropTask(const CommandContext& context) {
         auto* const browser = Ks::CloudBrowser::Browser::get();
-        const auto file = browser->getCachedFileById(Ks::ToHString(context.argumentAsString(UniqueString::find("fileId"))));
+        const auto file =
+            browser->getCachedFileById(Ks::ToHString(context.argumentAsString(UniqueString::find("fileId"))));
         if (!file)
             return;
         Ks::JSONNode json;
@@ -168,16 +170,18 @@ private:
 
 struct ContinueDragFromDashboardCmdDef : SimpleCommand {
     ContinueDragFromDashboardCmdDef()
-        : SimpleCommand({.id = "ContinueDragFromDashboardCommand",
-                         .name = localizedString("ContinueDragFromDashboardCommand", "Drag and drop from Dashboard"),
-                         .icon = Resources::DeselectedListItem(),
-                         .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
-                         .scriptable = false,
-                         .undisturbing = true,
-                         .applies = [] { return SessionMgr::get()->activeDocumentSession() != nullptr; },
-                         .run = [](const CommandContext& context) {
-                             Ks::Application::get()->tasks()->add(new ExecuteDropTask(context));
-                         }}) {}
+        : SimpleCommand(
+              {.id = "ContinueDragFromDashboardCommand",
+               .name = localizedString("ContinueDragFromDashboardCommand", "Drag and drop from Dashboard"),
+               .icon = Resources::DeselectedListItem(),
+               .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+               .scriptable = false,
+               .undisturbing = true,
+               .applies = [] { return SessionMgr::get()->activeDocumentSession() != nullptr; },
+               .run =
+                   [](const CommandContext& context) {
+                       Ks::Application::get()->tasks()->add(new ExecuteDropTask(context));
+                   }}) {}
 };
 KU_ADDIN_MEMBER(ContinueDragFromDashboardCmdDef);
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -21,10 +22,9 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Projects/ProjectWorkflows.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
-#include "UI/Commands/Projects/ProjectWorkflows.h"
-#include "Platform/Base/OptionGroups.h"
 
 #include <QtCore/QLocale>
 
@@ -44,9 +44,10 @@ using Arguments = const JSONNode&;
 namespace {
 
 const PageCommandList& offeredCommands() {
-    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",
-                                      L"ContinueDragFromDashboardCommand", L"CyclonFileBrowserCommand",
-                                      L"UploadCommand", L"UserHubsCommand", L"TeamSwitcherCommand"};
+    static const PageCommandList list{
+        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand", L"ContinueDragFromDashboardCommand",
+        L"CyclonFileBrowserCommand",    L"UploadCommand",       L"UserHubsCommand",
+        L"TeamSwitcherCommand"};
     return list;
 }
 
@@ -92,7 +93,8 @@ JSONNode userHubs() {
 
 HString dateTimeFormat() {
     const QLocale locale = QLocale::system();
-    return (locale.dateFormat(QLocale::ShortFormat) + ' ' + locale.timeFormat(QLocale::ShortFormat)).toStdString();
+    return (locale.dateFormat(QLocale::ShortFormat) + ' ' + locale.timeFormat(QLocale::ShortFormat))
+        .toStdString();
 }
 
 JSONNode tabTexts() {
@@ -120,12 +122,14 @@ void MainDashboardController::addSessionMessages() {
     on("DashboardReady", this, &MainDashboardController::dashboardReady);
     on("getDashboardLocalizeStrings", &DashboardUtils::getDashboardLocalizeStrings);
     on("getDateTimeFormat", &dateTimeFormat);
-    on("isAssemblyExperienceModeEnabled", [] { return Ks::AssemblyUtility::assemblyExperienceModeEnabled(); });
+    on("isAssemblyExperienceModeEnabled",
+       [] { return Ks::AssemblyUtility::assemblyExperienceModeEnabled(); });
     on("waitCursor", [this](Arguments arguments) { showWaitCursor(arguments["show"].asBool(), {}); });
     on("sendEmail", [](Arguments arguments) {
         DashboardUtils::sendEmailViaDefaultApp(arguments["To"].asIString(), arguments["Subject"].asIString());
     });
-    on("currentTabText", [] { return Ks::ToHString(ApplicationBar::get() ? ApplicationBar::get()->tabText() : L""); });
+    on("currentTabText",
+       [] { return Ks::ToHString(ApplicationBar::get() ? ApplicationBar::get()->tabText() : L""); });
     on("getTabTexts", &tabTexts);
     on("getCommands", [] { return offeredCommands().toJson(); });
     on("run", &offeredCommands(), &PageCommandList::run);
@@ -144,10 +148,12 @@ void MainDashboardController::addSessionMessages() {
 
     // For the page's own tests.
     on("helloWorld", [] { return HString("'hello': 'hello from Korvane'"); });
-    on("setSidePanelTestAreRunning", [this](Arguments arguments) { testsRunning_ = arguments["value"].asBool(); });
+    on("setSidePanelTestAreRunning",
+       [this](Arguments arguments) { testsRunning_ = arguments["value"].asBool(); });
     on("playTextScript", [](Arguments script) { DashboardUtils::playTextScript(script.asHString()); });
     on("executeTextCommandWithoutOutput", [](Arguments line) {
-        return Ks::ToHString(Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line.asIString()).message);
+        return Ks::ToHString(
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line.asIString()).message);
     });
     // TODO(page automation): "ktestSaveDataFromAppHome" and "storeTestResults" go to the test controllers.
 }
@@ -163,7 +169,8 @@ JSONNode localState() {
     for (const char* list : {"open", "cached", "queued"})
         json[list].makeEmptyArray();
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-        if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i); !document->openedForReference())
+        if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
+            !document->openedForReference())
             json["open"].push_back(document->lineageUrl());
     }
     for (const auto& file : CloudFileStore::get()->files())
@@ -213,15 +220,17 @@ void convertToVeltra(Arguments arguments) {
             track(status.isOk() ? L"done" : L"error");
             DataPanel::showSpinnerOnFileOrFolder(false, lineage);
             if (status.isError())
-                showPageWarning(localizedString("MDCreateVeltraDesignFailedExclamation", "Create Veltra Design failed!"),
-                                status.toString());
+                showPageWarning(
+                    localizedString("MDCreateVeltraDesignFailedExclamation", "Create Veltra Design failed!"),
+                    status.toString());
         });
 }
 
 void displayNotification(Arguments notice) {
     const auto text = [&](const char* name) { return Ks::Strings::sanitizeName(notice[name].asIString()); };
-    NotificationMsgBoard::get()->displayNotification(notice["image"].asIString(), text("title"), text("subTitle"),
-                                                     text("description"), IString(pageNoticePrefix) + notice.toIString());
+    NotificationMsgBoard::get()->displayNotification(notice["image"].asIString(), text("title"),
+                                                     text("subTitle"), text("description"),
+                                                     IString(pageNoticePrefix) + notice.toIString());
 }
 
 void refreshInUseBy(Arguments) {
@@ -245,7 +254,8 @@ void MainDashboardController::addDocumentMessages() {
     on("getLocalState", &localState);
     on("getCurrentFolderPath", &currentPath);
     on("setCurrentFolderPath", &setCurrentPath);
-    on("showInLocation", [](Arguments file) { DataPanel::showInLocation(file["id"].asIString(), file["name"].asIString()); });
+    on("showInLocation",
+       [](Arguments file) { DataPanel::showInLocation(file["id"].asIString(), file["name"].asIString()); });
     on("isDesignsForFolderUpdated", [](Arguments folder) {
         DashboardEvent event(folder.asIString());
         DashboardEventSource::get()->fireDesignDataUpdated(event);
@@ -253,7 +263,8 @@ void MainDashboardController::addDocumentMessages() {
     on("refreshInUseBy", &refreshInUseBy);
 
     on("isUploading", [] { return CloudFileStore::get()->isUploading(); });
-    on("isDocumentUploading", [](Arguments id) { return int(CloudFileStore::get()->isDocumentUploading(id.asHString())); });
+    on("isDocumentUploading",
+       [](Arguments id) { return int(CloudFileStore::get()->isDocumentUploading(id.asHString())); });
     // TODO(jobs): the keys "sim", "generativedesign" and "drawingautomation" choose their tabs.
     on("expandProgress", [] {
         if (QTJobManagerDlg* const jobs = QTJobManagerDlg::get())
@@ -272,8 +283,10 @@ void MainDashboardController::addDocumentMessages() {
     on("showQuestion", &queue<CreateQuestionTask>);
     on("showWarning", &queue<CreateWarningTask>);
     on("showProjectConfirmationDialog", &queue<ProjectConfirmationTask>);
-    on("leaveProject", [](Arguments project) { ProjectWorkflows::leave(project["projectId"].asHString(), warnOnFailure); });
-    on("archiveProject", [](Arguments project) { ProjectWorkflows::archive(project["projectId"].asHString(), warnOnFailure); });
+    on("leaveProject",
+       [](Arguments project) { ProjectWorkflows::leave(project["projectId"].asHString(), warnOnFailure); });
+    on("archiveProject",
+       [](Arguments project) { ProjectWorkflows::archive(project["projectId"].asHString(), warnOnFailure); });
     on("displayNotification", &displayNotification);
 }
 
@@ -322,9 +335,10 @@ std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Argume
     coachMarks_->addCoachMark(
         {.target = QRect(page->mapToGlobal(*position), QSize(targetSize->x(), targetSize->y())),
          .title = localizedQString("TeamHubOnboardingCoachMarkTitle", "Ready for Team!"),
-         .content = localizedQString("TeamHubOnboardingCoachMarkMessage",
-                                     "A Team hub associates people, projects, and data. A project is a unique "
-                                     "location where a team keeps all related information in one shared place."),
+         .content =
+             localizedQString("TeamHubOnboardingCoachMarkMessage",
+                              "A Team hub associates people, projects, and data. A project is a unique "
+                              "location where a team keeps all related information in one shared place."),
          .size = QSize(size->x(), size->y()),
          .offset = *arrow,
          .direction = CoachMarkStep::left,

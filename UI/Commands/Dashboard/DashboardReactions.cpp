@@ -65,7 +65,8 @@ namespace {
 
 bool isOfType(const IString& file, std::initializer_list<std::string_view> types) {
     const HString type = Ks::Store::mimeTypeOf(QFileInfo(Ks::toQString(file)).suffix().toStdString());
-    return std::ranges::any_of(types, [&](auto each) { return type == "application/vnd.varnholt." + HString(each); });
+    return std::ranges::any_of(
+        types, [&](auto each) { return type == "application/vnd.varnholt." + HString(each); });
 }
 
 bool isDesignOrDrawing(const IString& file) {
@@ -99,8 +100,8 @@ void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, c
 void MainDashboardController::uploadsChanged(int finished, const IString& error) {
     const int waiting = CloudFileStore::get()->numQueuedFiles();
     finishedUploads_ = waiting ? finishedUploads_ + finished : 0;
-    DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1, "upload",
-                              error);
+    DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1,
+                              "upload", error);
 }
 
 void MainDashboardController::documentQueued(Ks::CloudFileStoreEvent&) {
@@ -119,7 +120,8 @@ void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    uploadsChanged(0, localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.", event.displayName));
+    uploadsChanged(0, localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.",
+                                      event.displayName));
     if (isDesignOrDrawing(event.queuedFilePath))
         announceEnd(event, event.filePath, Browser::kFailed);
 }
@@ -139,7 +141,8 @@ void write(const Ks::JSONRef& list, const std::vector<Ks::Download>& downloads) 
 }  // namespace
 
 void MainDashboardController::downloadEvent(Ks::DownloadEvent& event) {
-    static constexpr const char* states[] = {"downloadResumed", "eFailed", "eCanceled", "ePaused", "eLowDisk"};
+    static constexpr const char* states[] = {"downloadResumed", "eFailed", "eCanceled", "ePaused",
+                                             "eLowDisk"};
     JSONNode json;
     if (event.state == Ks::DownloadEvent::failed)
         json["lineageUrn"] = event.downloads.front().lineageUrn;
@@ -172,7 +175,8 @@ void MainDashboardController::cacheScanned(Ks::CloudBrowser::LocalCacheMonitorEv
 
 void MainDashboardController::sendOnlineStatus(bool online) const {
     const JSONNode json = member("status", online ? "connected" : "disconnected");
-    Dashboard::log("MainDashboardController sending onlineStatusChange event with args:\t" + json.stringify());
+    Dashboard::log("MainDashboardController sending onlineStatusChange event with args:\t" +
+                   json.stringify());
     send("onlineStatusChange", json);
 }
 

@@ -11,9 +11,9 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/ProjectWorkflows.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
-#include "UI/Commands/Projects/ProjectWorkflows.h"
 
 namespace Ku::Commands {
 
@@ -130,11 +130,14 @@ class SwitchToOnlineTask : public Ks::Task {
     }
 
     static constexpr auto reason = Ks::OnlineStateChangeReason::eStartup;
-    static bool isUndecided() { return Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eUnknown; }
+    static bool isUndecided() {
+        return Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eUnknown;
+    }
     static void finish(const Ks::OnlineStatusController::ResultInfo& result) {
         if (!result.success() && isUndecided())
             Ks::OnlineStatusController::get()->goOffline({result, reason}, result);
-        Ks::AppLog::appPerfLog(L"\t\tPERF: SwitchToOnlineTask - bCanGoOnline = " + std::to_wstring(result.success()));
+        Ks::AppLog::appPerfLog(L"\t\tPERF: SwitchToOnlineTask - bCanGoOnline = " +
+                               std::to_wstring(result.success()));
     }
 };
 
@@ -147,12 +150,13 @@ class UpdatePendingDialogShowingTask : public Ks::Task {
     bool onExecute() override {
         const QString title = localizedQString("WorkOffline-UpdatePendingTitle", "%s Update");
         warn(QString(title).replace("%s", Ks::toQString(productName())).toStdWString(),
-             localizedString("WorkOffline-UpdatePendingBody",
-                             "<p><b>The %1% Team released an update while you were offline.</b></p><p>Please save "
-                             "all open files before restarting so you don't lose any work that you have in "
-                             "progress.</p><p>When you restart %1%, files that you saved will automatically upload "
-                             "into your Data Panel.</p>",
-                             productName()));
+             localizedString(
+                 "WorkOffline-UpdatePendingBody",
+                 "<p><b>The %1% Team released an update while you were offline.</b></p><p>Please save "
+                 "all open files before restarting so you don't lose any work that you have in "
+                 "progress.</p><p>When you restart %1%, files that you saved will automatically upload "
+                 "into your Data Panel.</p>",
+                 productName()));
         updatePendingQueued = false;
         return true;
     }
@@ -162,14 +166,18 @@ class ProductReleaseDialogShowingTask : public Ks::Task {
     KS_INTERFACE("ProductReleaseDialogShowingTask", ProductReleaseDialogShowingTask, Ks::Task)
     bool onExecute() override {
         productReleaseQueued = false;
-        warn({}, localizedString(
-                     "WorkOffline-UpdatePendingBody2",
-                     "<p><b>The %1% Team is releasing an update.</b></p><p>During the release, %1% will run in "
-                     "offline mode.</p><p>Before going back online, please save all open files so you don't lose any "
-                     "work that you have in progress.</p> <p>When you restart %1%, files that you saved will "
-                     "automatically upload into your Data Panel.</p><p> To learn more about the update, see the <a "
-                     "href=\"%2%\">Update Preview</a> in our Halvenmoor blog.</p>",
-                     productName(), sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL())));
+        warn({},
+             localizedString(
+                 "WorkOffline-UpdatePendingBody2",
+                 "<p><b>The %1% Team is releasing an update.</b></p><p>During the release, %1% will run in "
+                 "offline mode.</p><p>Before going back online, please save all open files so you don't lose "
+                 "any "
+                 "work that you have in progress.</p> <p>When you restart %1%, files that you saved will "
+                 "automatically upload into your Data Panel.</p><p> To learn more about the update, see the "
+                 "<a "
+                 "href=\"%2%\">Update Preview</a> in our Halvenmoor blog.</p>",
+                 productName(),
+                 sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL())));
         return true;
     }
 };
@@ -180,7 +188,8 @@ void checkProductReleaseShowingTask() {
 }
 
 const Ks::TextCommandFunction release(
-    "Service", "Release", "An update is released. With a higher first number it ends online work until a restart.",
+    "Service", "Release",
+    "An update is released. With a higher first number it ends online work until a restart.",
     "Service.Release <version>", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         if (parameters[0].empty())
             return {1, L"Name the version, such as 3.0.0."};

@@ -41,8 +41,8 @@ HString hubsAddress(bool gateway) {
 
 /// The response itself stays out of the log, since its headers hold the session.
 void logMissingHubs(const Ks::HTTPResponse& response) {
-    appLog(LogType::warning,
-           "No User hub information found, response to huburl request: " + std::to_string(response.getCode()));
+    appLog(LogType::warning, "No User hub information found, response to huburl request: " +
+                                 std::to_string(response.getCode()));
 }
 
 }  // namespace

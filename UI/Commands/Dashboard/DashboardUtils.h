@@ -15,7 +15,8 @@ public:
     /// Asks the service and waits for it. Empty when nobody is signed in or the service does not answer.
     static std::vector<Hub> getUsersHubs();
     /// Each output is written only when the project's JSON names it.
-    static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId, Ks::IString& projectId);
+    static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId,
+                                       Ks::IString& projectId);
     /// Whether the user is only a guest in the current hub.
     static bool isRoleInCurrentHubContributor();
 

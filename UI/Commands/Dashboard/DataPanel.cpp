@@ -1,10 +1,10 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
-#include "Platform/Data/Service/DetailsPage.h"
 
 #include <QtWidgets/QWidget>
 
@@ -137,7 +137,8 @@ IString getCurrentFolderSignedURL() {
     const HString hub = Browser::get()->currentHubUrl();
     if (hub.empty())
         return {};
-    const IString address = Ks::ToIString(hub + Ks::Store::folderPagePath(Browser::get()->getLastUsedProjectId(), getCurrentFolderUrn()) + "=");
+    const IString address = Ks::ToIString(
+        hub + Ks::Store::folderPagePath(Browser::get()->getLastUsedProjectId(), getCurrentFolderUrn()) + "=");
     IString signedAddress;
     return Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) ? signedAddress : address;
 }

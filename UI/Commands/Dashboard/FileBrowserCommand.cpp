@@ -1,5 +1,6 @@
 // The data panel's page lets the user pick files of this computer, and uploads them.
 
+#include "UI/Commands/Dashboard/FileBrowserCommand.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -7,7 +8,6 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
-#include "UI/Commands/Dashboard/FileBrowserCommand.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QDir>
@@ -45,7 +45,9 @@ JSONNode jsonFile(const IString& path) {
 }
 
 void browse(const CommandContext& context) {
-    const auto argument = [&](const char* name) { return context.argumentAsString(Ks::UniqueString::find(name)); };
+    const auto argument = [&](const char* name) {
+        return context.argumentAsString(Ks::UniqueString::find(name));
+    };
     const JSONNode files = chooseLocalFiles(argument("operation"), argument("extensions"));
     if (files.size() > 0)
         DataPanel::send(Ks::ToHString(argument("callback")), Ks::Base64::toBase64(files.stringify()));
@@ -56,7 +58,8 @@ void browse(const CommandContext& context) {
 /// {"folderId", "paths": […]}
 Ks::Status importFiles(const Ks::JSONRef& arguments, const Ks::JSONRef&) {
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
-    Ks::Status all = Ks::CloudBrowser::Browser::get()->getFolderById(arguments["folderId"].asHString(), folder);
+    Ks::Status all =
+        Ks::CloudBrowser::Browser::get()->getFolderById(arguments["folderId"].asHString(), folder);
     if (!folder)
         return all;
     for (const Ks::JSONRef& path : arguments["paths"].children()) {
@@ -70,12 +73,14 @@ Ks::Status importFiles(const Ks::JSONRef& arguments, const Ks::JSONRef&) {
     return all;
 }
 
-const Ks::Initializer registerTicket(
-    [] { Ks::CloudBrowser::Aggregator::get()->registerTicket("import_files", importFiles); });
+const Ks::Initializer registerTicket([] {
+    Ks::CloudBrowser::Aggregator::get()->registerTicket("import_files", importFiles);
+});
 
 const TranscriptedCommandTextCommand textCommand(
-    "Dashboard", "FileBrowserCmd", "Select local files for eventual import into PLM.\nUsage: Dashboard.FileBrowser",
-    "%s", L"CyclonFileBrowserCommand");
+    "Dashboard", "FileBrowserCmd",
+    "Select local files for eventual import into PLM.\nUsage: Dashboard.FileBrowser", "%s",
+    L"CyclonFileBrowserCommand");
 
 }  // namespace
 
@@ -84,7 +89,8 @@ JSONNode chooseLocalFiles(const IString& operation, const IString& filter) {
     IString path;
     if (operation == L"multiple")
         FileDialog::getFilenamesForOpen(filter, paths);
-    else if ((operation == L"single" || operation == L"assembly") && FileDialog::getFilenameForOpen(filter, path))
+    else if ((operation == L"single" || operation == L"assembly") &&
+             FileDialog::getFilenameForOpen(filter, path))
         paths.push_back(path);
     if (operation == L"single" && !paths.empty())
         return jsonFile(path);

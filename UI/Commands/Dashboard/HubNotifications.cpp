@@ -114,7 +114,8 @@ private:
             return;
         const Ks::JSONRef data = Ks::JSONNode(event.getMessage())["data"];
         if (data.exists("hubName") && data.exists("inviterEmail") && data.exists("hubId"))
-            notifyInvitation(data["hubName"].asIString(), data["inviterEmail"].asIString(), data["hubId"].asIString());
+            notifyInvitation(data["hubName"].asIString(), data["inviterEmail"].asIString(),
+                             data["hubId"].asIString());
         TeamHubService::get()->getRecommendedHubsAsync("InviteEventReceived");
     }
 
@@ -135,10 +136,12 @@ private:
         notice.id = Ks::ToIString(channelPrefix_) + hubId;
         if (!isFirstTime(notice.id) || Ks::ToHString(hubId) == Browser::get()->currentHubId())
             return;
-        notice.heading = inviter.empty()
-                             ? localizedString("InvitationNotification2", "You’ve been invited to %1% hub.", sanitizeName(hubName))
-                             : localizedString("InvitationNotification", "You’ve been invited to %1% hub by %2%.",
-                                               sanitizeName(hubName), sanitizeName(inviter));
+        notice.heading =
+            inviter.empty()
+                ? localizedString("InvitationNotification2", "You’ve been invited to %1% hub.",
+                                  sanitizeName(hubName))
+                : localizedString("InvitationNotification", "You’ve been invited to %1% hub by %2%.",
+                                  sanitizeName(hubName), sanitizeName(inviter));
         // TODO(teams): the link needs the team switcher's command.
         notice.linkText = localizedString("OpenFromHubSwitcher", "Open it from the hub switcher.");
         notice.linkUrl = L"executeCommand/TeamSwitcherCommand";
@@ -156,7 +159,8 @@ public:
 private:
     static bool isEnabled() {
         return Ks::Utility::FolderPermissions::isMPCNotificationsEnabled() &&
-               Ks::FlagsManager::get()->isOn("data-multiple-project-conversion-enable-selworth-notifications");
+               Ks::FlagsManager::get()->isOn(
+                   "data-multiple-project-conversion-enable-selworth-notifications");
     }
     static bool allowDuplicateUpgradeNotifications() {
         return Ks::OS::platformGetEnvironmentVariable("ALLOW_DUPLICATE_MPC_NOTIFICATIONS") == L"true";
@@ -166,7 +170,9 @@ private:
         static const QStringList unfinished{"", "SCHEDULED", "SUBMITTED", "INPROGRESS", "FAILED", "NOTFOUND"};
         const HString hub = Browser::get()->currentHubId();
         const QString status = Ks::toQString(Ks::HubFlagsManager::get()->value(hub, Ks::Push::upgradeFlag));
-        return isEnabled() && (unfinished.contains(status.toUpper()) || allowDuplicateUpgradeNotifications()) ? hub : "";
+        return isEnabled() && (unfinished.contains(status.toUpper()) || allowDuplicateUpgradeNotifications())
+                   ? hub
+                   : "";
     }
 
     void featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) override { updateSubscription(); }
@@ -182,7 +188,8 @@ private:
     }
 
     void sendNotification(bool completed, const IString& hubId) const {
-        const IString key = (completed ? L"showMpcCompletedNotification-" : L"showMpcCreatedNotification-") + hubId;
+        const IString key =
+            (completed ? L"showMpcCompletedNotification-" : L"showMpcCreatedNotification-") + hubId;
         if (!isFirstTime(key) && !allowDuplicateUpgradeNotifications())
             return;
         NotificationInfo notice;
@@ -190,16 +197,18 @@ private:
         notice.hubId = hubId;
         if (completed) {
             notice.type = NotificationInfo::success;
-            notice.heading = localizedString("UpgradesToProjectTypesJobCompletedHeading", "All projects upgraded.");
+            notice.heading =
+                localizedString("UpgradesToProjectTypesJobCompletedHeading", "All projects upgraded.");
             notice.message = localizedString(
                 "UpgradesToProjectTypesJobCompletedMessage",
                 "Your projects in this hub now support new roles, groups, and folder permissions.");
         } else {
-            notice.heading = localizedString("UpgradesToProjectTypesJobCreatedHeading", "Upgrades to project types");
-            notice.message = localizedString(
-                "UpgradesToProjectTypesJobCreatedMeassage",
-                "All Open, Closed, and Secret projects in this hub will automatically be upgraded to Folder-Level "
-                "projects soon. All data and permissions will be retained.");
+            notice.heading =
+                localizedString("UpgradesToProjectTypesJobCreatedHeading", "Upgrades to project types");
+            notice.message = localizedString("UpgradesToProjectTypesJobCreatedMeassage",
+                                             "All Open, Closed, and Secret projects in this hub will "
+                                             "automatically be upgraded to Folder-Level "
+                                             "projects soon. All data and permissions will be retained.");
         }
         notice.linkUrl = Ks::ApplicationOptions::tryGet(L"projectUpgradeUrl");
         if (!notice.linkUrl.empty())

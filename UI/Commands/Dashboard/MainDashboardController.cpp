@@ -210,8 +210,9 @@ void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
             send(event, json);
     }
     const bool pageIsOnline = arguments["online"].asBool(), online = Browser::get()->isOnline();
-    Ks::appLog(Ks::LogType::information, "Dashboard comparing online from js " + std::to_string(pageIsOnline) +
-                                             " and cpp " + std::to_string(online));
+    Ks::appLog(Ks::LogType::information, "Dashboard comparing online from js " +
+                                             std::to_string(pageIsOnline) + " and cpp " +
+                                             std::to_string(online));
     if (pageIsOnline == online)
         return;
     log("sending online status change event from dashboard ready");

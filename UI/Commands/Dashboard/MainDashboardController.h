@@ -10,9 +10,9 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Dialogs/NotificationMsgBoard.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/WebControl.h"
-#include "UI/Client/Framework/CommandEvents.h"
 
 namespace Ku {
 class QTCoachMarkContainer;
@@ -27,7 +27,7 @@ class MainDashboardController : public WebControlFactory,
                                 public IJavaScriptHandler,
                                 private IWebBrowserObserver,
                                 private ApplicationEventSite,
- private CommandEventSite,
+                                private CommandEventSite,
                                 private NotificationMsgBoardEventSite,
                                 private Ks::CloudFileStoreEventSite,
                                 private Ks::DocumentEventSite,

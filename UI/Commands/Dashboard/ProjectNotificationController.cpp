@@ -37,7 +37,8 @@ private:
         const auto* const documents = Ks::DocumentMgr::get();
         for (int i = 0; i < documents->documents(); ++i) {
             const Ks::Document* const document = documents->document(i);
-            const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
+            const auto file =
+                Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
             if (!file)
                 continue;
             if (!document->openedForReference() ||

@@ -25,7 +25,8 @@ void rename(Ks::Document& document, const IString& name) {
 }
 
 void refreshFactoryName(const IString& lineage, const IString& name) {
-    auto* const refresh = CommandDefinitionMgr::get()->findCommandDefinitionById(L"RefreshConfigurationFactoryNameCmd");
+    auto* const refresh =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"RefreshConfigurationFactoryNameCmd");
     if (!refresh)
         return;
     auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -80,7 +81,8 @@ private:
                 continue;
             const auto file = Ks::CloudBrowser::Browser::get()->getFileById(cached.lineageUrn);
             if (file && Ks::ToIString(file->name()) != cached.name)
-                Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(file->id(), file->name());
+                Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(file->id(),
+                                                                                                file->name());
         }
     }
 };

@@ -31,7 +31,8 @@ private:
     void sessionReady(Ks::CloudFileStoreEvent&) override { fillInUserName(); }
     void onUsersUpdated(Ks::CloudBrowser::BrowserNotificationEvent&) override { fillInUserName(); }
     void onPulsaroNotificationEvent(Ks::PulsaroEvent& event) override {
-        if (event.messageType() == Ks::PulsaroEvent::signedIn || event.messageType() == Ks::PulsaroEvent::signedOut)
+        if (event.messageType() == Ks::PulsaroEvent::signedIn ||
+            event.messageType() == Ks::PulsaroEvent::signedOut)
             fillInUserName();
     }
 
@@ -53,7 +54,8 @@ private:
             return;
         const IString name = getUserName(), initials = Ks::CloudBrowser::User::calc_initials(name);
         const bool isShort =
-            UIInternalOptionGroup::get()->option<bool>("UserDisplayNameCmd_showAvatar", true)() && !initials.empty();
+            UIInternalOptionGroup::get()->option<bool>("UserDisplayNameCmd_showAvatar", true)() &&
+            !initials.empty();
         item->info()->tooltip({isShort ? name : IString()});
         item->text(isShort ? initials : name);
     }

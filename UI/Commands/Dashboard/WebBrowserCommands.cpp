@@ -34,7 +34,8 @@ bool hasStore() {
 
 bool openSigned(const HString& address) {
     IString signedAddress;
-    return !address.empty() && Ks::BaseAuth::globalInstance()->signUrl(Ks::ToIString(address), signedAddress) &&
+    return !address.empty() &&
+           Ks::BaseAuth::globalInstance()->signUrl(Ks::ToIString(address), signedAddress) &&
            Ks::OS::platformShellOpen(signedAddress);
 }
 
@@ -45,9 +46,11 @@ HString webUrl(const HString& id) {
     if (const auto file = Browser::get()->getFileById(id))
         return file->webUrl();
     std::shared_ptr<Ks::CloudBrowser::Group> project;
-    const auto folder = Browser::get()->getGroupById(id, project).isOk() ? project->rootFolder()
-                                                                         : Browser::get()->getCachedFolderById(id);
-    return folder ? Browser::get()->currentHubUrl() + Ks::Store::folderPagePath(folder->projectId(), folder->id())
+    const auto folder = Browser::get()->getGroupById(id, project).isOk()
+                            ? project->rootFolder()
+                            : Browser::get()->getCachedFolderById(id);
+    return folder ? Browser::get()->currentHubUrl() +
+                        Ks::Store::folderPagePath(folder->projectId(), folder->id())
                   : HString();
 }
 
@@ -74,21 +77,24 @@ void openDetails(const CommandContext& context) {
     if (!document)
         return;
     if (document->isDirty())
-        return tell(L"cyclonopen_dirtyfile", localizedString("CyclonOpenDetailsCommand:FileIsDirty",
-                                                             "Please save this file before opening in Veltra Team."));
+        return tell(L"cyclonopen_dirtyfile",
+                    localizedString("CyclonOpenDetailsCommand:FileIsDirty",
+                                    "Please save this file before opening in Veltra Team."));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
     if (!cached)
         return;
     const auto file = Browser::get()->getCachedFileById(cached->id);
     if (file && file->isSample())
-        return tell(L"cyclonopen_samplefile",
-                    localizedString("CyclonOpenDetailsCommandDef::sampleFile",
-                                    "This is a sample file.\nTo view it in Veltra Team, please select \"save as\" "
-                                    "from the menu and save it to one of your projects."));
+        return tell(
+            L"cyclonopen_samplefile",
+            localizedString("CyclonOpenDetailsCommandDef::sampleFile",
+                            "This is a sample file.\nTo view it in Veltra Team, please select \"save as\" "
+                            "from the menu and save it to one of your projects."));
     if (!file || file->webUrl().empty())
-        return tell(L"cyclonopen_uploadincomplete",
-                    localizedString("FileNotInNimbo",
-                                    "This file has not completed uploading yet. Please try again a little later."));
+        return tell(
+            L"cyclonopen_uploadincomplete",
+            localizedString("FileNotInNimbo",
+                            "This file has not completed uploading yet. Please try again a little later."));
     openSigned(file->webUrl());
 }
 
@@ -111,20 +117,23 @@ void launchBrowser(const CommandContext& context, Ks::Status& status) {
     if (!hasStore() || !CloudFileStore::get()->isSignedIn() || Ks::VASUtil::isVASContext() || url.isEmpty())
         return;
     if (url.scheme() != "http" && url.scheme() != "https")
-        status.addError(localizedString("LaunchBrowserScheme", "Only addresses that begin with http or https can be opened."));
+        status.addError(localizedString("LaunchBrowserScheme",
+                                        "Only addresses that begin with http or https can be opened."));
     else if (!startChrome(url))
         status.addError(localizedString("LaunchBrowserFailed", "The web browser could not be started."));
 }
 
-const Ks::TextCommandFunction chrome(
-    "Dashboard", "Chrome", "[<URL>] Launch Standalone Chrome with givenURL", "%s",
-    [](const Ks::TextCommandParameters& parameters) {
-        auto context = CommandContext::activeContext(CommandContext::programCode);
-        context.runAPIMode(true);
-        if (parameters.parameters() == 1)
-            context.addArgument(Ks::UniqueString::find("wispelUrl"), parameters[0]);
-        return Ks::TextCommandResult(CommandMgr::get()->executeCommand(L"CyclonLaunchStandaloneBrowser", context));
-    });
+const Ks::TextCommandFunction chrome("Dashboard", "Chrome", "[<URL>] Launch Standalone Chrome with givenURL",
+                                     "%s", [](const Ks::TextCommandParameters& parameters) {
+                                         auto context =
+                                             CommandContext::activeContext(CommandContext::programCode);
+                                         context.runAPIMode(true);
+                                         if (parameters.parameters() == 1)
+                                             context.addArgument(Ks::UniqueString::find("wispelUrl"),
+                                                                 parameters[0]);
+                                         return Ks::TextCommandResult(CommandMgr::get()->executeCommand(
+                                             L"CyclonLaunchStandaloneBrowser", context));
+                                     });
 
 }  // namespace
 

@@ -7,13 +7,13 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/DetailsPage.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-#include "Platform/Data/Service/DetailsPage.h"
-#include "Platform/Data/Session/BaseAuth.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
@@ -45,7 +45,8 @@ Ks::IString webAddress(const Folder& folder) {
     const auto project = folder.group();
     Ks::IString address;
     if (const auto hub = project ? project->tenant() : nullptr)
-        Ks::BaseAuth::globalInstance()->signUrl(Ks::ToIString(hub->hubUrl() + Ks::Store::folderPagePath(project->id(), folder.urn())), address);
+        Ks::BaseAuth::globalInstance()->signUrl(
+            Ks::ToIString(hub->hubUrl() + Ks::Store::folderPagePath(project->id(), folder.urn())), address);
     return address;
 }
 

@@ -78,7 +78,8 @@ public:
         auto* container = new QFrame(this);
         container->setObjectName("container");
         container->resize(step.size.shrunkBy(marginOn(step.direction, arrowZone + arrowSize)));
-        container->move(step.direction == Step::left ? arrowSize : 0, step.direction == Step::top ? arrowSize : 0);
+        container->move(step.direction == Step::left ? arrowSize : 0,
+                        step.direction == Step::top ? arrowSize : 0);
         body = container->geometry();
 
         auto* content = plainLabel("content", step.content);
@@ -150,8 +151,9 @@ private:
         }
         if (!actions.empty())
             return row;
-        auto* previous = addButton(row, "previousButton", localizedQString("CoachMarkPreviousBtn", "Previous"),
-                                   [this] { Q_EMIT previous_clicked(index_ - 1); });
+        auto* previous =
+            addButton(row, "previousButton", localizedQString("CoachMarkPreviousBtn", "Previous"),
+                      [this] { Q_EMIT previous_clicked(index_ - 1); });
         if (index_ == 0)
             previous->hide();
         next_ = addButton(row, "nextButton", localizedQString("CoachMarkNextBtn", "Next"),

@@ -30,7 +30,8 @@ TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
     EXPECT_EQ(table().size(), 554u);
     EXPECT_EQ(table()["Document Details"].asHString(), "Details");
     EXPECT_EQ(table()["Folder %1% already exists."].asHString(), "Folder %1% already exists.");
-    EXPECT_THAT(table()["Activity Feed Offline"].asHString(), testing::StartsWith("Veltra is in offline mode"));
+    EXPECT_THAT(table()["Activity Feed Offline"].asHString(),
+                testing::StartsWith("Veltra is in offline mode"));
 
     Utility::isVersionRebrandingEnabled.set(true);
     DashboardUtils::setDebugLocalization(true);
@@ -41,11 +42,11 @@ TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
 }
 
 TEST(DashboardProjects, TheFolderIsTheFirstThatIsNamed) {
-    for (const auto& [json, wanted] : std::map<IString, HString>{
-             {LR"({"fd": "a", "rootFolder": {"fd": "b"}})", "a"},
-             {LR"({"fd": 1, "rootFolder": {"fd": "b"}, "folderId": "c"})", "b"},
-             {LR"({"folderId": "c"})", "c"},
-             {L"broken", "before"}}) {
+    for (const auto& [json, wanted] :
+         std::map<IString, HString>{{LR"({"fd": "a", "rootFolder": {"fd": "b"}})", "a"},
+                                    {LR"({"fd": 1, "rootFolder": {"fd": "b"}, "folderId": "c"})", "b"},
+                                    {LR"({"folderId": "c"})", "c"},
+                                    {L"broken", "before"}}) {
         HString folder = "before";
         IString project;
         DashboardUtils::getFolderIdFromProject(json, folder, project);
@@ -112,10 +113,12 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
 TEST_F(Dashboard, InvitationsAndUpgradesAreAnnouncedOnce) {
     run(L"Store.Colleague invite");
     waitUntil([] { return !notices(L"HUB-INVITATION-").empty(); });
-    EXPECT_THAT(notices(L"HUB-INVITATION-"), ElementsAre(L"You’ve been invited to Berg Design hub by robin.berg@varn.local."));
+    EXPECT_THAT(notices(L"HUB-INVITATION-"),
+                ElementsAre(L"You’ve been invited to Berg Design hub by robin.berg@varn.local."));
     run(L"Service.Upgrade scheduled");
     run(L"Service.Upgrade completed");
-    EXPECT_THAT(notices(L"MULTIPROJECT-"), ElementsAre(L"Upgrades to project types", L"All projects upgraded."));
+    EXPECT_THAT(notices(L"MULTIPROJECT-"),
+                ElementsAre(L"Upgrades to project types", L"All projects upgraded."));
     EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(Push::hubSubject + project.hubId));
 
     NotificationStore::get()->clearNotifications();

@@ -149,7 +149,8 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     Store::Project sketches;
     ASSERT_TRUE(service.createHub("Private", "personal", personal).isOk());
     ASSERT_TRUE(service.createProject(personal.id, "Sketches", sketches).isOk());
-    Ku::CloudSessionManager::get()->setHubAndSendEvent(CloudBrowser::Browser::get()->getTenantByHubId(personal.id), {});
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(personal.id), {});
     page->expect("texts('#switcher, .item .name')", "Private|My Recent Data|Sketches");
     page->click("#team");
     expectBox(L"A Veltra Team associates people");

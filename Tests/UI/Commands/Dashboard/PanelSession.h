@@ -4,12 +4,12 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
-#include "Platform/Data/Service/ServiceServer.h"
 
 namespace Tests {
 
@@ -22,9 +22,12 @@ protected:
         Ku::MessageBoxEventSource::get()->subscribe(this);
         Ks::OS::opener([this](const Ks::HString& address) { return opened.push_back(address), true; });
         waitUntil([] { return Ks::OnlineStatusController::get()->isOnline(); });
-        ASSERT_TRUE(service.createProject(Ks::CloudBrowser::Browser::get()->currentHubId(), "Gearbox <b>", project).isOk());
+        ASSERT_TRUE(
+            service.createProject(Ks::CloudBrowser::Browser::get()->currentHubId(), "Gearbox <b>", project)
+                .isOk());
         for (const auto& each : service.projects(project.hubId)) {
-            for (const auto& item : each.isSample() ? service.items(each.rootFolderId) : std::vector<Ks::Store::Item>()) {
+            for (const auto& item :
+                 each.isSample() ? service.items(each.rootFolderId) : std::vector<Ks::Store::Item>()) {
                 if (item.extension == "v3d" && service.references(item.tipVersionId()).empty())
                     sample = item;
             }
@@ -40,9 +43,15 @@ protected:
         Ks::ServiceServer::get()->stop();
     }
 
-    Ks::HString add(const Ks::HString& name, const Ks::HString& extension, const std::filesystem::path& file) {
+    Ks::HString add(const Ks::HString& name, const Ks::HString& extension,
+                    const std::filesystem::path& file) {
         Ks::Store::Version created;
-        EXPECT_TRUE(service.addVersion({.folderId = project.rootFolderId, .name = name, .extension = extension, .file = file}, created).isOk());
+        EXPECT_TRUE(
+            service
+                .addVersion(
+                    {.folderId = project.rootFolderId, .name = name, .extension = extension, .file = file},
+                    created)
+                .isOk());
         return created.itemId;
     }
     Ks::Document* open(const Ks::HString& id) {
@@ -60,7 +69,8 @@ protected:
         EXPECT_TRUE(panel.handle(message, arguments, answer, nullptr)) << message;
         return answer;
     }
-    void expectBox(const Ks::IString& text, const std::source_location& place = std::source_location::current()) {
+    void expectBox(const Ks::IString& text,
+                   const std::source_location& place = std::source_location::current()) {
         waitUntil([&] { return boxes.find(text) != boxes.npos; }, 10000, place);
     }
     /// The headings of those whose id begins so.

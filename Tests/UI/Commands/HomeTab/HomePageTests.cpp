@@ -27,7 +27,8 @@ protected:
     void start() {
         HomeTabSelectionUtility::showHomeTab(false);
         Ku::WebBrowser* browser = nullptr;
-        Tests::waitUntil([&] { return (browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser()); });
+        Tests::waitUntil(
+            [&] { return (browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser()); });
         browser->getQWidget()->window()->resize(1280, 800);
         browser->getQWidget()->window()->show();
         browser->setFocus();
@@ -35,7 +36,8 @@ protected:
         page->see("h1", "Recent");
     }
 
-    HString addFile(const HString& name, const HString& extension = "v3d", const HString& content = "content") {
+    HString addFile(const HString& name, const HString& extension = "v3d",
+                    const HString& content = "content") {
         Store::NewVersion version;
         version.folderId = ownProject().rootFolderId;
         version.name = name;
@@ -72,7 +74,8 @@ protected:
 
     /// The names in the list, and the entries of the open menu; those that can't be used stand in brackets.
     const std::string names = "texts('.item .name')";
-    const std::string menu = "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";
+    const std::string menu =
+        "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";
     std::optional<Tests::PageDriver> page;
 };
 
@@ -128,7 +131,8 @@ TEST_F(HomePage, RecentsAreNarrowedSortedAndSearched) {
     page->press(Qt::Key_Return);
     page->expect(names, "Part 9|Part 10|Part never opened");
     choose("never opened", "Show in location");
-    page->expect("texts('h1') + texts('[aria-selected=true] .name')", ownProject().name + "Part never opened");
+    page->expect("texts('h1') + texts('[aria-selected=true] .name')",
+                 ownProject().name + "Part never opened");
 
     page->click("#Recents");
     choose("Plate", "Remove from Recent");
@@ -158,8 +162,9 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
         page->press(Qt::Key_Escape);
         page->expect("!find('.menu')");
     };
-    expectMenu("Axle", "Open,Open on the Web,Details,History,Rename,Move,Copy,Create version,"
-                       "Make available offline,Share,Move to Trash");
+    expectMenu("Axle",
+               "Open,Open on the Web,Details,History,Rename,Move,Copy,Create version,"
+               "Make available offline,Share,Move to Trash");
     expectMenu("Old", "Open,Open on the Web,Rename,Copy,Make available offline,Move to Trash");
     page->value("find('.collection').focus()");
     page->press(Qt::Key_A, Qt::ControlModifier);
@@ -168,9 +173,10 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
 
     run(L"Store.Colleague role Axle reader");
     page->click(".item", "Axle");
-    page->expect("(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
-                 "Open,(Open on the Web),(Details),(History),(Rename),(Move),Copy,(Create version),"
-                 "Make available offline,(Share),(Move to Trash)");
+    page->expect(
+        "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
+        "Open,(Open on the Web),(Details),(History),(Rename),(Move),Copy,(Create version),"
+        "Make available offline,(Share),(Move to Trash)");
     page->expect("find('.menu button', 'Rename').title.startsWith('You do not have the permissions')");
 
     run(L"Store.Colleague role Axle none");
@@ -179,7 +185,8 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
 
     SingleBrowserHomeTabController::get()->homeTab()->setWorkingOnline(false);
     page->see("#team", "Offline");
-    page->expect("find('#MyVeltra').ariaDisabled + find('#createProject').title", "trueNot available offline");
+    page->expect("find('#MyVeltra').ariaDisabled + find('#createProject').title",
+                 "trueNot available offline");
 }
 
 TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
@@ -326,8 +333,8 @@ TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
     ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
     start();
     for (const auto& [how, pivot, item] : {std::tuple("failing", "#Projects", "Workshop"),
-                                          {"absent", "#Samples", "Bracket"},
-                                          {"nonsense", "#Recents", "Axle"}}) {
+                                           {"absent", "#Samples", "Bracket"},
+                                           {"nonsense", "#Recents", "Axle"}}) {
         SCOPED_TRACE(how);
         ASSERT_TRUE(service.answers(how, 100).isOk());
         page->click(pivot);

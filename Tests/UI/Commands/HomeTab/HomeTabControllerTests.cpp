@@ -116,7 +116,8 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     const JSONRef arrived = first();
     EXPECT_EQ(arrived["version"].asInt(), 1);
     EXPECT_FALSE(arrived["savedOffline"].asBool());
-    EXPECT_FALSE(service.thumbnail(arrived["versionUrn"].asHString()).empty()) << "others see its picture too";
+    EXPECT_FALSE(service.thumbnail(arrived["versionUrn"].asHString()).empty())
+        << "others see its picture too";
 
     documents->document(0)->close();
     page.call("openSearchedFiles", object({{"fileUri", arrived["id"].asHString()}}));

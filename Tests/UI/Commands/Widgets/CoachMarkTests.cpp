@@ -16,7 +16,8 @@ namespace {
 template <class Widget>
 Widget* current(const QWidget& tour, const char* name) {
     const auto all = tour.findChildren<Widget*>(name);
-    const auto found = std::ranges::find_if(all, [](auto* each) { return each->isEnabled() && each->isVisible(); });
+    const auto found =
+        std::ranges::find_if(all, [](auto* each) { return each->isEnabled() && each->isVisible(); });
     return found != all.end() ? *found : nullptr;
 }
 
@@ -28,8 +29,11 @@ TEST(CoachMarks, ATourGoesBackAndForthAndEndsWithItsLastStep) {
     QTCoachMarkContainer tour(&window);
     int closed = 0;
     for (int i = 0; i < 3; ++i)
-        tour.addCoachMark({.target = {200, 200, 100, 41}, .size = {300, 160}, .offset = {0, 30},
-                           .direction = CoachMarkStep::left, .corner = CoachMarkStep::rightEdge,
+        tour.addCoachMark({.target = {200, 200, 100, 41},
+                           .size = {300, 160},
+                           .offset = {0, 30},
+                           .direction = CoachMarkStep::left,
+                           .corner = CoachMarkStep::rightEdge,
                            .onClose = [&] { ++closed; }});
     tour.showCoachMarks(false);
     EXPECT_EQ(current<QWidget>(tour, "coachMark")->mapToGlobal(QPoint()), QPoint(299 - 9, 220 - 30));

@@ -18,10 +18,10 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Dashboard/DataPanel.h"
 
 namespace Ku {
 

@@ -113,7 +113,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(
 
 void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason) {
     appLog(LogType::information, L"[Online] Status onlineSwitchFailed: " + result.message());
-    if (result[ResultInfo::updatePending] && !result[ResultInfo::notConnected] && !result[ResultInfo::manuallyOffline])
+    if (result[ResultInfo::updatePending] && !result[ResultInfo::notConnected] &&
+        !result[ResultInfo::manuallyOffline])
         Commands::DataPanel::displayUpdatePendingMsg();
     // After a failed start the program works offline. Undecided, it would not hear when the service is back.
     if (onlineState() == OnlineState::eUnknown)

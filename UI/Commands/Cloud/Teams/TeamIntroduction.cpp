@@ -20,9 +20,10 @@ Ks::IString title() {
 }
 
 Ks::IString explanation() {
-    return localizedString("TeamHubOnboardingMessage",
-                           "A Veltra Team associates people, projects, and data. A project is a unique location "
-                           "where a team keeps all related information in one shared place.");
+    return localizedString(
+        "TeamHubOnboardingMessage",
+        "A Veltra Team associates people, projects, and data. A project is a unique location "
+        "where a team keeps all related information in one shared place.");
 }
 
 void enterNewTeam(const Ks::HString&, const Ks::HString& data, bool, bool, bool failed) {

@@ -5,12 +5,12 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
-#include "UI/Commands/Support/Localized.h"
-#include "UI/Client/Windows/TopLevelWidget.h"
-#include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Projects/Questions/QTBranchingPreviewDialog.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
@@ -50,7 +50,8 @@ bool DisplayManyformPreviewMsg::onExecute() {
                         "application are automatically shown in Veltra. This gives your team more "
                         "flexibility to collaborate using their "
                         "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."),
-        localizedString("DashBoardController_Manyform_Preview_OK", "OK"), Resources::ManyformPreviewDlg()->asString());
+        localizedString("DashBoardController_Manyform_Preview_OK", "OK"),
+        Resources::ManyformPreviewDlg()->asString());
     DialogScript::get()->run(dialog);
     return true;
 }

@@ -32,7 +32,9 @@ QString withLinks(QString text) {
 class FixedPage : public QWebEnginePage {
 public:
     using QWebEnginePage::QWebEnginePage;
-    bool acceptNavigationRequest(const QUrl&, NavigationType, bool) override { return !std::exchange(loaded_, true); }
+    bool acceptNavigationRequest(const QUrl&, NavigationType, bool) override {
+        return !std::exchange(loaded_, true);
+    }
 
 private:
     bool loaded_ = false;
@@ -48,7 +50,8 @@ QTBranchingPreviewDialog::QTBranchingPreviewDialog(QWidget* parent, const Ks::IS
       m_webView(new QWebEngineView(this)) {
     setObjectName("QTBranchingPreviewDialog");
     setStyleSheet(QTStyleSheetMgr::compile(
-        "#QTBranchingPreviewDialog { background-color: designToken(surface); border: 1px solid designToken(edge); }"
+        "#QTBranchingPreviewDialog { background-color: designToken(surface); border: 1px solid "
+        "designToken(edge); }"
         "#lblTitle { color: designToken(text); padding-left: 30px; font-size: 22px; }"));
     m_titleLabel->setObjectName("lblTitle");
 
