@@ -285,7 +285,8 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
     waitUntil([] {
         const QWidget* const canvas = Ku::GraphicsCanvas::allCanvases().at(0);
         QRect place;
-        return banner().rect(place) && std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
+        return banner().rect(place) &&
+               std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
     });
     EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
     run(L"KuCommands.NewDocumentCmd");

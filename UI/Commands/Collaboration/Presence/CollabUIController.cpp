@@ -34,8 +34,12 @@ void logAvatars(const Ks::Document* document, bool isActive, const std::vector<K
     using Commands::withArguments;
     const Ks::IString count = std::to_wstring(paths.size());
     appLog(Ks::LogType::information,
-           isActive ? withArguments(L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the UI. Avatars Count: %1%", {count})
-                    : withArguments(L"Sucessfully generated Avatars and sending Avatars to the UI for InActiveTab Document: %1%, Avatars Count: %2%", {document->documentName(), count}));
+           isActive ? withArguments(L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the "
+                                    L"UI. Avatars Count: %1%",
+                                    {count})
+                    : withArguments(L"Sucessfully generated Avatars and sending Avatars to the UI for "
+                                    L"InActiveTab Document: %1%, Avatars Count: %2%",
+                                    {document->documentName(), count}));
     for (const Ks::IString& path : paths)
         appLog(Ks::LogType::information, withArguments(L"AvatarPath: %1%", {path}));
 }
