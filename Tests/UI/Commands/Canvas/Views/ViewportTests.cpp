@@ -64,6 +64,14 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
     document->close();
 }
 
+TEST_F(Viewports, LookingIsNoChangeOfTheDesign) {
+    design->document->clearChange();
+    toggle(L"SplitViewWindowSyncCommand", L"SplitViewWindowSyncOnCommand");
+    run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
+    run(L"Commands.Start SingleViewCmd");
+    EXPECT_FALSE(design->document->isDirty());
+}
+
 TEST_F(Viewports, BelongToTheDesignWorkspace) {
     auto& session = *Ku::SessionMgr::get()->activeAssetSession();
     const auto own = view(1).camera()->parameters();
