@@ -160,8 +160,9 @@ bool Asset::isAssetRefd(const Asset* other) const {
 /// How a design is looked at goes along with its next save, but is no change: looking must neither reserve a
 /// shared design nor lead to a question at closing.
 static bool isViewState(Entity* entity, const HString& key) {
-    static constexpr std::string_view keys[] = {"currentProjection", "perspWithOrthoFaces", "diplayViewPorts",
-                                                "syncWindow", "SplitViewPortdim", "splitViewDisplaySettings"};
+    static constexpr std::string_view keys[] = {"currentProjection", "perspWithOrthoFaces",
+                                                "diplayViewPorts",   "syncWindow",
+                                                "SplitViewPortdim",  "splitViewDisplaySettings"};
     return std::ranges::count(keys, key) && query<CommonData::CommonDataAssetSettings>(entity);
 }
 

@@ -2,9 +2,9 @@
 
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
-#include "Platform/Scene/GraphicsOptions.h"
 
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QComboBox>

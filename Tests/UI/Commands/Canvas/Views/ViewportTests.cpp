@@ -115,17 +115,28 @@ TEST_F(Viewports, AChosenOrbitTurnsTheViewportUnderTheMouse) {
     const QPoint ring = at(4.714, 4.714);
     mouse(Ku::MouseScript::move, ring);
     drag(ring, at(6.2, 2.5), Qt::LeftButton);
-    EXPECT_NEAR(camera().parameters().upright().angleTo(up), 25 * M_PI / 180, 1e-6) << "23 degrees, in steps of 5";
+    EXPECT_NEAR(camera().parameters().upright().angleTo(up), 25 * M_PI / 180, 1e-6)
+        << "23 degrees, in steps of 5";
 }
 
 TEST_F(Viewports, EachCommandCanBeStartedWhileAnotherOneRuns) {
-    constexpr const wchar_t* others[] = {L"SingleViewCmd", L"MultiViewCmd", L"SplitViewResetCmd", L"FindInWindow",
-        L"FindInBrowser", L"RestoreCameraCommand NamedViewName string::HOME", L"ViewColorCyclingToggleCmd",
-        L"ViewEnvCommand CmdId string::ViewEnvNightCommand", L"ViewVisualStyleWireframe", L"EnableAdaptiveSnapCmd",
-        L"LookAtCommand", L"AddNamedViewCommand", L"SetSnapValueCmd"};
+    constexpr const wchar_t* others[] = {L"SingleViewCmd",
+                                         L"MultiViewCmd",
+                                         L"SplitViewResetCmd",
+                                         L"FindInWindow",
+                                         L"FindInBrowser",
+                                         L"RestoreCameraCommand NamedViewName string::HOME",
+                                         L"ViewColorCyclingToggleCmd",
+                                         L"ViewEnvCommand CmdId string::ViewEnvNightCommand",
+                                         L"ViewVisualStyleWireframe",
+                                         L"EnableAdaptiveSnapCmd",
+                                         L"LookAtCommand",
+                                         L"AddNamedViewCommand",
+                                         L"SetSnapValueCmd"};
     auto* const manager = Ku::CommandMgr::getActiveCommandManager(-1);
     settings().groundPlaneOffset(1);
-    for (const Ks::IString first : {L"GroundPlaneOffsetCommand", L"DefineGridCmd", L"FreeOrbitCommand", L"LookAtCommand"}) {
+    for (const Ks::IString first :
+         {L"GroundPlaneOffsetCommand", L"DefineGridCmd", L"FreeOrbitCommand", L"LookAtCommand"}) {
         for (const Ks::IString other : others) {
             SCOPED_TRACE(Ks::ToHString(first + L", " + other));
             manager->cancelAll();
