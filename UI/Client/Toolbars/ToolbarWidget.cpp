@@ -378,7 +378,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            const QString keys = QString::fromStdString(item->shortcut());
+            const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
             const QString text = Ks::toQString(item->name());
             // An icon would take the place of the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
