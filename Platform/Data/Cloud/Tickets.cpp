@@ -221,14 +221,16 @@ int countOpenDesigns(const std::vector<HString>& ids) {
         if (!item)
             continue;
         bool isAmong = std::ranges::count(ids, item->id) > 0;
-        for (auto folder = service().folder(item->folderId); folder; folder = service().folder(folder->parentId))
+        for (auto folder = service().folder(item->folderId); folder;
+             folder = service().folder(folder->parentId))
             isAmong = isAmong || std::ranges::count(ids, folder->id) > 0;
         count += isAmong;
     }
     return count;
 }
 
-/// Asks, then moves to the trash. With "unlessOpen" it only answers the number of "openDesigns", if there are any.
+/// Asks, then moves to the trash. With "unlessOpen" it only answers the number of "openDesigns", if there are
+/// any.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;

@@ -1,11 +1,11 @@
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Web/JavaScriptObject.h"
+#include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-#include "UI/Commands/HomeTab/HomeTabUtility.h"
-#include "Platform/Base/ApplicationOptions.h"
 
 namespace Ku::Commands {
 
@@ -121,7 +121,8 @@ TextCommandResult enableInDataPanel(const TextCommandParameters& parameters) {
 }
 
 const Ks::TextCommandFunction textCommands[] = {
-    {"Dashboard", "EnableHomeTab", "[/on/off] Enable or disable the home tab feature.", "", enableInDataPanel},
+    {"Dashboard", "EnableHomeTab", "[/on/off] Enable or disable the home tab feature.", "",
+     enableInDataPanel},
     {"CDE", "udahometab", "This is to start UDA home tab.", "", startHomeTab},
     {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
     {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},

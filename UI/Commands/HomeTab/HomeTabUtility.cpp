@@ -48,7 +48,8 @@ void refreshHubs() {
         Browser::get()->getLatestTenants();
         request->set_value();
     });
-    Ks::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }, patience);
+    Ks::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; },
+                patience);
 }
 
 }  // namespace
@@ -126,7 +127,8 @@ Ks::HString HomeTabUtility::getHubMigrationStatus(const Ks::HString& hubId) {
 }
 
 Ks::Option<int>& HomeTabUtility::dataPanelChoice() {
-    return UIInternalOptionGroup::get()->option<int>("Dashboard_HomeTabEnabled", int(EnableHomeTabCmdState::Unset));
+    return UIInternalOptionGroup::get()->option<int>("Dashboard_HomeTabEnabled",
+                                                     int(EnableHomeTabCmdState::Unset));
 }
 
 bool HomeTabUtility::isHomeTabDataPanelEnabled() {
