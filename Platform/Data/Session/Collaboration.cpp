@@ -173,7 +173,9 @@ ICollaborationService::Uses ICollaborationService::withMocks(Uses uses) const {
 void ICollaborationService::publish(bool currentFolder) {
     auto* const store = CollaborationDataStore::get();
     // Lists of recent files and of search results have no folder.
-    const auto isListed = [folder = store->currentFolderId()](const HString& lineage) { return folder.empty() || folderOf(lineage) == folder; };
+    const auto isListed = [folder = store->currentFolderId()](const HString& lineage) {
+        return folder.empty() || folderOf(lineage) == folder;
+    };
     Uses now = withMocks(heard_), before = now;
     {
         const std::lock_guard lock(store->mutex_);

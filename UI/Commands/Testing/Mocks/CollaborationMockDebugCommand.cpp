@@ -143,7 +143,8 @@ private:
         }
         mockSelectedDesigns();
         if (switched)
-            NotificationMsgBoard::get()->displayNotification(L"warning", {}, {}, L"Switched to <b>Mock</b> Collaboration Service.");
+            NotificationMsgBoard::get()->displayNotification(
+                L"warning", {}, {}, L"Switched to <b>Mock</b> Collaboration Service.");
     }
 
     Info selectionInfo_{L"infoInpCollabCompSel", localizedString("CollabCompSel", "Comp Selections")};
