@@ -311,7 +311,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     view->colors(colors);
     Renderer::Picture options;
     options.transparentBackground = true;
-    options.samples = 8;  // enough for smooth edges
+    options.samples = 4;  // enough for smooth edges
     return Renderer::picture(*view, {width, height}, options).save(QString::fromStdWString(path), "PNG");
 }
 
