@@ -1,5 +1,6 @@
 #include "Platform/Scene/Layer.h"
 
+#include "Platform/Base/LargeVectors.h"
 #include "Platform/Scene/ShapePainter.h"
 
 #include <tbb/blocked_range.h>
@@ -94,7 +95,7 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
         straight_.depths.assign(indexOf(0, height_), infinity);
         return;
     }
-    normals_.resize(indexOf(0, height_));
+    resizeLarge(normals_, indexOf(0, height_));
     trace(straight_, {}, 0, tiles());
 }
 
@@ -140,9 +141,9 @@ int Layer::tiles() const {
 }
 
 void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
-    frame.pixels.resize(indexOf(0, height_));
-    frame.depths.resize(frame.pixels.size());
-    frame.surfaces.resize(frame.pixels.size());
+    resizeLarge(frame.pixels, indexOf(0, height_));
+    resizeLarge(frame.depths, frame.pixels.size());
+    resizeLarge(frame.surfaces, frame.pixels.size());
     const bool reflects = ground_.isShown() && solidsShown_ && params_->groundReflectionEnabled();
     const int across = (width_ + tile - 1) / tile;
     tbb::parallel_for(firstTile, endTile, [&](int number) {
@@ -344,7 +345,7 @@ void Layer::drawOutlines(Frame& frame) const {
 
 void Layer::addSample() {
     const bool isFirstSample = samples_++ == 0;
-    sums_.resize(shifted_.pixels.size());
+    resizeLarge(sums_, shifted_.pixels.size());
     forRows(0, height_, [&](int y) {
         for (auto at = indexOf(0, y); at < indexOf(0, y + 1); ++at)
             for (std::size_t i = 0; i < 4; ++i)
