@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -38,11 +39,11 @@ Status copyDrawing(const Store::Item& drawing, const Store::Item& original, cons
 
     std::set<DocumentMgr::UpdateLinkInfo> updates;
     JSONNode more;
-    for (const auto& link : LinkMgr::readLinksFromDisk(path.wstring())) {
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(path))) {
         const bool isOriginal = ToHString(link->lineageUrn()) == original.id;
         if (isOriginal)
             updates.insert({.name = link->name(),
-                            .path = design.localPath.wstring(),
+                            .path = ToIString(design.localPath),
                             .lineageUrn = ToIString(design.lineageUrn),
                             .versionUrn = ToIString(design.versionUrn),
                             .displayName = design.name,
@@ -54,8 +55,8 @@ Status copyDrawing(const Store::Item& drawing, const Store::Item& original, cons
         reference["name"] = link->name();
         more["references"].push_back(reference);
     }
-    if (!DocumentMgr::get()->updateLinkInfoOnDisk(path.wstring(), {}, updates, false))
-        return StatusCode::makeError(path.wstring(), "FILE");
+    if (!DocumentMgr::get()->updateLinkInfoOnDisk(ToIString(path), {}, updates, false))
+        return StatusCode::makeError(ToIString(path), "FILE");
     return store->queueUpload(path, {}, {}, more);
 }
 
@@ -78,13 +79,13 @@ static constexpr const char* orderName = "copyDrawingsOf";
 
 static HString orderOf(const IString& path) {
     const auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(path) : nullptr;
+    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
     return file ? file->openArguments[orderName].asHString() : HString();
 }
 
 static void order(const IString& path, const HString& originalUrn) {
     auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(path) : nullptr;
+    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
     if (!file || file->openArguments[orderName].asHString() == originalUrn)
         return;
     file->openArguments[orderName] = originalUrn;
@@ -110,7 +111,7 @@ void DocumentSaveAsMgr::fileUploaded(CloudFileStoreEvent& event) {
 void DocumentSaveAsMgr::userAuthenticated(CloudFileStoreEvent&) {
     for (const CloudFile& file : CloudFileStore::get()->files()) {
         if (file.isReady() && !file.isUploading())
-            copyLater(file.localPath.wstring());
+            copyLater(ToIString(file.localPath));
     }
 }
 
@@ -128,7 +129,7 @@ void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& origina
         isVersion ? LinkUtility::versionURItoLineageURI(originalUrn) : originalUrn;
     const int version = isVersion ? LinkUtility::versionNumFromVersionURI(originalUrn) : 0;
     const auto original = service->item(originalLineage);
-    const auto design = CloudFileStore::get()->fileByPath(path);
+    const auto design = CloudFileStore::get()->fileByPath(toPath(path));
     std::set<HString> done;
     for (const Store::Reference& reference : service->usedBy(originalLineage)) {
         const auto drawing = service->item(Store::lineageOfVersion(reference.fromVersionId));

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -10,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -82,7 +84,7 @@ void Document::setDocumentNameSilently(const IString& name) {
 IString Document::displayName() const {
     if (!documentName_.empty())
         return documentName_;
-    const IString stem = std::filesystem::path(path_).stem().wstring();
+    const IString stem = ToIString(toPath(path_).stem());
     return stem.empty() ? IString(L"Untitled") : stem;
 }
 
@@ -140,17 +142,18 @@ std::uint64_t Document::changeCount() const {
 
 bool Document::isReadOnlyOnDisk() const {
     std::error_code error;
-    const std::filesystem::path file(path_);
+    const std::filesystem::path file(toPath(path_));
     const auto status = std::filesystem::status(file, error);
     return std::filesystem::exists(status) &&
            (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
 }
 
 void Document::readOnly(ROType kind, bool value) {
-    if (value)
-        readOnly_.insert(int(kind));
-    else
-        readOnly_.erase(int(kind));
+    const bool changed = value ? readOnly_.insert(int(kind)).second : readOnly_.erase(int(kind)) > 0;
+    if (changed && open_) {
+        DRSEvent event(this, kind);
+        DRSEventSource::get()->fireReadOnlyStateChanged(event);
+    }
 }
 
 HString Document::getCustomFlag(const HString& key) const {
@@ -276,7 +279,7 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 
 bool Document::saveAs(const IString& path, Status& status) {
     const IString nameBefore = documentName_;
-    setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {
         setDocumentNameSilently(nameBefore);
         return false;

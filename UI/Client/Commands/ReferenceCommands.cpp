@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Components.h"
@@ -31,7 +32,7 @@ Ks::Comp::Component* rootComponent(const Ks::Asset* asset) {
 }
 
 bool isModifiable(const CommandContext& context) {
-    return context.isModelingAsset() && !context.asset()->document()->isReadOnly();
+    return context.isModelingAsset();
 }
 
 /// A design of a project is brought here first.
@@ -53,7 +54,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     if (path.empty())
         status.addError(text("InsertDownload",
                              "The design can't be downloaded now. Check the connection and try again."));
-    return path.wstring();
+    return Ks::ToIString(path);
 }
 
 /// Whether a design shows another one, directly or through further ones.

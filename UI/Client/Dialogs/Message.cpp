@@ -1,9 +1,48 @@
 #include "UI/Client/Dialogs/Message.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 namespace Ku {
+
+namespace {
+
+struct Waiting {
+    const ResponseReceiver* receiver;
+    ResponseReceiver::Callback callback;
+};
+
+std::map<Ks::IString, Waiting>& waiting() {
+    static auto& instance = *new std::map<Ks::IString, Waiting>;
+    return instance;
+}
+
+void ask(Message message) {
+    if (!waiting().contains(message.key()))
+        return;
+    MessageBox box;
+    box.title(message.title());
+    box.text(message.text());
+    box.icon(message.severity());
+    const int goOn = box.addButton(message.goOn, true);
+    box.addButton(MessageBox::cancel);
+    message.accepted = box.show() == goOn;
+    // Taken out first, since the callback may destroy its receiver.
+    if (const auto entry = waiting().extract(message.key()))
+        entry.mapped().callback(message);
+}
+
+}  // namespace
+
+ResponseReceiver::ResponseReceiver(const Message& message, Callback callback) : key_(message.key()) {
+    waiting()[key_] = {this, std::move(callback)};
+}
+
+ResponseReceiver::~ResponseReceiver() {
+    if (const auto entry = waiting().find(key_); entry != waiting().end() && entry->second.receiver == this)
+        waiting().erase(entry);
+}
 
 MessageManager* MessageManager::get() {
     static MessageManager manager;
@@ -11,6 +50,10 @@ MessageManager* MessageManager::get() {
 }
 
 void MessageManager::addMessage(const Message& message) {
+    if (!message.goOn.empty()) {
+        Ks::Application::get()->tasks()->add([message] { ask(message); });
+        return;
+    }
     Ks::NotificationInfo notice;
     notice.id = message.key();
     notice.heading = message.title();

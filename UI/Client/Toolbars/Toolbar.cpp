@@ -1,5 +1,6 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Xml.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -19,6 +20,8 @@ Info* ToolbarItem::info() const {
 }
 
 Ks::IString ToolbarItem::toolTip() const {
+    if (!this->tip.empty())
+        return this->tip;
     const Info* about = info();
     const ToolTipInfo& tip = about->tooltip();
     Ks::IString text = tip.base.empty() ? this->text() : tip.base;
@@ -63,6 +66,13 @@ void ToolbarItem::width(int value) {
 }
 void ToolbarItem::showsText(bool value) {
     set(showsText_, value);
+}
+
+int ToolbarItem::textWidth() const {
+    const QWidget* const widget = ToolbarWidget::widgetOf(this);
+    return widget ? widget->fontMetrics().horizontalAdvance(Ks::toQString(text())) +
+                        ToolbarWidget::labelMargin + 1
+                  : 0;
 }
 
 QRect ToolbarItem::bounds() const {
@@ -214,7 +224,7 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
     Ks::Status status;
     Ks::XMLDocument document;
-    if (!document.load(path, status))
+    if (!document.load(Ks::toPath(path), status))
         return status;
     const Ks::XMLNode root = document.root();
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);

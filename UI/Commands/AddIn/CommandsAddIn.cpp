@@ -1,12 +1,14 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Canvas/Camera/SpaceMouseCommands.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -319,8 +321,8 @@ CommandsAddIn::~CommandsAddIn() {
 
 void CommandsAddIn::onPostLoad() {
     // Without them the commands still work by shortcut, page and script.
-    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml()->localPath().wstring());
-    status += HUDPersister::loadHUDs(Resources::HUDXml()->localPath().wstring());
+    Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
+    status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));
     if (status.isError())
         Ks::appLog(Ks::LogType::error, status.toString());
     CommandEventSource::get()->subscribe(this);
@@ -334,8 +336,11 @@ void CommandsAddIn::onUnload(bool final) {
 void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
     // From the first design on that can be seen, the mouse looks around.
     const AssetSession* const session = event.commandManager()->assetSession();
-    if (session && Ks::Scene::SceneAssetAdapter::of(session->asset()))
-        PassiveCameraCmdAgent::get();
+    if (!session || !Ks::Scene::SceneAssetAdapter::of(session->asset()))
+        return;
+    PassiveCameraCmdAgent::get();
+    DefaultSpaceMouseEventSite::get();
+    SpaceMouseCameraListener::get();
 }
 
 }  // namespace

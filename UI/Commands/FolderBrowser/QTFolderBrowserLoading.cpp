@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
@@ -181,6 +182,10 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     m_shownFiles = files;
     m_shownFolders = folders;
     m_folderTable->setUpdatesEnabled(false);
+    // What is known is shown first, and the service's answer later: the user may have chosen in between.
+    std::set<QString> chosen;
+    for (const QTableWidgetItem* item : m_folderTable->selectedItems())
+        chosen.insert(getIdFromTableRow(item->row()));
     if (!justCreatingFolder())
         removeFolderRows();
 
@@ -236,6 +241,11 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     m_folderTable->doItemsLayout();
     m_folderTable->setUpdatesEnabled(true);
     onFilledFolderContent(files, folders);
+    for (int each = 0; !chosen.empty() && each < m_folderTable->rowCount(); ++each) {
+        if (chosen.erase(getIdFromTableRow(each)))
+            m_folderTable->selectionModel()->select(m_folderTable->model()->index(each, 0),
+                                                    QItemSelectionModel::Select | QItemSelectionModel::Rows);
+    }
     adjustFolderTableForSamples();
     updateBreadcrumbs();
     updateSaveButtonState();
@@ -274,7 +284,7 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
                                               : segment >= 0 ? m_localPath.at(std::size_t(segment))
                                                              : m_localPath.back());
     std::error_code error;
-    if (!m_folderTable || !fs::is_directory(directory, error))
+    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error))
         return;
 
     m_localRowPaths.clear();
@@ -287,7 +297,7 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
         m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));
     }
     m_localPath.push_back(directory);
-    m_localPathNames += Ks::toQString(fs::path(directory).stem().wstring());
+    m_localPathNames += Ks::toQString(Ks::ToIString(Ks::toPath(directory).stem()));
     if (m_breadcrumbBar)
         m_breadcrumbBar->setPathLabels(m_localPathNames);
 
@@ -299,9 +309,9 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
 
     const QIcon folderPicture = folderIcon(), filePicture = QFileIconProvider().icon(QFileIconProvider::File);
     int row = 0;
-    for (const auto& entry : fs::directory_iterator(directory, error)) {
+    for (const auto& entry : fs::directory_iterator(Ks::toPath(directory), error)) {
         const bool isFolder = entry.is_directory(error);
-        const Ks::IString name = entry.path().filename().wstring();
+        const Ks::IString name = Ks::ToIString(entry.path().filename());
         auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture, Ks::toQString(name), 0);
         item->setData(folderItemIsFolderRole(), isFolder);
         item->setFlags(item->flags() & ~Qt::ItemIsEditable);

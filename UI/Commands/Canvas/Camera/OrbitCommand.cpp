@@ -1,6 +1,7 @@
 #include "UI/Commands/Canvas/Camera/OrbitCommand.h"
 
 #include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -118,7 +119,7 @@ void OrbitCmd::mode(OrbitMode mode) {
 void OrbitCmd::onActivate() {
     CameraCmd::onActivate();
     if (!passive())
-        reticle_.show();
+        reticle_.show(SceneUtilities::getActiveAssetGraphicView());
     OrbitCmdDef::activeInputControl(true);
 }
 
@@ -133,8 +134,11 @@ void OrbitCmd::onDeactivate() {
 
 void OrbitCmd::mouseMove(MouseEvent& event) {
     CameraCmd::mouseMove(event);
-    if (reticle_.isShown())
-        mode(reticle_.hitTest(event.position()));
+    if (!reticle_.isShown())
+        return;
+    // Of several viewports the one under the mouse can be turned.
+    reticle_.show(event.sender() ? event.sender()->view() : nullptr);
+    mode(reticle_.hitTest(event.position()));
 }
 
 void OrbitCmd::mouseDragBegin(MouseEvent& event) {
@@ -152,7 +156,8 @@ void OrbitCmd::mouseDragBegin(MouseEvent& event) {
     }
     if (passive() && UIBaseOptionGroup::get()->cameraPivotEnabled())
         CameraPivotUtilities::showCameraPivot();
-    up_ = OrbitUtil::computeUpForConstrainedOrbit();
+    up_ = OrbitUtil::computeUpForConstrainedOrbit(*camera_);
+    rolled_ = 0;
     reticle_.hide();
     startDrag();
 }
@@ -169,8 +174,11 @@ void OrbitCmd::mouseDrag(MouseEvent& event) {
 void OrbitCmd::orbit(double dx, double dy, double roll) {
     if (mode_ == OrbitMode::none)
         return;
-    if (mode_ == OrbitMode::axisZ)
-        return camera_->roll(roll);
+    if (mode_ == OrbitMode::axisZ) {
+        const auto& snaps = *Inference::SnapAndGridManager::get();
+        const double before = snaps.snapAngle(rolled_);
+        return camera_->roll(snaps.snapAngle(rolled_ += roll) - before);
+    }
     const bool pivots = mode_ == OrbitMode::free && passive() && camera_->pivotEnabled() &&
                         UIBaseOptionGroup::get()->cameraPivotEnabled();
     if (mode_ == OrbitMode::axisX)
@@ -204,7 +212,7 @@ void OrbitCmd::mouseDragEnd(MouseEvent& event) {
     if (mode_ == OrbitMode::none)
         terminateCommand();
     else if (!passive())
-        reticle_.show();
+        reticle_.show(view_.get());
 }
 
 void OrbitCmd::endPivot() {

@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -54,7 +55,7 @@ FilePointer fileOf(const Ks::Document* document) {
 /// The configurations of a configured design: files of a folder of their own, named after the design's file.
 Files membersOf(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto cached = store && document ? store->fileByPath(document->path()) : nullptr;
+    const auto cached = store && document ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
     DocumentUtils::FolderPointer folder;
     if (!cached || !cached->isConfigurationFactory || cached->manyformKey.empty() ||
         Browser::get()->getFolderById(cached->manyformKey, folder).isError() || !folder)

@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -11,14 +12,12 @@ namespace Ku::Commands {
 
 namespace {
 
-void showSingleView(const CommandContext& context) {
+void showSingleView() {
     SplitViewMgr* const views = SplitViewMgr::get(-1);
     const auto* const arrangement = views->getSplitViewArrangement();
     if (!arrangement || arrangement->arrangementFilter().empty())
         return;
     views->updateArrangement({});
-    if (auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(context.asset()))
-        settings->diplayViewPorts(L"");
 }
 
 const Ks::Resource* layoutOfActiveShell() {
@@ -30,11 +29,11 @@ const Ks::Resource* layoutOfActiveShell() {
 
 void resetLayout(const CommandContext& context, Ks::Status& status) {
     Arrangement* const arrangement = WorkspaceWindow::activeArrangement();
-    const std::unique_ptr<Layout> layout(Layout::load(layoutOfActiveShell()->localPath().wstring()));
+    const std::unique_ptr<Layout> layout(Layout::load(Ks::ToIString(layoutOfActiveShell()->localPath())));
     if (!arrangement || !layout)
         return status.addError(localizedString(
             "NoDefaultLayout", "The default layout can't be read. Install the application again."));
-    showSingleView(context);
+    showSingleView();
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
     arrangement->layout()->resetTo(layout.get());
     if (AssetSession* const session = context.assetSession()) {

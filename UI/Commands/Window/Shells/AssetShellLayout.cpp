@@ -2,6 +2,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Support/Resources.h"
@@ -51,14 +52,6 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
     return true;
 }
 
-int canvases(std::wstring_view id) {
-    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},
-                                                         {L"2V", 2},   {L"1H2V", 3}, {L"1V2H", 3},
-                                                         {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
-    const auto found = counts.find(id);
-    return found != counts.end() ? found->second : 0;
-}
-
 void setCanvasCount(Area* area, int count) {
     const auto existing = area->children();
     if (count < 1 || existing.empty())
@@ -81,7 +74,8 @@ Layout* AssetShell::defaultShellLayout() const {
     if (ownsLayoutFile()) {
         if (featuresChanged(shipped))
             Ks::appLog(Ks::LogType::information, L"Skipped loading of last displayed layout");
-        else if (Layout* layout = Layout::restore(last.wstring(), Layout::loadVersion(shipped.wstring())))
+        else if (Layout* layout =
+                     Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
             return layout;
     }
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
@@ -98,7 +92,7 @@ void AssetShell::splitCanvases(const Ks::IString& id) {
         layout ? layout->childByName(Ks::UniqueString::find("GraphicsCanvases", true)) : nullptr;
     if (!area)
         return;
-    setCanvasCount(area, canvases(id));
+    setCanvasCount(area, SplitViewMgr::canvasCount(id));
     area->setParameter(L"SplitViewsId", id);
     area->update();
 }
@@ -112,7 +106,7 @@ void AssetShell::updateArrangement(const Ks::IString& id) {
 void AssetShell::storeLayout() {
     if (ownsLayoutFile()) {
         splitCanvases({});
-        Layout::persist(lastLayoutFile().wstring(), arrangement()->layout());
+        Layout::persist(Ks::ToIString(lastLayoutFile()), arrangement()->layout());
     }
     arrangementFilter_.clear();
 }
