@@ -63,12 +63,7 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     rest(untilCalm);
 
     found.peakMegabytes = peakMegabytes();
-    return {0, QString("%1 %2 %3 %4")
-                   .arg(resultMark)
-                   .arg(found.milliseconds)
-                   .arg(found.longestFreeze)
-                   .arg(found.peakMegabytes)
-                   .toStdWString()};
+    return {0, reportOf(found).toStdWString()};
 }
 
 Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
@@ -104,6 +99,14 @@ int beMeasuredProgram(int count, char** arguments) {
     if (const auto status = Veltra::readCommandLine(count, arguments + 1))
         return *status;
     return Veltra::Program(count, arguments + 1).run();
+}
+
+QString reportOf(const Measurement& found) {
+    return QString("%1 %2 %3 %4")
+        .arg(resultMark)
+        .arg(found.milliseconds)
+        .arg(found.longestFreeze)
+        .arg(found.peakMegabytes);
 }
 
 QString measured(const QString& line) {

@@ -244,6 +244,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
     if (!button)
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
+    if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
+        icon = QIcon(Ks::toQString(toolbar_->avatarImage()));
     QString text = Ks::toQString(item.text());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())
