@@ -55,11 +55,14 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "The project and its content will no longer appear in search results or in the Projects list."
             "</li><li>Referenced files in this project will no longer be available.</li></ul><p></p>"
             "</body></html>");
-    if (const auto end = message.indexOf("</ul>"); end >= 0 && kind == QTConfirmationDialog::controlledProject) {
+    if (const auto end = message.indexOf("</ul>");
+        end >= 0 && kind == QTConfirmationDialog::controlledProject) {
         // Plain red can't be read on the dark theme.
-        const QString item = QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
-        message.insert(end, item.arg(localizedQString("QTConfirmationDialog_deactivate_folderlevel_message",
-                                                      "Any previously assigned security roles will be permanently lost.")));
+        const QString item =
+            QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
+        message.insert(end, item.arg(localizedQString(
+                                "QTConfirmationDialog_deactivate_folderlevel_message",
+                                "Any previously assigned security roles will be permanently lost.")));
     }
     return message;
 }
