@@ -61,6 +61,7 @@ protected:
     void answerDialog(const QString& text) {
         page->see("dialog");
         page->type(text);
+        page->expect("document.activeElement.value", text.toStdString());
         page->click("dialog .main");
     }
     void saveNewDesign(const IString& name) {
