@@ -349,7 +349,8 @@ TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
     run(L"Commands.Start CyclonSaveCommand");
     page->see(".item [aria-label=Uploading]");
     page->expect(names + " + all('.spinner').length + all('.item img').length", "Cam01");
-    page->expect("innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
+    page->expect(
+        "innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
 }
 
 TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
