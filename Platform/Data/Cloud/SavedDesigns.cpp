@@ -48,6 +48,7 @@ private:
         describeReferences(*document, more["references"]);
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
+        more["recent"] = !document->openedForReference();
         const Status queued =
             store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);
         if (queued.isError()) {
@@ -58,13 +59,9 @@ private:
         // They belong to this version.
         document->description({});
         document->milestone({});
-        if (!document->openedForReference())
-            worked_.insert(document->path());
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
-        if (worked_.erase(event.filePath))
-            CloudBrowser::Browser::get()->addRecentItemToTop(ToHString(event.lineageUri));
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;
@@ -72,9 +69,6 @@ private:
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);
     }
-
-    /// The files of the designs that the user saved: they belong to his recent ones when they have arrived.
-    std::set<IString> worked_;
 };
 
 [[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;

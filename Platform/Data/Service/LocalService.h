@@ -23,8 +23,8 @@ public:
     static LocalService* get();
 
     /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a
-    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell of
-    /// files that the database doesn't know.
+    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell
+    /// of files that the database doesn't know.
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();
@@ -59,6 +59,9 @@ public:
     Status renameProject(const HString& id, const HString& name);
     Status archiveProject(const HString& id, bool archived = true);
     Status moveProject(const HString& id, const HString& hubId);
+    /// Projects of the kind "open" of which the user is no member. Everybody of their team may join them.
+    std::vector<Store::Project> joinableProjects(const HString& hubId) const;
+    Status joinProject(const HString& id);
 
     // Folders. Their permissions hold for everything below, unless a deeper folder has its own.
     std::optional<Store::Folder> folder(const HString& id) const;

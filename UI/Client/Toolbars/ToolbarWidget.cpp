@@ -244,6 +244,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
     if (!button)
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
+    if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
+        icon = QIcon(Ks::toQString(toolbar_->avatarImage()));
     QString text = Ks::toQString(item.text());
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())
@@ -376,7 +378,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            const QString keys = QString::fromStdString(item->shortcut());
+            const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
             const QString text = Ks::toQString(item->name());
             // An icon would take the place of the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
