@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -61,6 +62,7 @@ CloudFile describe(const Store::Item& item, int version) {
     file.extension = item.extension;
     file.projectId = item.projectId;
     file.parentFolderUrn = item.folderId;
+    file.isConfiguredDesign = item.subType == CloudFileUtility::ConfiguredDesignSubType;
     if (const auto found = service->version(file.versionUrn))
         file.description = found->description;
     if (const auto project = service->project(item.projectId)) {
@@ -252,7 +254,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    if (isNameTaken(folder->id, file.name, file.extension)) {
+    // A design that is converted to a configured one hands its name on.
+    if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/UploadQueue.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
@@ -367,18 +368,17 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     }
 
     Store::Version created;
-    Status status = service->addVersion(version, created);
-    // Someone else has used the name meanwhile. The design arrives under a similar one.
-    for (int number = 2; status.matchingError("NAME_TAKEN") && number < 1000; ++number) {
-        version.name = ToHString(item.name) + " (" + std::to_string(number) + ")";
-        status = service->addVersion(version, created);
-    }
+    Store::DesignVersion whole(version, arguments["converts"].asHString());
+    Status status = whole.prepare();
+    if (status.isOk())
+        status = whole.store(item.parentFolderUrn, created);
     if (status.isError())
         return status;
     versionUrn = created.id;
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
-    const IString arrivedAs = ToIString(version.name);
+    // Someone else may have used the name meanwhile: then the design has arrived under a similar one.
+    const IString arrivedAs = ToIString(created.name);
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;
         file.versionUrn = created.id;

@@ -53,6 +53,16 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     return DocumentMgr::get()->addNew(document);
 }
 
+StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
+    AssetType* const type = AssetSDK::assetType(veltraAssetType);
+    const StrongRef<Document> document = DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
+    if (read(path, document->activeAsset(), status))
+        return document;
+    if (status.isOk())
+        status.addError(StringTable::getLocalizedString("Platform", "NotTranslated", "The file holds nothing that can be read: ") + path);
+    return {};
+}
+
 bool Translator::save(Asset*, const IString& path, Status& status) const {
     status.addError(
         StringTable::getLocalizedString("Platform", "CantExport", "Files of this kind can't be written: ") +

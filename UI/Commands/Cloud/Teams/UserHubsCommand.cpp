@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -176,7 +177,7 @@ bool confirmPersonalHub(const Hub& hub) {
         return true;
     const auto unsaved = Ks::DocumentMgr::get()->dirtyDocuments();
     if (std::none_of(unsaved.begin(), unsaved.end(),
-                     [](const Ks::Document* document) { return document->isConfiguredDesign(); }))
+                     [](const Ks::Document* document) { return Ks::ConfigurationTable::of(document); }))
         return true;
     MessageBox box;
     box.icon(MessageBox::errorIcon);

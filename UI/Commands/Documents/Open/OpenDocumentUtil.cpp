@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
@@ -208,6 +209,12 @@ void warnOfGaps(Ks::Document* document) {
     notice.id = L"missingReferences" + document->lineageId();
     notice.message =
         (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
+    for (const auto& link : missingLinks(document)) {
+        const auto reason = link->lineageUrn().empty() ? std::nullopt : Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link->lineageUrn()));
+        if (reason)
+            notice.message += L"<br><b>" + Ks::Strings::sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
+                              L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+    }
     Ks::NotificationStore::get()->createNotification(notice);
 }
 

@@ -1,5 +1,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -219,8 +221,7 @@ OpCode saveInPlace(const Save& save) {
     Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
     if (ask) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
-        if (!askForLabel(save, usual, label) ||
-            !checkIfProperLocationSetForCIP(document, document->projectId()))
+        if (!askForLabel(save, usual, label) || !checkIfProperLocationSetForCIP(document, document->projectId()))
             return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
@@ -299,11 +300,8 @@ OpCode saveAsNew(const Save& save) {
     if (result == OpCode::saveFailed)
         before.restore();
     if (result == OpCode::done) {
-        if (save.saveAs) {
+        if (save.saveAs)
             leaveFormerItem(document, before.lineageUrl());
-            if (hasPartNumber)
-                document->newRootPartNumber(partNumber);
-        }
         DocumentUtils::updateLinks(document);
     }
     if (!before.url().empty())
@@ -323,6 +321,11 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       url_(document->url()),
       lineageUrl_(document->lineageUrl()),
       lineageId_(document->lineageId()),
+      partNumber_(Ks::PartNumbers::of(*document)),
+      folderUrn_(document->parentFolderUrn()),
+      projectId_(document->projectId()),
+      isConfigured_(document->isConfiguredDesign()),
+      hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
       isCloud_(document->isCloud()),
       isConfigMember_(document->isConfigMember()),
@@ -338,6 +341,13 @@ void DocumentIdentity::restore() const {
     document_->lineageId(lineageId_);
     document_->isCloud(isCloud_);
     document_->setIsConfigMember(isConfigMember_);
+    document_->parentFolderUrn(folderUrn_);
+    document_->projectId(projectId_);
+    document_->newRootPartNumber({});
+    Ks::PartNumbers::set(*document_, partNumber_);
+    Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
+    if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
+        table->hasRules(hasRules_);
     if (!dirty_)
         document_->clearChange();
     else if (!document_->isDirty())

@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
+#include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -175,29 +176,10 @@ bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& a
     if (Ks::TranscriptMgr::get()->replaying())
         return true;
     DataPanel::showWaitCursor(false);
-    Ks::IString text =
-        localizedString("UpdateAnywayIntro",
-                        "To avoid inaccurate data, open and update the files in the original software. "
-                        "Update anyway may result in updating with errors.") +
-        L"<ul>";
-    for (const Ks::IString& name : assemblyNames)
-        text += L"<li>" + sanitizeName(name) + L"</li>";
-    MessageBox box;
-    box.title(localizedString("UpdateAnywayTitle", "Update file in original software"));
-    box.text(text + L"</ul>");
-    box.icon(MessageBox::warningIcon);
-    const int learn = box.addButton(localizedString("UpdateAnywayLearnMoreBtn", "Learn more"));
-    const int update = box.addButton(localizedString("UpdateAnywayContinueBtn", "Update anyway"));
-    box.addButton(localizedString("UpdateAnywayGotItBtn", "Got it"), true);
-    box.forceCloseButton(true);
-    learnMore = false;
-    int answer = box.show();
-    // The question stays while the user reads.
-    for (; answer == learn; answer = box.show()) {
-        learnMore = true;
-        Ks::OS::platformShellOpen(Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
-    }
-    return answer == update;
+    QTManyformRecomputeConfirmation dialog(assemblyNames);
+    const bool confirmed = dialog.doModal() == QDialog::Accepted;
+    learnMore = dialog.learnMoreClicked();
+    return confirmed;
 }
 
 void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
