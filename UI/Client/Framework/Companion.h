@@ -33,8 +33,9 @@ public:
     using Creator = std::function<Ks::StrongRef<ScCompanionBase>(Notifier*)>;
 
     static CompanionFactory* get() {
-        static CompanionFactory instance;
-        return &instance;
+        // Never destroyed: at the exit, the code of its creators has been unloaded.
+        static auto* const instance = new CompanionFactory;
+        return instance;
     }
     int add(Creator creator) {
         creators_.push_back(std::move(creator));
