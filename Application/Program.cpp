@@ -34,12 +34,6 @@ void clearCaches() {
         std::filesystem::remove_all(Ks::PathInfo::userDataDirectoryLocal() / "web", ignored);
 }
 
-bool readCommandLine(int count, char** arguments) {
-    auto* commandLine = Ks::CommandLineMgr::get();
-    commandLine->read(count, arguments);
-    return commandLine->actionInCommandLine("execute");
-}
-
 void prepareEnvironment(bool automated) {
     const bool hasDisplay =
         qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
@@ -63,7 +57,7 @@ std::vector<Ks::IString> linesToExecute() {
 }  // namespace
 
 Program::Program(int& count, char** arguments)
-    : count_(count), arguments_(arguments), automated_(readCommandLine(count, arguments)) {}
+    : count_(count), arguments_(arguments), automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
     waitForPredecessor();
@@ -112,12 +106,17 @@ bool Program::openData() {
         Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
         return false;
     }
+    if (status.isWarning()) {
+        std::cerr << Ks::ToHString(status.toString()) << std::endl;
+        Ks::Application::get()->tasks()->add(
+            [status] { Ku::MessageBox::warning(Ks::Strings::sanitizeName(status.toString())); }, "DataWarning");
+    }
     Ks::ServiceServer::get()->address();
     return true;
 }
 
 void Program::loadModules() {
-    const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory(true));
+    const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
 }

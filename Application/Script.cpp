@@ -1,6 +1,7 @@
 #include "Application/Script.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -12,7 +13,21 @@
 
 namespace Veltra {
 
+Script::~Script() {
+    Ks::PythonManager::get()->listener({});
+}
+
 void Script::start() {
+    // A Python script runs after the line that asked for it has answered.
+    Ks::PythonManager::get()->listener([this](const Ks::IString& printed, const Ks::Status& outcome) {
+        std::cout << Ks::ToHString(printed) << std::flush;
+        if (outcome.isError())
+            fail(outcome.toString());
+    });
+    nextWhenReady();
+}
+
+void Script::nextWhenReady() {
     QTimer::singleShot(0, [this] {
         // A person, too, finds the projects there before anything else happens.
         constexpr int patience = 10000;
@@ -32,27 +47,45 @@ void Script::next() {
     run(lines_[done_++]);
     // What the line has put off belongs to it: the next one finds it done.
     Ks::waitFor([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
-    start();
+    nextWhenReady();
 }
 
-void Script::run(Ks::IString line) {
-    const bool mayFail = line.starts_with(L'-');
-    if (mayFail)
-        line.erase(0, 1);
-    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line);
-    if (result.code != 0 && !mayFail) {
-        failed_ = true;
-        std::cerr << Ks::ToHString(line) << ": " << Ks::ToHString(result.message) << std::endl;
-    } else if (!result.message.empty()) {
+void Script::run(const Ks::IString& line) {
+    mayFail_ = line.starts_with(L'-');
+    line_ = line.substr(mayFail_ ? 1 : 0);
+    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line_);
+    if (result.code != 0)
+        fail(result.message);
+    else if (!result.message.empty())
         std::cout << Ks::ToHString(result.message) << std::endl;
+}
+
+void Script::fail(const Ks::IString& message) {
+    failed_ |= !mayFail_;
+    if (!mayFail_)
+        std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(message) << std::endl;
+    else if (!message.empty())
+        std::cout << Ks::ToHString(message) << std::endl;
+}
+
+/// What was saved last is still on its way to its project. It would go on at the next start, but scripts look
+/// at once.
+void Script::waitForUploads() {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    if (store->isOffline())
+        return;
+    for (const auto& waiting : store->getAllQueuedFiles()) {
+        failed_ = true;
+        std::cerr << '"' << Ks::ToHString(waiting.name)
+                  << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
+                     "again at the next start."
+                  << std::endl;
     }
 }
 
 void Script::leave() {
-    // What was saved last is still on its way to its project. It would go on at the next start, but scripts
-    // look at once.
-    if (const auto* store = Ks::CloudService::CloudFileStore::get())
-        Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    waitForUploads();
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument("SkipExitChecks", 1);
     if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))

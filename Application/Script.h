@@ -10,18 +10,25 @@ namespace Veltra {
 class Script {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
+    ~Script();
 
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();
     bool failed() const { return failed_; }
 
 private:
+    void nextWhenReady();
     void next();
-    void run(Ks::IString line);
+    void run(const Ks::IString& line);
+    /// Says what went wrong in the current line, and has the run end with a failure unless the line may fail.
+    void fail(const Ks::IString& message);
+    void waitForUploads();
     void leave();
 
     const std::vector<Ks::IString> lines_;
     std::size_t done_ = 0;
+    Ks::IString line_ = L"Start-up";
+    bool mayFail_ = false;
     bool failed_ = false;
 };
 

@@ -1,26 +1,48 @@
-/** Makes an element: `make("button", { className: "main", onclick }, "Save", icon)`. Texts never become markup. */
+import { icon } from "./icons.js";
+
+export { when } from "./texts.js";
+
+/**
+ * Makes an element: `make("button", { className: "main", onclick }, "Save", icon)`. Texts never become markup.
+ * Properties that are undefined, and children that are undefined, null or false, are left out.
+ */
 export function make(tag, properties = {}, ...children) {
     const element = document.createElement(tag);
     for (const [name, value] of Object.entries(properties)) {
+        if (value === undefined) continue;
         if (name.includes("-") || name === "role") element.setAttribute(name, value);
         else element[name] = value;
     }
-    element.append(...children.filter((child) => child !== null && child !== undefined));
+    return put(element, ...children);
+}
+
+/** Replaces what an element holds, by the rules of `make`. */
+export function put(element, ...children) {
+    element.replaceChildren(...children.flat().filter((child) => (child ?? false) !== false));
     return element;
 }
 
-const language = new URLSearchParams(location.search).get("locale") ?? undefined;
-const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
-const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" });
-const date = new Intl.DateTimeFormat(language, { dateStyle: "medium" });
+/** A button that shows only an icon. */
+export const iconButton = (name, label, onclick, properties = {}) =>
+    make(
+        "button",
+        { type: "button", className: "plain square", title: label, "aria-label": label, onclick, ...properties },
+        icon(name),
+    );
 
-/** "14:05" today, "3 Mar" this year, else the whole date. */
-export function when(milliseconds) {
-    if (!milliseconds) return "";
-    const then = new Date(milliseconds);
-    const now = new Date();
-    if (then.toDateString() === now.toDateString()) return clock.format(then);
-    return (then.getFullYear() === now.getFullYear() ? day : date).format(then);
+let lastId = 0;
+/** An id that no other element has, for ARIA attributes. */
+export const newId = () => `element-${++lastId}`;
+
+/** Returns a function that runs `work` once, a moment after it was first called, however often that was. */
+export function batched(work, milliseconds = 50) {
+    let timer = 0;
+    return () => {
+        timer ||= setTimeout(() => {
+            timer = 0;
+            work();
+        }, milliseconds);
+    };
 }
 
 /** Lets the arrow keys move through the rows of a list, of which one takes part in the tab order. */

@@ -15,7 +15,7 @@ AddInMgr* AddInMgr::get() {
     return instance;
 }
 
-bool AddInMgr::loadAddIn(const fs::path& library, Status& status, bool) {
+bool AddInMgr::loadAddIn(const fs::path& library, Status& status) {
     const ClockPerfLog clock("Loading " + library.filename().string());
     std::string name = library.stem().string();
     if (name.starts_with("lib"))

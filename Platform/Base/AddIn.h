@@ -30,7 +30,7 @@ public:
     static AddInMgr* get();
 
     /// The name of a module is its file name without "lib" and extension.
-    bool loadAddIn(const std::filesystem::path& library, Status& status, bool = true);
+    bool loadAddIn(const std::filesystem::path& library, Status& status);
     /// All modules of a folder, by name. A module that can't be loaded is reported, and the others are
     /// loaded.
     Status loadAddIns(const std::filesystem::path& folder);

@@ -70,7 +70,7 @@ HString hash_of(std::string_view text) {
     return QCryptographicHash::hash(bytes, QCryptographicHash::Sha256).toHex().left(32).toStdString();
 }
 
-void trackEvent(const Report& report, bool) {
+void trackEvent(const Report& report) {
     const JSONNode line = begin("event");
     put(line, "name", report.name);
     put(line, "accessPoint", report.accessPoint);
@@ -85,7 +85,7 @@ void trackEvent(const Report& report, bool) {
     write(line);
 }
 
-void trackEvent(const ReportV2& report, bool) {
+void trackEvent(const ReportV2& report) {
     const JSONNode line = begin("command");
     put(line, "component", report.componentName());
     put(line, "accessPoint", report.accessPoint());
@@ -108,7 +108,7 @@ std::int64_t WFTimer::getMilliseconds(const HString& from, const HString& to) {
     return time(from).isValid() && time(to).isValid() ? time(from).msecsTo(time(to)) : 0;
 }
 
-void WorkflowTracker::start(const IString& file, int, bool) {
+void WorkflowTracker::start(const IString& file, int) {
     running_[file] = {std::chrono::steady_clock::now(), {}};
 }
 

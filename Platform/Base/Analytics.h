@@ -72,8 +72,8 @@ inline IString hash_of(std::wstring_view text) {
     return ToIString(hash_of(ToHString(text)));
 }
 
-void trackEvent(const Report& report, bool = true);
-void trackEvent(const ReportV2& report, bool = true);
+void trackEvent(const Report& report);
+void trackEvent(const ReportV2& report);
 
 /// Times as text, and the span between two of them.
 class WFTimer {
@@ -87,14 +87,12 @@ class WorkflowTracker {
 public:
     explicit WorkflowTracker(HString kind) : kind_(std::move(kind)) {}
 
-    void start(const IString& file, int = 0, bool = false);
+    void start(const IString& file, int = 0);
     bool isRunning(const IString& file) const { return running_.contains(file); }
     /// Notes a step with the time since the start.
     void step(const IString& file, const HString& name);
     void setProperty(const IString& file, const HString& name, const IString& value);
-    void setError(const IString& file, const HString& error, bool = true) {
-        setProperty(file, "error", ToIString(error));
-    }
+    void setError(const IString& file, const HString& error) { setProperty(file, "error", ToIString(error)); }
     /// Writes the report.
     void end(const IString& file) { finish(file, L"completed"); }
     void cancelWorkflow(const IString& file) { finish(file, L"cancelled"); }

@@ -51,7 +51,7 @@ Tasks* Application::tasks(int index) {
     return index == 0 ? &quick_ : &main_;
 }
 
-void Application::exit(bool) {
+void Application::exit() {
     exiting_ = true;
     // Not quit(): that asks the windows, which would ask whether the program may exit.
     QMetaObject::invokeMethod(

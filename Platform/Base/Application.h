@@ -28,7 +28,7 @@ public:
     void addIdleTask(Task* task) { idle_.add(task); }
 
     /// Leaves the main loop as soon as the calls that run now have returned.
-    void exit(bool = true);
+    void exit();
     /// Whether that was asked for, maybe before the main loop ran.
     bool isExiting() const { return exiting_; }
     /// Exits, and has the program start again with these words once it has ended.

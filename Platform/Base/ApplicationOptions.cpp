@@ -1,6 +1,5 @@
 #include "Platform/Base/ApplicationOptions.h"
 
-#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Flags.h"
 
 namespace Ks {
@@ -17,12 +16,7 @@ ApplicationOptions* ApplicationOptions::get() {
 bool ApplicationOptions::tryGet(const IString& key, IString& value) {
     if (const auto supply = interceptor.load(); supply && supply(key, value))
         return true;
-    const HString name = ToHString(key);
-    if (const auto given = CommandLineMgr::get()->option(name)) {
-        value = ToIString(*given);
-        return true;
-    }
-    const JSONRef stored = Settings::get()->value("options", name);
+    const JSONRef stored = Settings::get()->value("options", ToHString(key));
     return stored.get(value);
 }
 

@@ -22,7 +22,7 @@ public:
         tryGet(key, value);
         return value;
     }
-    static bool hasKey(const IString& key, bool = true) {
+    static bool hasKey(const IString& key) {
         IString ignored;
         return tryGet(key, ignored);
     }

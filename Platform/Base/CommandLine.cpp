@@ -1,5 +1,7 @@
 #include "Platform/Base/CommandLine.h"
 
+#include <span>
+
 namespace Ks {
 
 namespace {
@@ -16,12 +18,31 @@ Registry& registry() {
     return instance;
 }
 
-bool takesValue(std::string_view name) {
+/// Qt reads these itself. Those with a value also come as `-name=value`.
+constexpr std::string_view qtSwitches[] = {"reverse", "widgetcount", "nograb", "dograb", "testability"};
+constexpr std::string_view qtValues[] = {
+    "platform",      "platformpluginpath", "platformtheme", "plugin",  "qmljsdebugger", "qwindowgeometry",
+    "qwindowicon",   "qwindowtitle",       "session",       "display", "geometry",      "style",
+    "stylesheet",    "title",              "icon",          "name",    "visual",        "remote-debugging-port"};
+
+bool isAmong(std::string_view word, std::span<const std::string_view> words) {
+    return std::ranges::find(words, word) != words.end();
+}
+
+/// Nothing for an option that nobody knows.
+std::optional<bool> takesValue(std::string_view name) {
+    if (isAmong(name, qtValues))
+        return true;
+    if (isAmong(name, qtSwitches) || isAmong(name.substr(0, name.find('=')), qtValues))
+        return false;
     std::lock_guard lock(registry().mutex);
-    const auto& options = registry().options;
-    return std::any_of(options.begin(), options.end(), [name](const CommandLineOption* option) {
-        return option->name() == name && option->takesValue();
-    });
+    const auto found = std::ranges::find(registry().options, name, &CommandLineOption::name);
+    return found != registry().options.end() ? std::optional((*found)->takesValue()) : std::nullopt;
+}
+
+/// "-name" or "--name" without its dashes; empty for other words.
+std::string_view optionName(std::string_view word) {
+    return word.starts_with('-') ? word.substr(word.starts_with("--") ? 2 : 1) : std::string_view();
 }
 
 const CommandLineOption dataOption("data", "The folder that holds everything the program keeps", true);
@@ -49,19 +70,25 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     action_.clear();
     actionArguments_.clear();
     files_.clear();
+    mistake_.clear();
     for (int i = 1; i < count; ++i) {
-        const std::string_view word = arguments[i];
-        if (std::find(std::begin(actions), std::end(actions), word) != std::end(actions)) {
+        const HString word = arguments[i];
+        const std::string_view name = optionName(word);
+        const auto needsValue = takesValue(name);
+        if (!action_.empty() && needsValue)
+            mistake_ += "The option " + word + " has to stand before " + action_ + ". ";
+        else if (!action_.empty())
+            actionArguments_.push_back(word);
+        else if (isAmong(word, actions))
             action_ = word;
-            actionArguments_.assign(arguments + i + 1, arguments + count);
-            return;
-        }
-        if (!word.starts_with('-') || word.size() < 2) {
-            files_.emplace_back(word);
-            continue;
-        }
-        const std::string_view name = word.substr(word.starts_with("--") ? 2 : 1);
-        options_.emplace_back(name, takesValue(name) && i + 1 < count ? arguments[++i] : "");
+        else if (name.empty())
+            files_.push_back(word);
+        else if (!needsValue)
+            mistake_ += "Unknown option " + word + ". ";
+        else if (*needsValue && (i + 1 == count || !*arguments[i + 1] || isAmong(arguments[i + 1], actions)))
+            mistake_ += "The option " + word + " needs a value. ";
+        else
+            options_.emplace_back(name, *needsValue ? arguments[++i] : "");
     }
 }
 

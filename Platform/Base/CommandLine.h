@@ -39,11 +39,14 @@ public:
     /// Words that are neither options nor an action: files to open.
     const std::vector<HString>& files() const { return files_; }
     std::vector<const CommandLineOption*> knownOptions() const;
+    /// What is wrong with the options, judged by those that are registered now. Empty when nothing is.
+    const HString& mistake() const { return mistake_; }
 
 private:
     CommandLineMgr() = default;
     std::vector<std::pair<HString, HString>> options_;
     HString action_;
+    HString mistake_;
     std::vector<HString> actionArguments_;
     std::vector<HString> files_;
 };

@@ -75,7 +75,7 @@ class EventSource : public EventSourceBase {
 public:
     explicit EventSource(bool onAnyThread = false) : EventSourceBase(onAnyThread) {}
 
-    void subscribe(Site* site, bool = false) { add(site); }
+    void subscribe(Site* site) { add(site); }
     void unsubscribe(Site* site) { remove(site); }
     bool isSubscribed(const Site* site) const { return has(site); }
     std::vector<Site*> sites() const {

@@ -66,6 +66,20 @@ Status flush(const fs::path& path) {
     return code ? failure(path, code) : Status();
 }
 
+fs::path makePrivateFolder(const fs::path& folder) {
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    makePrivate(folder);
+    return folder;
+}
+
+void makePrivate(const fs::path& path) {
+    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
+    std::error_code ignored;
+    if ((fs::status(path, ignored).permissions() & others) != fs::perms::none)
+        fs::permissions(path, others, fs::perm_options::remove, ignored);
+}
+
 Status writeFile(const fs::path& file, const std::function<Status(const fs::path&)>& produce) {
     static std::atomic<unsigned> counter{0};
     std::error_code error;
@@ -127,7 +141,9 @@ fs::path TemporaryFile::generate(std::string_view name, std::string_view extensi
            QUuid::createUuid().toString(QUuid::Id128).left(8).toStdString();
     if (!extension.empty())
         safe += (extension.front() == '.' ? "" : ".") + HString(extension);
-    return fs::temp_directory_path() / safe;
+    // Temporary files hold designs and pictures of them: other users can't enter this folder.
+    static const QTemporaryDir folder(QDir::tempPath() + "/veltra-XXXXXX");
+    return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) / safe;
 }
 
 namespace {
@@ -141,15 +157,14 @@ fs::path standardFolder(QStandardPaths::StandardLocation location) {
     return fs::path(QStandardPaths::writableLocation(location).toStdString()) / "veltra";
 }
 
-fs::path made(const fs::path& folder) {
-    std::error_code ignored;
-    fs::create_directories(folder, ignored);
-    return folder;
-}
-
 /// The folder `name` below the data folder, else below a standard one.
 fs::path below(QStandardPaths::StandardLocation location, const char* name) {
-    return made((dataFolder().empty() ? standardFolder(location) : dataFolder()) / name);
+    const fs::path root = dataFolder().empty() ? standardFolder(location) : dataFolder();
+    // A folder that the user names may hold other things too, and others may need those.
+    std::error_code ignored;
+    if (dataFolder().empty() || !fs::exists(root, ignored) || fs::is_empty(root, ignored))
+        FileUtil::makePrivateFolder(root);
+    return FileUtil::makePrivateFolder(root / name);
 }
 
 }  // namespace
@@ -158,26 +173,26 @@ void PathInfo::dataDirectory(const fs::path& folder) {
     dataFolder() = folder.empty() ? folder : fs::absolute(folder);
 }
 
-fs::path PathInfo::coreAddInDirectory(bool) {
+fs::path PathInfo::coreAddInDirectory() {
     if (const char* folder = std::getenv("VELTRA_ADDINS"))
         return folder;
     // The programs lie in bin/, what they load in addins/ beside it.
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "addins";
 }
 
-fs::path PathInfo::optionsDirectory(bool) {
+fs::path PathInfo::optionsDirectory() {
     return below(QStandardPaths::GenericConfigLocation, "options");
 }
-fs::path PathInfo::scriptsDirectory(bool, bool) {
+fs::path PathInfo::scriptsDirectory() {
     return below(QStandardPaths::GenericDataLocation, "scripts");
 }
-fs::path PathInfo::cloudCacheDirectory(bool) {
+fs::path PathInfo::cloudCacheDirectory() {
     return below(QStandardPaths::GenericCacheLocation, "cloud");
 }
-fs::path PathInfo::userDataDirectory(bool) {
+fs::path PathInfo::userDataDirectory() {
     return below(QStandardPaths::GenericDataLocation, "data");
 }
-fs::path PathInfo::userDataDirectoryLocal(bool, bool) {
+fs::path PathInfo::userDataDirectoryLocal() {
     return below(QStandardPaths::GenericDataLocation, "local");
 }
 fs::path PathInfo::logDirectory() {
@@ -186,7 +201,7 @@ fs::path PathInfo::logDirectory() {
 fs::path PathInfo::crashRecoveryDirectory() {
     return below(QStandardPaths::GenericDataLocation, "recovery");
 }
-fs::path PathInfo::testSampleDirectory(bool) {
+fs::path PathInfo::testSampleDirectory() {
     return coreAddInDirectory() / "Korvane" / "Samples";
 }
 

@@ -23,6 +23,11 @@ Status writeFile(const std::filesystem::path& file,
 /// Makes what was written to a file, or the names in a folder, survive a power cut.
 Status flush(const std::filesystem::path& path);
 
+/// Takes all permissions of a file or folder from everybody but its owner.
+void makePrivate(const std::filesystem::path& path);
+/// Creates the folder if needed, makes it private and returns it.
+std::filesystem::path makePrivateFolder(const std::filesystem::path& folder);
+
 /// What the system's error `code` at a file means, for people. The code of a full disk is "DISK_FULL", of all
 /// else "FILE".
 Status failure(const std::filesystem::path& file, int code);
@@ -52,15 +57,15 @@ public:
     /// Everything the program keeps lies below this folder. Empty: the usual folders of the desktop.
     static void dataDirectory(const std::filesystem::path& folder);
 
-    static std::filesystem::path coreAddInDirectory(bool = true);
-    static std::filesystem::path optionsDirectory(bool = true);
-    static std::filesystem::path scriptsDirectory(bool = true, bool = true);
-    static std::filesystem::path cloudCacheDirectory(bool = false);
-    static std::filesystem::path userDataDirectory(bool = false);
-    static std::filesystem::path userDataDirectoryLocal(bool = true, bool = true);
+    static std::filesystem::path coreAddInDirectory();
+    static std::filesystem::path optionsDirectory();
+    static std::filesystem::path scriptsDirectory();
+    static std::filesystem::path cloudCacheDirectory();
+    static std::filesystem::path userDataDirectory();
+    static std::filesystem::path userDataDirectoryLocal();
     static std::filesystem::path logDirectory();
     static std::filesystem::path crashRecoveryDirectory();
-    static std::filesystem::path testSampleDirectory(bool = false);
+    static std::filesystem::path testSampleDirectory();
 };
 
 }  // namespace Ks

@@ -63,7 +63,7 @@ JSONNode node(const T& value) {
 
 }  // namespace
 
-bool FlagsManager::isOn(std::string_view name, bool otherwise, bool) const {
+bool FlagsManager::isOn(std::string_view name, bool otherwise) const {
     const HString value = text(name, otherwise ? "true" : "false");
     return value == "true" || value == "yes";
 }
@@ -107,7 +107,7 @@ HubFlagsManager* HubFlagsManager::get() {
     return instance;
 }
 
-HString HubFlagsManager::value(std::string_view hub, std::string_view name, bool) const {
+HString HubFlagsManager::value(std::string_view hub, std::string_view name) const {
     const JSONRef own = Settings::get()->value("hubs", hub)[name];
     return own.isValid() ? asText(own) : FlagsManager::get()->text(name);
 }
@@ -180,7 +180,7 @@ void FeaturePack::enable(std::string_view feature, bool value) {
 
 }  // namespace FeaturePacks
 
-bool Switch::operator()(bool) const {
+bool Switch::operator()() const {
     return Settings::get()->value("switches", name_).asBool();
 }
 

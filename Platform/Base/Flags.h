@@ -32,7 +32,7 @@ class FlagsManager {
 public:
     static FlagsManager* get();
 
-    bool isOn(std::string_view name, bool otherwise = true, bool = false) const;
+    bool isOn(std::string_view name, bool otherwise = true) const;
     HString text(std::string_view name, std::string_view otherwise = {}) const;
     int number(std::string_view name, int otherwise) const;
 
@@ -57,7 +57,7 @@ public:
 class HubFlagsManager {
 public:
     static HubFlagsManager* get();
-    HString value(std::string_view hub, std::string_view name, bool = true) const;
+    HString value(std::string_view hub, std::string_view name) const;
 };
 
 /// Flags have changed: one by hand, or several at once when a user signed in.
@@ -135,7 +135,7 @@ private:
 class Switch {
 public:
     constexpr explicit Switch(const char* name) : name_(name) {}
-    bool operator()(bool = false) const;
+    bool operator()() const;
     void set(bool value) const;
 
 private:

@@ -12,7 +12,7 @@
 
 namespace Ks {
 
-NWReqInfo::NWReqInfo(HString name, bool)
+NWReqInfo::NWReqInfo(HString name)
     : operation(std::move(name)),
       workflowId(UuidGenerator::generateRandomUuid()),
       requestId(UuidGenerator::generateRandomUuid()),
@@ -124,7 +124,7 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
     return {int(code), std::move(exchange.data), std::move(exchange.headers), int(error)};
 }
 
-HTTPResponse HTTPClient::Execute(const HTTPRequest& request, bool) const {
+HTTPResponse HTTPClient::Execute(const HTTPRequest& request) const {
     if (isUIThread()) {
         // Another thread does it, so that the window goes on meanwhile.
         const auto done = std::make_shared<std::atomic<bool>>(false);

@@ -11,7 +11,7 @@ namespace Ks {
 
 /// Travels with an operation through all requests it makes, and brings back what went wrong.
 struct NWReqInfo {
-    explicit NWReqInfo(HString operation = {}, bool = true);
+    explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
         : workflowId(std::move(workflow)),
           requestId(std::move(request)),
@@ -100,10 +100,7 @@ public:
     void setCallback(Callback callback) { callback_ = std::move(callback); }
     void setThreadName(HString name) { name_ = std::move(name); }
     void setOperationInfo(HString name) { name_ = std::move(name); }
-    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}, bool = true) {
-        info_ = std::move(info);
-    }
-    void useCircuitBreaker(bool) {}
+    void reqInfo(std::shared_ptr<NWReqInfo> info, const HString& = {}) { info_ = std::move(info); }
 
     const HString& url() const { return url_; }
 
@@ -126,10 +123,10 @@ public:
     /// Answers the value of the "Authorization" header for an address; empty for those that must not see it.
     using Authorizer = std::function<HString(const HString& url)>;
 
-    explicit HTTPClient(bool = true) {}
+    HTTPClient() = default;
 
     /// Waits for the answer. On the user-interface thread the window stays alive meanwhile.
-    HTTPResponse Execute(const HTTPRequest& request, bool = true) const;
+    HTTPResponse Execute(const HTTPRequest& request) const;
     /// Returns at once; the request outlives this object.
     void queueRequest(HTTPRequest request) const;
 

@@ -157,7 +157,7 @@ double appPerfElapsed() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - programStart).count();
 }
 
-void appPerfLog(std::wstring_view text, bool) {
+void appPerfLog(std::wstring_view text) {
     appLog(LogType::detail, L"[perf] " + IString(text));
 }
 }  // namespace AppLog

@@ -61,7 +61,7 @@ void bugAlertInternal(std::string_view message, const char* function, const char
 
 namespace AppLog {
 /// A line about how long something took.
-void appPerfLog(std::wstring_view text, bool always = false);
+void appPerfLog(std::wstring_view text);
 /// Seconds since the program was started.
 double appPerfElapsed();
 }  // namespace AppLog

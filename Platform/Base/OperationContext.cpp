@@ -30,7 +30,7 @@ void OperationContext::startOperation(int type, std::wstring_view reason, void* 
     log("started", type, reason);
 }
 
-void OperationContext::endOperation(int type, std::wstring_view reason, bool, void* data) {
+void OperationContext::endOperation(int type, std::wstring_view reason, void* data) {
     {
         std::lock_guard lock(operations().mutex);
         auto& running = operations().running;

@@ -16,7 +16,7 @@ public:
     };
 
     static void startOperation(int type, std::wstring_view reason, void* data = nullptr);
-    static void endOperation(int type, std::wstring_view reason, bool = false, void* data = nullptr);
+    static void endOperation(int type, std::wstring_view reason, void* data = nullptr);
     /// With data, whether the operation runs for exactly that.
     static bool isOperationActive(int type, const void* data = nullptr);
 };
@@ -24,7 +24,7 @@ public:
 /// Keeps an operation running for its scope.
 class OperationContextSetter {
 public:
-    OperationContextSetter(int type, IString reason, bool = false) : type_(type), reason_(std::move(reason)) {
+    OperationContextSetter(int type, IString reason) : type_(type), reason_(std::move(reason)) {
         OperationContext::startOperation(type_, reason_);
     }
     ~OperationContextSetter() { OperationContext::endOperation(type_, reason_); }

@@ -69,7 +69,7 @@ std::vector<OptionGroup*> OptionMgr::groups() const {
     return data().groups;
 }
 
-Status OptionMgr::save(bool, bool, bool) {
+Status OptionMgr::save() {
     std::lock_guard lock(data().mutex);
     if (!data().changed)
         return {};
@@ -193,7 +193,7 @@ std::vector<OptionBase*> OptionGroup::options() const {
     return options_;
 }
 
-JSONNode OptionGroup::makeOptionsValueJSON(bool, bool, bool) const {
+JSONNode OptionGroup::makeOptionsValueJSON() const {
     JSONNode json;
     for (const OptionBase* option : options())
         option->write(json[option->id()]);

@@ -129,7 +129,7 @@ public:
         return result;
     }
     std::vector<OptionBase*> options() const;
-    JSONNode makeOptionsValueJSON(bool = false, bool = false, bool = true) const;
+    JSONNode makeOptionsValueJSON() const;
 
 private:
     friend class OptionBase;
@@ -168,7 +168,7 @@ public:
     std::vector<OptionGroup*> groups() const;
     /// Writes what has changed since the last time. The program also does this by itself, soon after a
     /// change.
-    Status save(bool = false, bool = true, bool = true);
+    Status save();
     /// Reads the file again, for all options.
     void load();
     std::filesystem::path file() const;

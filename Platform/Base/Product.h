@@ -52,7 +52,7 @@ public:
     const HString& frontFacingProductName() const;
     const HString& productNameWithVersion() const;
     /// Whether New has a kind of document that it makes without asking.
-    bool defaultDocument(bool = true) const { return true; }
+    bool defaultDocument() const { return true; }
     /// Empty: the dialog lists what can be opened.
     IString defaultOpenFileFilterStr() const { return {}; }
 

@@ -299,7 +299,7 @@ bool endedWell() {
 
 }  // namespace
 
-PythonApiModule::PythonApiModule(HString name, HString help, bool)
+PythonApiModule::PythonApiModule(HString name, HString help)
     : name_(std::move(name)), help_(std::move(help)) {
     std::lock_guard lock(registry().mutex);
     registry().modules.push_back(this);
@@ -310,7 +310,7 @@ PythonApiModule::~PythonApiModule() {
     std::erase(registry().modules, this);
 }
 
-const PythonApiModule* PythonApiModule::find(std::wstring_view name, bool) {
+const PythonApiModule* PythonApiModule::find(std::wstring_view name) {
     std::lock_guard lock(registry().mutex);
     for (const PythonApiModule* module : registry().modules) {
         if (ToIString(module->name()) == name)
@@ -366,14 +366,25 @@ void PythonManager::clearKorvanePythonException() {
 
 IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
     const auto code = FileUtil::readTextFile(file);
-    if (!code) {
-        status.addError(ToIString(file.string()) + L" can't be read.", "FILE");
-        return {};
-    }
+    if (!code)
+        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
     return runScript(*code, status, file.string());
 }
 
 IString PythonManager::runScript(std::string_view code, Status& status, const HString& name) {
+    Status outcome;
+    IString printed = interpret(code, outcome, name);
+    return announce(std::move(printed), outcome, status);
+}
+
+IString PythonManager::announce(IString printed, const Status& outcome, Status& status) const {
+    if (listener_)
+        listener_(printed, outcome);
+    status += outcome;
+    return printed;
+}
+
+IString PythonManager::interpret(std::string_view code, Status& status, const HString& name) {
     if (running_) {
         status.addError(L"Another script is still running.");
         return {};

@@ -12,14 +12,14 @@ namespace Ks {
 /// text commands that are published in it.
 class PythonApiModule {
 public:
-    PythonApiModule(HString name, HString help, bool = false);
+    PythonApiModule(HString name, HString help);
     ~PythonApiModule();
     PythonApiModule(const PythonApiModule&) = delete;
     PythonApiModule& operator=(const PythonApiModule&) = delete;
 
     const HString& name() const { return name_; }
     const HString& help() const { return help_; }
-    static const PythonApiModule* find(std::wstring_view name, bool = false);
+    static const PythonApiModule* find(std::wstring_view name);
 
 private:
     const HString name_, help_;
@@ -82,12 +82,19 @@ public:
     /// the file and line. On the user-interface thread only; a script can't start another one.
     IString runScriptFile(const std::filesystem::path& file, Status& status);
     IString runScript(std::string_view code, Status& status, const HString& name = "<script>");
+    /// Receives what each script has printed and how it ended, whoever started it.
+    using Listener = std::function<void(const IString& printed, const Status& outcome)>;
+    void listener(Listener listener) { listener_ = std::move(listener); }
     bool running() const { return running_; }
     /// Forgets an exception that an earlier script has left.
     void clearKorvanePythonException();
 
 private:
     PythonManager() = default;
+    IString interpret(std::string_view code, Status& status, const HString& name);
+    IString announce(IString printed, const Status& outcome, Status& status) const;
+
+    Listener listener_;
     bool running_ = false;
 };
 

@@ -20,7 +20,7 @@ bool Resource::exists() const {
     return fs::exists(path_, ignored);
 }
 
-HString Resource::asHString(bool) const {
+HString Resource::asHString() const {
     auto text = FileUtil::readTextFile(path_);
     if (!text)
         appLog(LogType::warning, "The resource " + path_.string() + " can't be read");

@@ -19,12 +19,12 @@ public:
     explicit Resource(std::filesystem::path path);
     virtual ~Resource() = default;
 
-    const std::filesystem::path& localPath(bool = false) const { return path_; }
+    const std::filesystem::path& localPath() const { return path_; }
     /// The address for pages and widgets: "file:///…".
     const IString& uri() const { return uri_; }
     bool exists() const;
-    IString asString(bool = false) const { return ToIString(asHString()); }
-    HString asHString(bool = false) const;
+    IString asString() const { return ToIString(asHString()); }
+    HString asHString() const;
 
 private:
     const std::filesystem::path path_;
@@ -91,7 +91,7 @@ public:
     ImageSetResource* imageSet(const IString& path) { return get<ImageSetResource>(path); }
     ImageResource* image(const IString& path);
     CursorResource* cursor(const IString& path, int x, int y);
-    Resource* resource(const IString& path, bool = true) { return get<Resource>(path); }
+    Resource* resource(const IString& path) { return get<Resource>(path); }
     const std::filesystem::path& folder() const { return folder_; }
 
 protected:

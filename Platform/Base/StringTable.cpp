@@ -37,8 +37,7 @@ Tables& tables() {
 
 }  // namespace
 
-IString StringTable::getLocalizedString(const HString& table, const HString& key, const HString& otherwise,
-                                        bool) {
+IString StringTable::getLocalizedString(const HString& table, const HString& key, const HString& otherwise) {
     std::lock_guard lock(tables().mutex);
     const auto& texts = tables().table(table);
     const auto found = texts.find(key);

@@ -9,8 +9,7 @@ namespace Ks {
 /// `<core add-ins>/Korvane/Texts/<language>/<table>.json`. A missing key or file gives the default text.
 class StringTable {
 public:
-    static IString getLocalizedString(const HString& table, const HString& key, const HString& otherwise,
-                                      bool = false);
+    static IString getLocalizedString(const HString& table, const HString& key, const HString& otherwise);
     /// "en", "de" …; read from the environment until someone sets it.
     static void language(const HString& language);
     static HString language();

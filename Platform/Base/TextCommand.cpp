@@ -104,7 +104,7 @@ bool TextCommandParameters::hasFlag(std::string_view name) const {
                        [&](const IString& flag) { return Strings::equalIgnoringCase(flag, wanted); });
 }
 
-TextCommand::TextCommand(HString area, HString name, HString help, HString format, bool, bool, MCPCmdType)
+TextCommand::TextCommand(HString area, HString name, HString help, HString format, MCPCmdType)
     : area_(std::move(area)), name_(std::move(name)), help_(std::move(help)), format_(std::move(format)) {
     std::lock_guard lock(registry().mutex);
     registry().commands.emplace(keyOf(*this), this);
@@ -115,13 +115,13 @@ TextCommand::~TextCommand() {
     std::erase_if(registry().commands, [this](const auto& entry) { return entry.second == this; });
 }
 
-const TextCommand* TextCommand::find(std::string_view fullName, bool) {
+const TextCommand* TextCommand::find(std::string_view fullName) {
     std::lock_guard lock(registry().mutex);
     const auto found = registry().commands.find(lowered(fullName));
     return found != registry().commands.end() ? found->second : nullptr;
 }
 
-TextCommandSubjectArea::TextCommandSubjectArea(const HString& name, const HString& description, bool) {
+TextCommandSubjectArea::TextCommandSubjectArea(const HString& name, const HString& description) {
     std::lock_guard lock(registry().mutex);
     registry().areas[lowered(name)] = description;
 }
@@ -176,6 +176,21 @@ std::vector<const TextCommand*> TextCommandMgr::commands() const {
         list.push_back(command);
     return list;
 }
+
+static const TextCommandFunction listCommand(
+    "TextCommands", "List", "[AREA] Lists the text commands, or those of one area, with their help.", "%s",
+    [](const TextCommandParameters& parameters) -> TextCommandResult {
+        const HString area = lowered(ToHString(parameters[0]));
+        QStringList lines;
+        for (const TextCommand* command : TextCommandMgr::get()->commands()) {
+            if (area.empty() || area == lowered(command->area()))
+                lines << toQString(command->area() + "." + command->name() + "\t") +
+                             toQString(command->help()).simplified();
+        }
+        if (lines.empty())
+            return {1, L"There is no area \"" + parameters[0] + L"\"."};
+        return {0, lines.join('\n').toStdWString()};
+    });
 
 HString TextCommandMgr::areaDescription(std::string_view area) const {
     std::lock_guard lock(registry().mutex);

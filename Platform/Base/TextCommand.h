@@ -60,8 +60,7 @@ enum class MCPCmdType { none = 0 };
 /// derived classes register themselves while their library loads, and leave when it is unloaded.
 class TextCommand {
 public:
-    TextCommand(HString area, HString name, HString help, HString format = {}, bool = false, bool = false,
-                MCPCmdType = MCPCmdType::none);
+    TextCommand(HString area, HString name, HString help, HString format = {}, MCPCmdType = MCPCmdType::none);
     virtual ~TextCommand();
     TextCommand(const TextCommand&) = delete;
     TextCommand& operator=(const TextCommand&) = delete;
@@ -74,7 +73,7 @@ public:
     const HString& format() const { return format_; }
 
     /// The command "Area.Name", whatever its case, or null.
-    static const TextCommand* find(std::string_view fullName, bool = true);
+    static const TextCommand* find(std::string_view fullName);
 
 private:
     const HString area_, name_, help_, format_;
@@ -103,7 +102,7 @@ bool isAllowedTextCommand();
 /// The description of an area, for the help.
 class TextCommandSubjectArea {
 public:
-    TextCommandSubjectArea(const HString& name, const HString& description, bool = true);
+    TextCommandSubjectArea(const HString& name, const HString& description);
 };
 
 class TextCommandMgr {
@@ -112,9 +111,7 @@ public:
 
     /// Runs a line to its end and answers its result. Never throws.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
-    TextCommandResult executeCommandWithoutOutput(std::wstring_view line, bool = true) {
-        return run(line, false);
-    }
+    TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;

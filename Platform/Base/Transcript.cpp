@@ -46,7 +46,7 @@ TranscriptMgr* TranscriptMgr::get() {
     return instance;
 }
 
-Status TranscriptMgr::startRecording(const fs::path& file, bool) {
+Status TranscriptMgr::startRecording(const fs::path& file) {
     std::lock_guard lock(mutex_);
     Status status;
     if (stream_) {
@@ -156,7 +156,7 @@ namespace {
 thread_local int ignoring = 0;
 }
 
-TranscriptTrigger::TranscriptTrigger(bool) : nested_(ignoring > 0) {
+TranscriptTrigger::TranscriptTrigger() : nested_(ignoring > 0) {
     ++ignoring;
 }
 

@@ -19,7 +19,7 @@ public:
     static TranscriptMgr* get();
 
     /// Records to this file until `endRecording`; a ".py" file gets Python calls.
-    Status startRecording(const std::filesystem::path& file, bool = true);
+    Status startRecording(const std::filesystem::path& file);
     Status endRecording();
     bool recording() const { return recording_; }
     std::filesystem::path recordedFile() const;
@@ -58,7 +58,7 @@ private:
 /// Writes one entry into the recording, unless it comes from within another recorded step.
 class TranscriptTrigger {
 public:
-    explicit TranscriptTrigger(bool = true);
+    TranscriptTrigger();
     virtual ~TranscriptTrigger();
     TranscriptTrigger(const TranscriptTrigger&) = delete;
     TranscriptTrigger& operator=(const TranscriptTrigger&) = delete;

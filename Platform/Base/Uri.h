@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include <QtCore/QUrl>
+
 namespace Ks {
 
 /// An address taken apart. Query variables are kept as they stand in the address: `urldecode` reads one,
@@ -12,25 +14,18 @@ class Uri {
 public:
     using QueryList = std::vector<std::pair<HString, HString>>;
 
-    explicit Uri(std::string_view address = {});
+    explicit Uri(std::string_view address = {}) : url_(toQString(address)) {}
 
-    bool isValid() const { return !scheme_.empty(); }
-    const HString& GetScheme() const { return scheme_; }
+    bool isValid() const { return url_.isValid() && !url_.isRelative(); }
     /// Small letters; empty for files.
-    const HString& GetHost() const { return host_; }
-    const HString& GetPort() const { return port_; }
-    const HString& GetPath() const { return path_; }
-    const HString& GetFragment() const { return fragment_; }
-    void SetPath(std::string_view path) { path_ = path; }
+    HString GetHost() const { return url_.host().toStdString(); }
 
     HString GetQueryVariable(std::string_view name) const;
-    bool HasQueryVariable(std::string_view name) const;
     void SetQueryVariable(std::string_view name, std::string_view value);
-    void RemoveQueryVariable(std::string_view name);
-    const QueryList& GetQueryList() const { return query_; }
+    QueryList GetQueryList() const;
     void SetEncode(bool encode) { encode_ = encode; }
 
-    HString ToString(bool = true) const;
+    HString ToString() const;
 
     /// Escapes everything but letters, digits and "-._~".
     static HString urlencode(std::string_view text);
@@ -45,8 +40,7 @@ public:
     static HString base64_decode(std::string_view text);
 
 private:
-    HString scheme_, user_, host_, port_, path_, fragment_;
-    QueryList query_;
+    QUrl url_;
     bool encode_ = false;
 };
 

@@ -70,7 +70,7 @@ Scheduler* Scheduler::get() {
 }
 
 int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
-                                   bool, bool atOnce) {
+                                   bool atOnce) {
     std::lock_guard lock(mutex_);
     std::erase_if(schedules_,
                   [&name](const Schedule& schedule) { return !name.empty() && schedule.name == name; });
@@ -128,7 +128,7 @@ Initializers& initializers() {
 
 }  // namespace
 
-Initializer::Initializer(std::function<void()> function, HString name, bool)
+Initializer::Initializer(std::function<void()> function, HString name)
     : name_(std::move(name)), function_(std::move(function)) {
     std::lock_guard lock(initializers().mutex);
     initializers().waiting.emplace_back(this, function_);

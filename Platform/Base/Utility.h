@@ -12,7 +12,7 @@ namespace Ks::Utility {
 /// Measures time in seconds.
 class timer {
 public:
-    explicit timer(bool = true) {}
+    timer() = default;
     double elapsed() const {
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
     }
@@ -66,10 +66,9 @@ public:
 
     /// Takes ownership. Answers the schedule's id, never 0. With `atOnce` it also runs now.
     int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
-                            bool = true, bool atOnce = false);
-    int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool flag = true,
-                            bool atOnce = false) {
-        return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, flag, atOnce);
+                            bool atOnce = false);
+    int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool atOnce = false) {
+        return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, atOnce);
     }
     /// A task may remove its own schedule while it runs.
     void removeIntervalSchedule(int id);
@@ -97,9 +96,9 @@ namespace Ks {
 /// A function that runs once, right after the library that holds it was loaded. Define it as a static object.
 class Initializer {
 public:
-    explicit Initializer(std::function<void()> function, HString name = {}, bool = false);
-    Initializer(HString name, std::function<void()> function, bool flag = false)
-        : Initializer(std::move(function), std::move(name), flag) {}
+    explicit Initializer(std::function<void()> function, HString name = {});
+    Initializer(HString name, std::function<void()> function)
+        : Initializer(std::move(function), std::move(name)) {}
     ~Initializer();
     Initializer(const Initializer&) = delete;
     Initializer& operator=(const Initializer&) = delete;

@@ -197,13 +197,13 @@ bool XMLDocument::parse(std::string_view text, Status& status, const HString& na
     return true;
 }
 
-bool XMLDocument::save(const std::filesystem::path& file, Status& status, bool, bool) const {
+bool XMLDocument::save(const std::filesystem::path& file, Status& status) const {
     const Status written = FileUtil::writeFile(file, formattedXml());
     status += written;
     return written.isOk();
 }
 
-HString XMLDocument::formattedXml(bool, bool indented) const {
+HString XMLDocument::formattedXml(bool indented) const {
     QByteArray text;
     QXmlStreamWriter writer(&text);
     writer.setAutoFormatting(indented);

@@ -85,7 +85,7 @@ private:
 /// without end; errors name file and line.
 class XMLDocument {
 public:
-    explicit XMLDocument(bool = true) {}
+    XMLDocument() = default;
 
     XMLNode createNode(std::string_view name, std::string_view text = {}) const;
     XMLNode root() const { return root_; }
@@ -94,8 +94,8 @@ public:
     bool load(const std::filesystem::path& file, Status& status);
     /// `name` stands for the text in messages.
     bool parse(std::string_view text, Status& status, const HString& name = {});
-    bool save(const std::filesystem::path& file, Status& status, bool = false, bool = false) const;
-    HString formattedXml(bool = false, bool indented = true) const;
+    bool save(const std::filesystem::path& file, Status& status) const;
+    HString formattedXml(bool indented = true) const;
 
 private:
     XMLNode root_;

@@ -189,7 +189,7 @@ bool ZipFolder::removePart(std::string_view path) {
     return removed;
 }
 
-bool ZipFolder::removeFolder(ZipFolder* folder, bool) {
+bool ZipFolder::removeFolder(ZipFolder* folder) {
     const bool removed =
         std::erase_if(folders_, [folder](const auto& own) { return own.get() == folder; }) > 0;
     package_->changed_ |= removed;

@@ -65,7 +65,7 @@ public:
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);
-    bool removeFolder(ZipFolder* folder, bool = true);
+    bool removeFolder(ZipFolder* folder);
 
 private:
     friend class ZipPackage;

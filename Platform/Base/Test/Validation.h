@@ -36,7 +36,7 @@ private:
 
 class FlagDef {
 public:
-    FlagDef(HString name, HString hint, bool = false) : name_(std::move(name)), hint_(std::move(hint)) {}
+    FlagDef(HString name, HString hint) : name_(std::move(name)), hint_(std::move(hint)) {}
     const HString& name() const { return name_; }
     const HString& hint() const { return hint_; }
 

@@ -13,7 +13,7 @@ class AddInFileEvent : public Event {
 public:
     explicit AddInFileEvent(HString sourceFolderURN = {}, std::vector<HString> fileNames = {}, int error = 0)
         : sourceFolderURN_(std::move(sourceFolderURN)), fileNames_(std::move(fileNames)), error_(error) {}
-    AddInFileEvent(const IString& localFile, bool) : fileNames_{ToHString(localFile)} {}
+    AddInFileEvent(const IString& localFile) : fileNames_{ToHString(localFile)} {}
 
     const HString& sourceFolderURN() const { return sourceFolderURN_; }
     /// Ids in the cloud, or the path of a local file.

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Data/Cloud/DetailTickets.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -92,6 +93,7 @@ Aggregator* Aggregator::get() {
 
 Aggregator::Aggregator() {
     registerStoreTickets(*this);
+    registerDetailTickets(*this);
     static const auto* reporter = new ChangeReporter;
     (void)reporter;
 }

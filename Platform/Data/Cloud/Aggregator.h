@@ -156,7 +156,7 @@ public:
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
     /// Transcripts keep the arguments as they are.
-    static HString translateArgs(const HString& args, bool) { return args; }
+    static HString translateArgs(const HString& args) { return args; }
 
 private:
     friend class Aggregator;
@@ -195,7 +195,7 @@ public:
 
     using Factory =
         std::function<std::shared_ptr<Workflow>(const HString& name, const Workflow::Arguments& args)>;
-    using Translator = std::function<HString(const HString& args, bool)>;
+    using Translator = std::function<HString(const HString& args)>;
     void registerWorkflow(const HString& name, std::pair<Factory, Translator> workflow);
 
     /// Sends an event to all pages.

@@ -202,11 +202,11 @@ Status Browser::switchHub(const std::shared_ptr<Tenant>& hub, const HString& rea
     return {};
 }
 
-Collection<Tenant> Browser::getTenants(bool) {
+Collection<Tenant> Browser::getTenants() {
     return Memory::get().load<Tenant>([] { return service().hubs(); });
 }
 
-Status Browser::getTenants(Collection<Tenant>& hubs, bool) {
+Status Browser::getTenants(Collection<Tenant>& hubs) {
     hubs = getTenants();
     return {};
 }
@@ -252,7 +252,7 @@ std::shared_ptr<Tenant> Browser::getFallbackTenant() {
     return hubs[0];
 }
 
-std::pair<HString, int> Browser::getLatestTenants(const HString*, bool, bool) {
+std::pair<HString, int> Browser::getLatestTenants(const HString*) {
     const Status status = service().answer("hubs");
     if (status.matchingError("CB_NONSENSE"))
         return {"<html>", 200};
@@ -375,7 +375,7 @@ WIPFolderColl Browser::getSamplesAndLibrariesAsync(const SamplesCompletion& comp
     return samples;
 }
 
-HString Browser::getLastUsedProjectId(bool) {
+HString Browser::getLastUsedProjectId() {
     const auto groups = getGroupsFromTenant(currentTenant());
     const HString last = PlaceOptions::get()->lastProject();
     if (groups.find(last))
@@ -403,7 +403,7 @@ std::shared_ptr<Folder> Browser::getCachedFolderById(std::string_view id) {
     return folder;
 }
 
-Status Browser::getFolderById(std::string_view id, std::shared_ptr<Folder>& folder, bool) {
+Status Browser::getFolderById(std::string_view id, std::shared_ptr<Folder>& folder) {
     folder = Memory::get().held<Folder>(bare(id));
     if (!folder)
         folder = Memory::get().load<Folder>([&] { return service().folder(HString(bare(id))); });
@@ -469,7 +469,7 @@ void Browser::setCurrentFolderPath(const std::vector<HString>& ids) {
     PlaceOptions::get()->folderPath(path.stringify());
 }
 
-void Browser::getJobStatus(const HString& jobId, bool, const JobCompletion& completion) {
+void Browser::getJobStatus(const HString& jobId, const JobCompletion& completion) {
     auto job = std::make_shared<Store::Job>();
     later(
         "jobs",

@@ -27,8 +27,8 @@ public:
 
     // The session. `switchHub` also follows a sign-in or sign-out.
     virtual bool isOnline() const;
-    virtual bool sessionStartupInProgress(bool = false) const { return startingUp_; }
-    void sessionStartupInProgress(bool starting, bool) { startingUp_ = starting; }
+    virtual bool sessionStartupInProgress() const { return startingUp_; }
+    void sessionStartupInProgress(bool starting) { startingUp_ = starting; }
     virtual void forceLoadCache(const IString& path = {});
     virtual void joinThread();
 
@@ -39,8 +39,8 @@ public:
     /// The current hub's address, without a slash at its end; empty without a hub.
     HString currentHubUrl() const;
     virtual Status switchHub(const std::shared_ptr<Tenant>& hub, const HString& reason = {});
-    virtual Status getTenants(Collection<Tenant>& hubs, bool = true);
-    Collection<Tenant> getTenants(bool = true);
+    virtual Status getTenants(Collection<Tenant>& hubs);
+    Collection<Tenant> getTenants();
     using TenantsCompletion = std::function<void(const Status&, const Collection<Tenant>&)>;
     virtual Collection<Tenant> getTenantsAsync(const TenantsCompletion& completion = {});
     virtual std::shared_ptr<Tenant> getTenantByHubId(std::string_view id);
@@ -50,8 +50,7 @@ public:
     std::shared_ptr<Tenant> getFirstCompatibleTenant() { return getFallbackTenant(); }
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
     /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
-    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr, bool = true,
-                                                     bool = false);
+    virtual std::pair<HString, int> getLatestTenants(const HString* filter = nullptr);
     /// The hub document as it was last fetched.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
@@ -77,13 +76,13 @@ public:
     virtual std::shared_ptr<Group> getDemoProject();
     using SamplesCompletion = std::function<void(const Status&, const WIPFolderColl&)>;
     virtual WIPFolderColl getSamplesAndLibrariesAsync(const SamplesCompletion& completion = {});
-    virtual HString getLastUsedProjectId(bool = false);
+    virtual HString getLastUsedProjectId();
     virtual void setLastUsedProjectId(const HString& id);
     /// Forgets the object held for a project that has moved on. The project itself stays.
     virtual void deleteGroupById(std::string_view id);
 
     // Folders and files. The lookups without "cached" may fetch.
-    virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder, bool = false);
+    virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder);
     virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
     /// By lineage or version URN.
     virtual std::shared_ptr<File> getCachedFileById(std::string_view id);
@@ -104,7 +103,7 @@ public:
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
     /// Status, "IN_PROGRESS", "FINISHED" or "FAILED", progress from 0 to 100, and the id of what came out.
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
-    virtual void getJobStatus(const HString& jobId, bool, const JobCompletion& completion);
+    virtual void getJobStatus(const HString& jobId, const JobCompletion& completion);
 
     /// A picture as a data address; empty without one.
     virtual HString getCachedThumbnail(std::string_view id);

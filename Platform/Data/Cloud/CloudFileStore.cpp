@@ -53,18 +53,23 @@ bool CloudFile::isUploading() const {
 }
 
 CloudFile describe(const Store::Item& item, int version) {
-    auto* service = LocalService::get();
     CloudFile file;
     file.id = file.lineageUrn = item.id;
     file.versionNumber = version > 0 ? version : item.tipVersion;
     file.versionUrn = Store::versionId(item.id, file.versionNumber);
-    file.name = ToIString(item.name);
     file.extension = item.extension;
+    file.isConfiguredDesign = item.subType == CloudFileUtility::ConfiguredDesignSubType;
+    if (const auto found = LocalService::get()->version(file.versionUrn))
+        file.description = found->description;
+    followItem(file, item);
+    return file;
+}
+
+void followItem(CloudFile& file, const Store::Item& item) {
+    auto* service = LocalService::get();
+    file.name = ToIString(item.name);
     file.projectId = item.projectId;
     file.parentFolderUrn = item.folderId;
-    file.isConfiguredDesign = item.subType == CloudFileUtility::ConfiguredDesignSubType;
-    if (const auto found = service->version(file.versionUrn))
-        file.description = found->description;
     if (const auto project = service->project(item.projectId)) {
         if (const auto hub = service->hub(project->hubId)) {
             file.hubId = hub->id;
@@ -73,11 +78,25 @@ CloudFile describe(const Store::Item& item, int version) {
             file.isTeamHub = !hub->isPersonal();
         }
     }
-    return file;
 }
 
 CloudFileStore::Data::Data() {
     PulsaroEventSource::get()->subscribe(this);
+    LocalServiceEventSource::get()->subscribe(this);
+}
+
+void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
+    if (event.kind != LocalServiceEvent::item || OfflineFileCache::get()->isOffline())
+        return;
+    const auto cached = cache.byId(event.id);
+    if (const auto item = cached ? LocalService::get()->item(event.id) : std::nullopt)
+        follow(*cached, *item);
+}
+
+/// Saving goes by the record, so it must not lag behind a rename or a move.
+void CloudFileStore::Data::follow(const CloudFile& cached, const Store::Item& item) {
+    if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId)
+        cache.change(cached.localPath, [&](CloudFile& file) { followItem(file, item); });
 }
 
 void CloudFileStore::Data::onAuthenticated(AuthenticationEvent&) {
@@ -377,7 +396,7 @@ bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
     return isUploading() && isLineageQueued(lineageUrn);
 }
 
-std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList(bool, bool) const {
+std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList() const {
     std::map<HString, UploadQueuedFileInfo> list;
     for (const QueueItem& item : getAllQueuedFiles()) {
         const QDateTime time = QDateTime::fromMSecsSinceEpoch(item.queuedTime);
@@ -409,7 +428,7 @@ bool CloudFileStore::getQueueItemById(const Path& fileOrId, QueueItem& item) con
     return false;
 }
 
-int CloudFileStore::numQueuedFiles(bool) const {
+int CloudFileStore::numQueuedFiles() const {
     return int(data_->queue.items().size());
 }
 

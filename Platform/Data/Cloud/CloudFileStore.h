@@ -100,12 +100,12 @@ public:
     bool isLineageUploading(std::string_view lineageUrn) const;
     /// Also while nothing moves, as without a connection.
     bool isLineageQueued(std::string_view lineageUrn) const;
-    std::map<HString, UploadQueuedFileInfo> getQueuedFileList(bool = false, bool = true) const;
+    std::map<HString, UploadQueuedFileInfo> getQueuedFileList() const;
     /// Ids and local files.
     std::vector<std::pair<HString, Path>> getAllQueuedFileList() const;
     std::vector<QueueItem> getAllQueuedFiles() const;
     bool getQueueItemById(const Path& fileOrId, QueueItem& item) const;
-    int numQueuedFiles(bool = false) const;
+    int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
     /// Takes waiting files out of the queue, with `all` also those on their way, and answers them.
     std::vector<QueueItem> cancelUploads(bool all);
@@ -120,6 +120,8 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    /// Replaces a damaged cached file by the same version from its project. False when that can't be had.
+    bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for work without a connection.
     Status makeAvailableOffline(std::string_view lineageUrn);
 

@@ -3,17 +3,19 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/UploadQueue.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks::CloudService {
 
 /// What the source files of the store share.
-struct CloudFileStore::Data : private PulsaroEventSite {
+struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEventSite {
     Data();
     void onAuthenticated(AuthenticationEvent&) override;
     void onLoggedOut(AuthenticationEvent&) override;
+    void serviceChanged(LocalServiceEvent& event) override;
 
+    void follow(const CloudFile& cached, const Store::Item& item);
     Status wait(std::function<Status()> work);
     Status fetch(const Store::Item& item, int number, Path& path);
     void fetchReferences(const HString& versionUrn);
@@ -27,5 +29,7 @@ struct CloudFileStore::Data : private PulsaroEventSite {
 
 /// The record of an item as the service knows it; `version` 0 stands for the newest one.
 CloudFile describe(const Store::Item& item, int version = 0);
+/// Gives a record the name and place that its item has now.
+void followItem(CloudFile& file, const Store::Item& item);
 
 }  // namespace Ks::CloudService

@@ -66,6 +66,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     const auto working = cache.byId(item.id);
     std::error_code error;
     if (working && fs::exists(working->localPath, error)) {
+        follow(*working, item);
         // A saved state that has not arrived yet is newer than anything in the project.
         const std::vector<QueueItem> waiting = queue.items();
         const bool ahead = std::any_of(waiting.begin(), waiting.end(),
@@ -179,6 +180,31 @@ CloudFileStore::Path CloudFileStore::downloadPrevious(std::string_view lineageUr
                                                       eDownloadContentStatus& status, RequestInfo) {
     return download(
         lineageUrn, [](int newest) { return newest - 1; }, status);
+}
+
+bool CloudFileStore::fetchAgain(const Path& file) {
+    const auto cached = data_->cache.byPath(file);
+    if (!cached || !isSignedIn())
+        return false;
+    // A save that still waits is newer than anything in the project.
+    Path source;
+    for (const QueueItem& waiting : data_->queue.items()) {
+        if (waiting.localPath == file)
+            source = waiting.uploadPath;
+    }
+    if (source.empty() && isOffline())
+        return false;
+    const Status status = data_->wait([source, cached = *cached]() -> Status {
+        auto* service = LocalService::get();
+        if (Status answer = source.empty() ? service->answer("download") : Status(); answer.isError())
+            return answer;
+        // It may hold work that never arrived, of which an expert can still save something.
+        shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
+        return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
+    });
+    appLog(LogType::warning, L"The cached copy of \"" + cached->name + L"\" is damaged and is fetched again. " +
+                                 status.toString());
+    return status.isOk();
 }
 
 Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {

@@ -55,7 +55,7 @@ JSONNode toJSON(const CloudFile& file) {
 
 CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
     CloudFile file;
-    file.localPath = folder / json["file"].asHString();
+    file.localPath = folder / fs::path(json["file"].asHString()).filename();
     file.name = json["name"].asIString();
     file.versionNumber = json["versionNumber"].asInt();
     for (const TextField& field : textFields)

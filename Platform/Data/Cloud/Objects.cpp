@@ -83,7 +83,7 @@ Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
     return answerNow(groups_, "projects", load);
 }
 
-Status Tenant::update(bool) {
+Status Tenant::update() {
     groups_.forget();
     if (const auto hub = service().hub(id())) {
         renew(*hub);
@@ -152,7 +152,7 @@ void Group::leave(const std::function<void(const Status&)>& completion) {
         });
 }
 
-void Group::move(const std::shared_ptr<Tenant>& hub, bool,
+void Group::move(const std::shared_ptr<Tenant>& hub,
                  const std::function<void(const Status&, const HString&)>& completion) {
     auto job = std::make_shared<Store::Job>();
     job->type = "moveProject";

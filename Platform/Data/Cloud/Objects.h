@@ -163,7 +163,7 @@ public:
     /// Projects that take part in lists, archived ones left out.
     Collection<Group> groups(const GroupsCompletion& completion = {});
     /// Asks for permissions and projects again.
-    Status update(bool force = false);
+    Status update();
     /// Answers true when the request is under way.
     bool createGroup(const HString& name, const Completion<Group>& completion);
 
@@ -202,7 +202,7 @@ public:
     /// Ends the user's membership.
     void leave(const std::function<void(const Status&)>& completion);
     /// Moves the project into another hub: a job that `Browser::getJobStatus` follows.
-    void move(const std::shared_ptr<Tenant>& hub, bool,
+    void move(const std::shared_ptr<Tenant>& hub,
               const std::function<void(const Status&, const HString& jobId)>& completion);
 };
 

@@ -78,7 +78,7 @@ public:
     /// The extension: "v3d".
     const IString& fileType() const { return type; }
     const std::vector<VDX::Relationship>& relationships() const { return links; }
-    eDownloadStatus getDownloadError(bool = true) const { return status; }
+    eDownloadStatus getDownloadError() const { return status; }
 
     std::filesystem::path path;
     HString versionUrn;

@@ -186,7 +186,7 @@ Status searchItems(const JSONRef& args, const JSONRef& answer) {
 Status lastUsedProject(const JSONRef& args, const JSONRef& answer) {
     if (args["op"].asHString() == "store")
         Browser::get()->setLastUsedProjectId(args["lastUsedProject"].asHString());
-    answer["lastUsedProject"] = Browser::get()->getLastUsedProjectId(false);
+    answer["lastUsedProject"] = Browser::get()->getLastUsedProjectId();
     return {};
 }
 

@@ -77,7 +77,7 @@ bool Object::isPath(std::string_view text) {
            letters.find(text[prefix.size()]) != letters.npos && text[prefix.size() + 1] == '=';
 }
 
-IString Object::toPath(const HString& id, Type type, bool) {
+IString Object::toPath(const HString& id, Type type) {
     auto* const browser = Browser::get();
     HString path;
     if (type == project) {
@@ -98,7 +98,7 @@ IString Object::toPath(const HString& id, Type type, bool) {
     return path.empty() ? IString() : ToIString(HString(prefix) + letters[type] + "=" + path);
 }
 
-Status Object::toObject(const HString& path, HString& id, Type& type, bool) {
+Status Object::toObject(const HString& path, HString& id, Type& type) {
     id.clear();
     if (isPath(path)) {
         type = Type(letters.find(path[prefix.size()]));

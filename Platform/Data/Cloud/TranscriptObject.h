@@ -16,8 +16,8 @@ struct Object {
     static bool isPath(std::string_view text);
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
     /// Empty for what isn't known.
-    static IString toPath(const HString& id, Type type, bool = true);
-    static Status toObject(const HString& path, HString& id, Type& type, bool = false);
+    static IString toPath(const HString& id, Type type);
+    static Status toObject(const HString& path, HString& id, Type& type);
     /// Replaces a path by the id of what it names. Other texts stay as they are.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
 };

@@ -4,9 +4,11 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -60,6 +62,36 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
     return item;
 }
 
+bool isWhole(const QueueItem& item) {
+    std::error_code ignored;
+    return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
+           item.uploadPath.stem() == "content" && fs::is_regular_file(item.uploadPath, ignored);
+}
+
+/// Without its record nobody knows where a saved file belongs, but it may be the only copy.
+void rescue(const fs::path& entry) {
+    std::error_code error;
+    const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
+    const auto content = std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    if (content == files.end())
+        return;
+    fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
+    kept += content->extension();
+    fs::create_directories(kept.parent_path(), error);
+    fs::rename(*content, kept, error);
+    if (error)
+        kept = *content;
+    else
+        fs::remove_all(entry, error);
+    const IString text = StringTable::getLocalizedString(
+        "KsData", "UploadRecordDamaged",
+        "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
+        "save it into its project again: ");
+    Application::get()->tasks()->add(
+        [message = text + Strings::sanitizeName(ToIString(kept))] { CloudFileStore::fireErrorMessage(message); },
+        "Rescued upload");
+}
+
 /// Ids sort by the time of queueing.
 HString newId(std::int64_t time) {
     static std::atomic<unsigned> counter{0};
@@ -97,11 +129,12 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
     std::error_code error;
     if (!folder.empty()) {
         for (const fs::directory_entry& each : fs::directory_iterator(folder, error)) {
-            const JSONNode json = readJSONFile(each.path() / recordName);
             if (each.path().extension() == ".new")
                 fs::remove_all(each.path(), error);
-            else if (json.isObject() && json.exists("lineageUrn"))
-                found.push_back(entryOf(fromJSON(json, each.path())));
+            else if (QueueItem item = fromJSON(readJSONFile(each.path() / recordName), each); isWhole(item))
+                found.push_back(entryOf(std::move(item)));
+            else
+                rescue(each);
         }
     }
     std::sort(found.begin(), found.end(),
@@ -346,7 +379,9 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     Store::NewVersion version;
     version.itemId = item.lineageUrn;
     version.folderId = item.parentFolderUrn;
-    version.name = ToHString(item.name);
+    // Only a new design gets its name from here: somebody may have renamed one that is there already.
+    if (!service->item(item.lineageUrn))
+        version.name = ToHString(item.name);
     version.extension = item.extension;
     version.mimeType = arguments["mimeType"].asHString();
     version.subType = arguments["subType"].asHString();
@@ -377,14 +412,13 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     versionUrn = created.id;
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
-    // Someone else may have used the name meanwhile: then the design has arrived under a similar one.
-    const IString arrivedAs = ToIString(created.name);
+    const auto arrived = service->item(created.itemId);
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;
         file.versionUrn = created.id;
         file.versionNumber = created.number;
-        if (file.name == item.name)
-            file.name = arrivedAs;
+        if (arrived)
+            followItem(file, *arrived);
     });
     return {};
 }

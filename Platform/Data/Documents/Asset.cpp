@@ -43,7 +43,7 @@ const AssetSubType* Asset::assetSubType() const {
     return AssetSubTypeMgr::get()->assetSubType(subType_);
 }
 
-IString Asset::toString(bool) const {
+IString Asset::toString() const {
     return name_ + L" (" + ToIString(type_->identifier()) + L")";
 }
 
@@ -152,7 +152,7 @@ Asset* Asset::refdAsset(int index) const {
     return index >= 0 && index < int(found.size()) ? found[std::size_t(index)] : nullptr;
 }
 
-bool Asset::isAssetRefd(const Asset* other, bool) const {
+bool Asset::isAssetRefd(const Asset* other) const {
     const auto found = references();
     return other && std::find(found.begin(), found.end(), other) != found.end();
 }

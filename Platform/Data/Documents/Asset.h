@@ -26,7 +26,7 @@ public:
     const IString& assetTypeName() const { return type_->name(); }
     const AssetSubType* assetSubType() const;
     const IString& name() const { return name_; }
-    IString toString(bool = false) const;
+    IString toString() const;
 
     // Entities. New ones go last among their parent's children.
     template <class T>
@@ -47,7 +47,7 @@ public:
 
     /// A design counts as changed until it is saved. Both values of `markDirty` mark it changed: with false,
     /// its document's own state stays as it is.
-    bool isDirty(bool = false) const { return dirty_; }
+    bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
     /// Changed only by the program itself, as after an update of references. No reason to ask the user.
     bool isSmudge() const { return smudge_; }
@@ -64,7 +64,7 @@ public:
     // Designs that this one shows as external components. Null when one is not loaded.
     int refdAssets() const;
     Asset* refdAsset(int index) const;
-    bool isAssetRefd(const Asset* other, bool = false) const;
+    bool isAssetRefd(const Asset* other) const;
 
 private:
     friend class Document;

@@ -26,7 +26,7 @@ class AutoSaveEvent : public Event {
 public:
     AutoSaveEvent(IString file, Document* document, int timing)
         : Event(timing), file(std::move(file)), document(document) {}
-    AutoSaveEvent(IString file, Document* document, bool, int timing, bool, IString, bool)
+    AutoSaveEvent(IString file, Document* document, int timing, IString)
         : AutoSaveEvent(std::move(file), document, timing) {}
     IString file;
     StrongRef<Document> document;
@@ -81,8 +81,6 @@ public:
     void getAllSavedFiles(std::set<IString>& files) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
-    /// The copies are always read as they are.
-    void readAutoSavedFile(bool = false) {}
 
     /// The user wants this copy: until its document is saved or closed, no other part of the program deletes
     /// it.

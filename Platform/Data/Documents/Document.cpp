@@ -86,7 +86,7 @@ IString Document::displayName() const {
     return stem.empty() ? IString(L"Untitled") : stem;
 }
 
-IString Document::toString(bool) const {
+IString Document::toString() const {
     return displayName() + L" [" + std::to_wstring(sessionWideId_) + L"]";
 }
 
@@ -94,7 +94,7 @@ IString Document::defaultDescription() {
     return StringTable::getLocalizedString("KuCommands", "UserSavedDescription", "User Saved");
 }
 
-bool Document::isDirty(bool) const {
+bool Document::isDirty() const {
     return dirty_ ||
            std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isDirty(); });
 }
@@ -110,7 +110,7 @@ void Document::markDirty(bool andAssets) {
     tellDirty(wasDirty);
 }
 
-void Document::clearChange(bool) {
+void Document::clearChange() {
     const bool wasDirty = isDirty();
     dirty_ = false;
     for (const auto& asset : assets_)
@@ -214,7 +214,7 @@ std::vector<Asset*> Document::findAssets(std::string_view type, std::string_view
     return found;
 }
 
-std::vector<Asset*> Document::findAssets(const std::vector<HString>& types, bool) const {
+std::vector<Asset*> Document::findAssets(const std::vector<HString>& types) const {
     std::vector<Asset*> found;
     for (const auto& asset : assets_) {
         if (std::find(types.begin(), types.end(), asset->assetTypeIdentifier()) != types.end())
@@ -332,7 +332,7 @@ bool Document::saveAs(const IString& path, Status& status) {
     return true;
 }
 
-bool Document::saveCopyAs(const IString& path, Status& status, bool, bool) {
+bool Document::saveCopyAs(const IString& path, Status& status) {
     return write(path, status);
 }
 

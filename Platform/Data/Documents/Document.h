@@ -64,19 +64,19 @@ public:
     void setDocumentNameSilently(const IString& name);
     /// What titles and lists show; never empty.
     IString displayName() const;
-    IString toString(bool = false) const;
+    IString toString() const;
     /// What the user says about the next version, and the milestone's name when it is one.
     Attribute<IString> description;
     Attribute<IString> milestone;
     static IString defaultDescription();
 
     // State.
-    bool isDirty(bool = false) const;
+    bool isDirty() const;
     /// Marks it changed, with either value: `andAssets` marks its designs too.
     void markDirty(bool andAssets);
-    void markChange(int = 0, bool = true) { markDirty(false); }
+    void markChange(int = 0) { markDirty(false); }
     /// Forgets that there are changes.
-    void clearChange(bool = false);
+    void clearChange();
     bool isSmudge() const;
     /// Whether it has changes that no recovery copy holds.
     bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }
@@ -102,8 +102,8 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Configured designs come from modules that this program doesn't have.
-    bool isConfiguredDesign(bool = false) const { return false; }
+    /// Whether it is saved with its table of configurations.
+    bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
     bool supportsMultiWindow() const { return true; }
@@ -132,7 +132,7 @@ public:
     void activeAsset(Asset* asset);
     Asset* findAsset(std::string_view type) const;
     std::vector<Asset*> findAssets(std::string_view type, std::string_view subType = {}) const;
-    std::vector<Asset*> findAssets(const std::vector<HString>& types, bool = false) const;
+    std::vector<Asset*> findAssets(const std::vector<HString>& types) const;
     int hiddenAssets() const { return 0; }
     Asset* hiddenAsset(int) const { return nullptr; }
     Asset* addAsset(AssetType* type, HString subType = {}, IString name = {});
@@ -147,7 +147,7 @@ public:
     /// Writes it to another file, which it then belongs to.
     bool saveAs(const IString& path, Status& status);
     /// Writes a copy and stays where it is.
-    bool saveCopyAs(const IString& path, Status& status, bool = false, bool = false);
+    bool saveCopyAs(const IString& path, Status& status);
     /// Takes it out of the open documents without a question. It lives on while it is locked or referred to.
     bool close();
     /// Whether it is one of the open documents. Others are worked on in silence, from any thread.

@@ -59,18 +59,18 @@ Document* DocumentMgr::documentBySessionWideId(std::uint32_t id) const {
         select(documents_, [id](const Document& document) { return document.sessionWideID() == id; }));
 }
 
-std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url, bool, bool) const {
+std::vector<Document*> DocumentMgr::documentsByUrl(const IString& url) const {
     return select(documents_,
                   [&](const Document& document) { return !url.empty() && document.url() == url; });
 }
 
-std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage, bool, bool) const {
+std::vector<Document*> DocumentMgr::documentsByLineage(const IString& lineage) const {
     return select(documents_, [&](const Document& document) {
         return !lineage.empty() && (document.lineageUrl() == lineage || document.lineageId() == lineage);
     });
 }
 
-int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document*>& found, bool, bool) const {
+int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document*>& found) const {
     found = documentsByLineage(lineage);
     return int(found.size());
 }
@@ -86,7 +86,7 @@ std::vector<Document*> DocumentMgr::dirtyDocuments() const {
     return select(documents_, [](const Document& document) { return document.isDirty(); });
 }
 
-bool DocumentMgr::isValid(const Document* document, bool) const {
+bool DocumentMgr::isValid(const Document* document) const {
     return document && std::any_of(documents_.begin(), documents_.end(),
                                    [document](const auto& open) { return open.get() == document; });
 }
@@ -249,12 +249,12 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
     return DesignFile::writeLinksAndProperties(path, links, properties, status);
 }
 
-IString DocumentMgr::getContextFolderName(const Document* document, bool) const {
+IString DocumentMgr::getContextFolderName(const Document* document) const {
     const IString& lineage = document->lineageId();
     return lineage.substr(lineage.rfind(L':') + 1);
 }
 
-std::vector<Asset*> DocumentMgr::getAssetsInMemory(bool) const {
+std::vector<Asset*> DocumentMgr::getAssetsInMemory() const {
     std::vector<Asset*> assets;
     for (const auto& document : documents_) {
         for (int i = 0; i < document->assets(); ++i)

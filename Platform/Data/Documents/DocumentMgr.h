@@ -19,15 +19,14 @@ public:
     int documents(const boost::uuids::uuid& identifier) const;
     Document* document(const boost::uuids::uuid& identifier, int index = 0) const;
     Document* documentBySessionWideId(std::uint32_t id) const;
-    std::vector<Document*> documentsByUrl(const IString& url, bool = false, bool = true) const;
-    int documentsByLineage(const IString& lineage, std::vector<Document*>& found, bool = false,
-                           bool = false) const;
-    std::vector<Document*> documentsByLineage(const IString& lineage, bool = false, bool = false) const;
+    std::vector<Document*> documentsByUrl(const IString& url) const;
+    int documentsByLineage(const IString& lineage, std::vector<Document*>& found) const;
+    std::vector<Document*> documentsByLineage(const IString& lineage) const;
     /// The one a person means: by path, name, or the beginning of a name.
     Document* bestDocument(const IString& text) const;
     std::vector<Document*> dirtyDocuments() const;
     /// Whether the pointer is one of the open documents. Never looks at what it points to.
-    bool isValid(const Document* document, bool = false) const;
+    bool isValid(const Document* document) const;
 
     /// A new design. On failure null, and the status says why.
     Document* create(AssetType* type, Status& status, const IString& name = {});
@@ -62,10 +61,10 @@ public:
     /// The file of an open document has moved: references to it follow.
     void remap(const IString& oldPath, const IString& newPath);
     /// The name of the folder that holds the copies of a design's references.
-    IString getContextFolderName(const Document* document, bool = true) const;
+    IString getContextFolderName(const Document* document) const;
     /// The copy of a reference with unsaved work in it: once opened, it counts as changed.
     void addRecoveredXRefPath(const IString& path) { recovered_.insert(path); }
-    std::vector<Asset*> getAssetsInMemory(bool = false) const;
+    std::vector<Asset*> getAssetsInMemory() const;
     std::vector<Asset*> getLeakedAssetsInMemory() const { return {}; }
 
     /// What is known of a reference's target: the link's name, then where it leads now. Empty texts change

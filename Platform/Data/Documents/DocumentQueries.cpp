@@ -79,7 +79,7 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
     return sorted;
 }
 
-bool hasXRefs(Document* document, bool) {
+bool hasXRefs(Document* document) {
     return document && document->linkMgr()->hasLinks();
 }
 

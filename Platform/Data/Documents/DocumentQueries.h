@@ -26,7 +26,7 @@ UnsavableReason isDocumentSavable(const Document* document);
 
 /// Everything the document refers to, each once, those without references first.
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
-bool hasXRefs(Document* document, bool = false);
+bool hasXRefs(Document* document);
 bool hasDirtyXRefs(Document* document);
 
 /// The document that a text command means when it names none; `error` tells why there is none.

@@ -124,7 +124,7 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     }
 }
 
-bool LinkMgr::removeLink(const IString& name, bool) {
+bool LinkMgr::removeLink(const IString& name) {
     if (!links_.contains(name))
         return false;
     change(name, nullptr);

@@ -66,7 +66,7 @@ public:
     /// copies.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
-    bool removeLink(const IString& name, bool = false);
+    bool removeLink(const IString& name);
     /// Opens what the links lead to, for reference. Links without a file stay unresolved; that is no error.
     void resolve(Status& status);
 

@@ -27,7 +27,7 @@ public:
     explicit Draft(Document* document)
         : asset_(document->activeAsset()), adapter_(query<Comp::ComponentAssetAdapter>(asset_->adapter())) {}
 
-    Document& document() const { return *document_; }
+    Document& document() const { return *asset_->document(); }
     Comp::Component* root() const { return adapter_->rootComponent(); }
 
     void body(Comp::Component* into, std::wstring_view name, std::shared_ptr<const Mesh> mesh,

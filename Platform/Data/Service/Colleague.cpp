@@ -83,6 +83,18 @@ Status changeRole(const Item& item, const HString& name) {
     return status += service().setMember(project->hubId, {localUser, runsAll ? role->second : Role::editor});
 }
 
+/// Into the project's folder of this name, which she creates if needed.
+Status move(const Item& item, const HString& folderName) {
+    const HString root = service().project(item.projectId).value_or(Project()).rootFolderId;
+    for (const Folder& folder : service().folders(root)) {
+        if (folder.name == folderName)
+            return service().moveItem(item.id, folder.id);
+    }
+    Folder created;
+    const Status status = service().createFolder(root, folderName, created);
+    return status.isError() ? status : service().moveItem(item.id, created.id);
+}
+
 Status act(const HString& what, const HString& itemName, const HString& text) {
     Hub hub;
     const Status met = meetColleague(hub);
@@ -104,6 +116,10 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().release(item->id);
     if (what == "rename")
         return service().renameItem(item->id, text);
+    if (what == "move")
+        return move(*item, text);
+    if (what == "trash")
+        return service().trashItem(item->id);
     if (what == "comment") {
         Comment comment;
         comment.itemId = item->id;
@@ -111,15 +127,15 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, reserve, release, rename, role or comment");
+    return StatusCode::makeError(L"invite, reserve, release, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team, reserves, releases, renames or comments on a file of yours, or "
+    "A colleague invites you into her team, reserves, releases, renames, moves, trashes or comments on a file of yours, or "
     "changes "
     "your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite | reserve|release|rename|comment|role <file> [text]",
+    "Store.Colleague invite | reserve|release|rename|move|trash|comment|role <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

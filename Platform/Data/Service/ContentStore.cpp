@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/ContentStore.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Zip.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -60,6 +61,15 @@ Status copyFile(const fs::path& source, const fs::path& target) {
             done += std::max<ssize_t>(written, 0);
         }
     }
+}
+
+/// Stored files have no extension, but people need one to open them.
+const char* extensionByContent(const fs::path& file) {
+    Status ignored;
+    if (const auto package = ZipPackage::open(file, ignored))
+        return package->getRoot()->getPart("manifest.json") ? ".v3d" : ".zip";
+    QFile content(file);
+    return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
 
 }  // namespace
@@ -124,12 +134,15 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
 }
 
 ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
+    // Files on their way in are copies: their senders still have them.
     std::error_code ignored;
+    fs::remove_all(folder_ / "new", ignored);
     fs::create_directories(folder_ / "new", ignored);
 }
 
 fs::path ContentStore::path(const HString& name) const {
-    return name.size() < 3 ? fs::path() : folder_ / name.substr(0, 2) / name;
+    const bool isHash = name.size() > 2 && name.find_first_not_of("0123456789abcdef") == HString::npos;
+    return !isHash ? fs::path() : folder_ / name.substr(0, 2) / name;
 }
 
 Status ContentStore::add(const fs::path& file, bool share, HString& name) {
@@ -142,6 +155,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     Status status = linkOrCopy(file, incoming, share);
     if (status.isError())
         return status;
+    FileUtil::makePrivate(incoming);
     // The name is made from the bytes that are kept, whatever happens to the original meanwhile. Those of
     // large files are on their way to the disk by then.
     std::error_code ignored;
@@ -169,15 +183,40 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     return {};
 }
 
-void ContentStore::sweep(const std::set<HString>& used) {
-    std::error_code ignored;
-    std::vector<fs::path> unused;
-    for (const auto& entry : fs::recursive_directory_iterator(folder_, ignored)) {
-        if (!entry.is_directory(ignored) && !used.contains(entry.path().filename().string()))
-            unused.push_back(entry.path());
+HString ContentStore::seal() const {
+    return FileUtil::readTextFile(folder_ / "seal").value_or("");
+}
+
+Status ContentStore::seal(const HString& text) {
+    return FileUtil::writeFile(folder_ / "seal", text);
+}
+
+bool ContentStore::gather(const std::set<HString>& used) {
+    std::error_code error;
+    const std::vector<fs::path> aside(fs::directory_iterator(asideFolder(), error), {});
+    for (const fs::path& file : aside) {
+        const fs::path place = path(file.stem());
+        if (!used.contains(file.stem()) || fs::exists(place, error))
+            continue;
+        fs::create_directory(place.parent_path(), error);
+        fs::rename(file, place, error);
     }
-    for (const fs::path& file : unused)
-        fs::remove(file, ignored);
+    return std::ranges::all_of(used, [&](const HString& name) { return fs::exists(path(name), error); });
+}
+
+std::vector<fs::path> ContentStore::others(const std::set<HString>& used) const {
+    std::error_code ignored;
+    std::vector<fs::path> found;
+    for (const fs::path& file : fs::recursive_directory_iterator(folder_, ignored)) {
+        if (file == path(file.filename()) && !used.contains(file.filename()))
+            found.push_back(file);
+    }
+    return found;
+}
+
+void ContentStore::putAside(const fs::path& file) {
+    fs::create_directories(asideFolder());
+    fs::rename(file, asideFolder() / (file.filename().string() + extensionByContent(file)));
 }
 
 }  // namespace Ks::Store

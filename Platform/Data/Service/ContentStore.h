@@ -17,8 +17,18 @@ public:
     /// files that nobody changes in place. When this returns, the content survives a power cut.
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
-    /// Removes what nothing refers to: left by a crash, or by deleted versions.
-    void sweep(const std::set<HString>& used);
+
+    /// The seal ties the contents to one state of the database, which holds the same text. Empty: none.
+    HString seal() const;
+    Status seal(const HString& text);
+
+    /// Brings back those of `used` that were put aside. Returns whether all of them are there.
+    bool gather(const std::set<HString>& used);
+    /// What is stored besides `used`.
+    std::vector<std::filesystem::path> others(const std::set<HString>& used) const;
+    /// Moves a stored file to where people can get at it, and from where `gather` fetches it.
+    void putAside(const std::filesystem::path& file);
+    std::filesystem::path asideFolder() const { return folder_.parent_path() / "put aside"; }
 
 private:
     const std::filesystem::path folder_;

@@ -72,9 +72,8 @@ thread_local Store::Change* runningChange = nullptr;
 
 /// Takes the folder's lock, which ends with this process however it ends.
 int lockFolder(const fs::path& folder, int wait) {
-    std::error_code error;
-    fs::create_directories(folder, error);
-    const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    FileUtil::makePrivateFolder(folder);
+    const int lock = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0)
         throw Store::Refusal(FileUtil::failure(folder, errno));
     for (int waited = 0; ::flock(lock, LOCK_EX | LOCK_NB) != 0; waited += 50) {
@@ -131,8 +130,9 @@ Status LocalService::open(const fs::path& folder, int wait) {
     const std::lock_guard lock(data_->opening);
     data_->closeHere();
     const Status status = data_->guarded([&] { data_->openHere(folder, wait); });
-    if (status.isError())
-        data_->closeHere();
+    if (status.isOk())
+        return std::exchange(data_->warnings, {});
+    data_->closeHere();
     return status;
 }
 
@@ -154,7 +154,8 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
 
     // The first content appears as a whole: a first start that was cut off begins again.
     const fs::path target = folder / "service.db";
-    if (!fs::exists(target)) {
+    if (!fs::exists(target) || fs::is_empty(target)) {
+        startOver();
         const fs::path first = folder / "first.db";
         for (const char* suffix : {"", "-wal", "-shm"})
             fs::remove(first.string() + suffix);
@@ -164,13 +165,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
         fs::rename(first, target);
     }
     openDatabase(target);
-
-    std::set<HString> used;
-    for (const char* column : {"content", "thumbnail"}) {
-        for (HString& name : writer->values<HString>(HString("SELECT DISTINCT ") + column + " FROM versions"))
-            used.insert(std::move(name));
-    }
-    contents->sweep(used);
+    tidyContents();
     opener = std::thread::id();
     closed = false;
     isOpen = true;
@@ -179,6 +174,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
 void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     file = databaseFile;
     writer = std::make_unique<Database>(file, false);
+    FileUtil::makePrivate(file);
     // Each commit reaches the disk before its call answers.
     writer->script("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
     const auto version = writer->value<int>("PRAGMA user_version").value_or(0);
@@ -186,10 +182,15 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
         throw Store::Refusal("DATABASE", text("NewerData",
                                               "This data was written by a newer version of the "
                                               "application. Install that version to open it."));
+    if (version <= 0 && file.filename() != "first.db")
+        throw Store::Refusal(damagedDatabase());
     if (version == 0)
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
                         "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
                            .c_str());
+    writer->script(
+        "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
+        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
     // Lists of large folders come in their order.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;");
@@ -236,6 +237,8 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
         // The database can't always say why it could not write.
         std::error_code ignored;
         const int kind = error.code & 0xff;
+        if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB)
+            return damagedDatabase();
         constexpr std::uintmax_t tooLittle = 64 << 10;
         if ((kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN) &&
             fs::space(folder, ignored).available < tooLittle)
@@ -267,7 +270,13 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         const QScopedValueRollback running(runningChange, &change);
         try {
             body(change);
+            const bool usesContents = isOpen && std::ranges::any_of(change.events, [](const auto& event) {
+                return event.kind == LocalServiceEvent::version;
+            });
+            const HString seal = usesContents ? renewSeal() : HString();
             writer->script("COMMIT");
+            if (usesContents)
+                report(contents->seal(seal));
         } catch (...) {
             writer->rollBack();
             throw;

@@ -23,7 +23,8 @@ public:
     static LocalService* get();
 
     /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a
-    /// predecessor that is about to end, then answers "ALREADY_RUNNING".
+    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell of
+    /// files that the database doesn't know.
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();
@@ -126,8 +127,16 @@ public:
     /// Whether a link is valid now, and this is its password, if it has one.
     bool opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const;
     std::optional<Store::Reservation> reservation(const HString& itemId) const;
+    std::vector<Store::Reservation> reservations() const;
+    /// While someone holds the reservation, new versions of all others are refused with "RESERVED".
     Status reserve(const HString& itemId, const HString& note);
     Status release(const HString& itemId);
+    /// Who has which item open, in the order of opening.
+    std::vector<Store::Use> uses() const;
+    Status use(const HString& itemId, bool isOpen);
+    /// A locked item gets no new version from anybody: these are refused with "RESERVED", too.
+    bool isLocked(const HString& itemId) const;
+    Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);
@@ -189,6 +198,8 @@ public:
         comment,
         publicLink,
         reservation,
+        use,
+        lock,
         invitation,
         job
     };

@@ -48,6 +48,7 @@ VELTRA_TABLE(PublicLink, "publicLinks", "version, id, downloadEnabled, passwordP
 VELTRA_TABLE(Job, "jobs", "id, type, state, progress, owner, properties, created, modified", r.id, r.type,
              r.state, r.progress, r.ownerId, r.properties, r.created, r.modified)
 VELTRA_TABLE(Reservation, "reservations", "item, user, note, created", r.itemId, r.userId, r.note, r.created)
+VELTRA_TABLE(Use, "uses", "item, user, since", r.itemId, r.userId, r.since)
 VELTRA_TABLE(Invitation, "invitations", "id, hub, project, email, role, fromUser, status, created", r.id,
              r.hubId, r.projectId, r.email, r.role, r.fromUserId, r.status, r.created)
 
@@ -88,6 +89,8 @@ public:
     }
     /// Refuses when the user's role at the place is a lesser one.
     void allow(const HString& placeId, Role role);
+    /// Refuses when the item is locked, or reserved by somebody else.
+    void allowWork(const HString& itemId);
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
         events.emplace_back(kind, action, id, placeId, userId);
@@ -144,6 +147,8 @@ struct LocalService::Data {
     bool closed = false;
     int lock = -1;
     std::unique_ptr<Store::ContentStore> contents;
+    /// What the user has to know about the data that was opened.
+    Status warnings;
 
     mutable std::shared_mutex signedInMutex;
     HString signedIn;
@@ -170,6 +175,14 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
+    /// Makes room for a new database where the former one is lost.
+    void startOver();
+    /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
+    void tidyContents();
+    void putAside(const std::vector<std::filesystem::path>& files, const IString& reason);
+    /// Gives the database a new seal and returns it.
+    HString renewSeal();
+    Status damagedDatabase() const;
     /// Fills an empty database: the local user with a team, projects and sample designs.
     void makeFirstContent();
     void transact(const std::function<void(Store::Change&)>& body);

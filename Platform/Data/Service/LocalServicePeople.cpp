@@ -125,16 +125,26 @@ std::optional<Reservation> LocalService::reservation(const HString& itemId) cons
     return data_->read([&](Database& db) { return db.one<Reservation>("WHERE item = ?", itemId); });
 }
 
+std::vector<Reservation> LocalService::reservations() const {
+    return data_->read([](Database& db) { return db.all<Reservation>("ORDER BY created"); });
+}
+
+void Change::allowWork(const HString& itemId) {
+    if (db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId))
+        throw Refusal("RESERVED",
+                      StringTable::getLocalizedString("LocalService", "Locked", "This file is locked."));
+    const auto known = db.one<Reservation>("WHERE item = ?", itemId);
+    if (known && known->userId != userId)
+        throw Refusal("RESERVED", ToIString(need<User>(known->userId).name()) +
+                                      StringTable::getLocalizedString("LocalService", "Reserved",
+                                                                      " has reserved this file."));
+}
+
 Status LocalService::reserve(const HString& itemId, const HString& note) {
     return data_->change([&](Change& change) {
         const Item item = change.need<Item>(itemId);
         change.allow(item.folderId, Role::editor);
-        const auto known = change.db.one<Reservation>("WHERE item = ?", itemId);
-        if (known && known->userId != change.userId) {
-            const IString name = ToIString(change.need<User>(known->userId).name());
-            throw Refusal("RESERVED", name + StringTable::getLocalizedString("LocalService", "Reserved",
-                                                                             " has reserved this file."));
-        }
+        change.allowWork(itemId);
         change.db.save(Reservation{itemId, change.userId, note, change.time});
         change.announce(LocalServiceEvent::reservation, LocalServiceEvent::added, itemId, item.folderId);
     });
@@ -150,6 +160,47 @@ Status LocalService::release(const HString& itemId) {
             change.allow(item.folderId, Role::administrator);
         change.db.run("DELETE FROM reservations WHERE item = ?", itemId);
         change.announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, itemId, item.folderId);
+    });
+}
+
+std::vector<Use> LocalService::uses() const {
+    return data_->read([](Database& db) { return db.all<Use>("ORDER BY since"); });
+}
+
+Status LocalService::use(const HString& itemId, bool isOpen) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(itemId);
+        if (isOpen) {
+            change.allow(item.folderId, Role::reader);
+            change.db.save(Use{itemId, change.userId, change.time});
+        } else {
+            change.db.run("DELETE FROM uses WHERE item = ? AND user = ?", itemId, change.userId);
+        }
+        change.announce(LocalServiceEvent::use,
+                        isOpen ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId,
+                        item.folderId);
+    });
+}
+
+bool LocalService::isLocked(const HString& itemId) const {
+    return data_->read([&](Database& db) {
+        return db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId).has_value();
+    });
+}
+
+Status LocalService::lock(const HString& itemId, bool locked) {
+    return data_->change([&](Change& change) {
+        const Item item = change.need<Item>(itemId);
+        change.allow(item.folderId, Role::editor);
+        if (locked) {
+            change.allowWork(itemId);
+            change.db.run("INSERT INTO locks VALUES(?)", itemId);
+        } else {
+            change.db.run("DELETE FROM locks WHERE item = ?", itemId);
+        }
+        change.announce(LocalServiceEvent::lock,
+                        locked ? LocalServiceEvent::added : LocalServiceEvent::removed, itemId,
+                        item.folderId);
     });
 }
 

@@ -195,6 +195,13 @@ struct Reservation {
     Time created = 0;
 };
 
+/// Someone has an item open.
+struct Use {
+    HString itemId;
+    HString userId;
+    Time since = 0;
+};
+
 struct Invitation {
     HString id;
     HString hubId;

@@ -4,13 +4,10 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
-#include <httplib.h>
-
 #include <QtCore/QRandomGenerator>
-
-#include <thread>
 
 namespace Ks {
 
@@ -25,6 +22,10 @@ HString newKey() {
 }
 
 constexpr const char* cookieName = "veltra-key";
+/// Pages run their own scripts only, and talk to nobody but the service.
+constexpr const char* contentPolicy =
+    "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; object-src 'none'; "
+    "base-uri 'none'; form-action 'self'; frame-ancestors 'none'";
 
 void answerJson(httplib::Response& response, const HString& json, int status = 200) {
     response.status = status;
@@ -57,8 +58,7 @@ struct ServiceServer::Data {
     bool hasKey(const httplib::Request& request) const;
 
     mutable std::mutex mutex;
-    std::unique_ptr<httplib::Server> server;
-    std::thread thread;
+    std::unique_ptr<GuardedServer> server;
     HString address;
     const HString key = newKey();
     /// Keys of signed addresses that nobody has used yet.
@@ -96,38 +96,28 @@ HString ServiceServer::signedAddress(const HString& address) {
 }
 
 void ServiceServer::stop() {
-    std::unique_ptr<httplib::Server> server;
-    {
-        const std::lock_guard lock(data_->mutex);
-        server = std::move(data_->server);
-        data_->address.clear();
-    }
-    if (!server)
-        return;
-    server->stop();
-    data_->thread.join();
+    // Destroyed after the lock is released, since it waits for requests that need the lock.
+    std::unique_ptr<GuardedServer> server;
+    const std::lock_guard lock(data_->mutex);
+    server = std::move(data_->server);
+    data_->address.clear();
 }
 
 void ServiceServer::Data::start() {
-    server = std::make_unique<httplib::Server>();
-    server->new_task_queue = [] { return new httplib::ThreadPool(4); };
-    const int port = server->bind_to_any_port("127.0.0.1");
+    server = std::make_unique<GuardedServer>(std::bind_front(&Data::admit, this));
+    server->set_default_headers({{"Referrer-Policy", "no-referrer"},
+                                 {"X-Content-Type-Options", "nosniff"},
+                                 {"Content-Security-Policy", contentPolicy}});
+    server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
+    server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
+    addHubs();
+    const int port = server->start();
     if (port <= 0) {
         appLog(LogType::error, L"ServiceServer: no port is free");
         server.reset();
         return;
     }
     address = "http://127.0.0.1:" + std::to_string(port);
-
-    server->set_default_headers({{"Referrer-Policy", "no-referrer"}, {"X-Content-Type-Options", "nosniff"}});
-    server->set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
-        return admit(request, response) ? httplib::Server::HandlerResponse::Unhandled
-                                        : httplib::Server::HandlerResponse::Handled;
-    });
-    server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
-    server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
-    addHubs();
-    thread = std::thread([running = server.get()] { running->listen_after_bind(); });
     CloudOptionGroup::get()->homePageURL(ToIString(address));
 }
 
@@ -144,6 +134,7 @@ bool ServiceServer::Data::hasKey(const httplib::Request& request) const {
 
 /// Lets a request in, or answers it: with a refusal, or by sending a browser on whose address was signed.
 bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Response& response) {
+    const std::lock_guard lock(mutex);
     const HString origin = request.get_header_value("Origin");
     if ("http://" + request.get_header_value("Host") != address || (!origin.empty() && origin != address)) {
         response.status = 403;
@@ -151,7 +142,6 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
     }
     if (hasKey(request))
         return true;
-    const std::lock_guard lock(mutex);
     if (oneTimeKeys.erase(request.get_param_value("key")) == 0) {
         response.status = 401;
         return false;

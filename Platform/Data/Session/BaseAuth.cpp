@@ -172,7 +172,7 @@ void BaseAuth::login(bool pageAllowed) {
     CloudFileStoreEventSource::get()->fireUserAuthenticated(userAuthenticated);
 }
 
-bool BaseAuth::logOut(bool) {
+bool BaseAuth::logOut() {
     if (!isGlobalInstanceAuthenticated())
         return true;
     PulsaroEvent signingOut(PulsaroEvent::signingOut);
@@ -228,7 +228,7 @@ bool BaseAuth::getAccessToken(HString& token) const {
     return !token.empty();
 }
 
-bool BaseAuth::signUrl(const IString& address, IString& signedAddress, bool) const {
+bool BaseAuth::signUrl(const IString& address, IString& signedAddress) const {
     signedAddress = isGlobalInstanceAuthenticated()
                         ? ToIString(ServiceServer::get()->signedAddress(ToHString(address)))
                         : IString();

@@ -45,7 +45,7 @@ public:
     bool canShowLoginPage() const;
     void canShowLoginPage(bool value);
     /// Others hear of it first, while the user is still signed in.
-    bool logOut(bool = false);
+    bool logOut();
 
     // The signed-in user. False and an empty text when there is none.
     bool getUserId(IString& id) const;
@@ -56,7 +56,7 @@ public:
     /// Never write it anywhere.
     bool getAccessToken(HString& token) const;
     /// An address that the web browser may open as this user. Never write it anywhere.
-    bool signUrl(const IString& address, IString& signedAddress, bool = true) const;
+    bool signUrl(const IString& address, IString& signedAddress) const;
 
 private:
     BaseAuth();

@@ -27,7 +27,7 @@ bool CollaborationDataStore::hasLineage(std::string_view lineage) const {
     return use != uses_.end() && (!use->second.users.empty() || use->second.reservation);
 }
 
-std::vector<CollaborationState> CollaborationDataStore::getInUseByData(std::string_view lineage, bool) const {
+std::vector<CollaborationState> CollaborationDataStore::getInUseByData(std::string_view lineage) const {
     std::lock_guard lock(mutex_);
     const auto use = uses_.find(lineage);
     return use != uses_.end() ? use->second.users : std::vector<CollaborationState>();
@@ -61,7 +61,7 @@ std::shared_ptr<CloudBrowser::User> ICollaborationService::getUser(const HString
     return CloudBrowser::Browser::_get()->getUserAsync({}, {}, userId);
 }
 
-bool ICollaborationService::canBeReserved(const Document* document, bool) const {
+bool ICollaborationService::canBeReserved(const Document* document) const {
     return document && !document->lineageUrl().empty() && !document->isReadOnly();
 }
 

@@ -26,7 +26,7 @@ public:
 
     /// Whether anything is known of the design.
     bool hasLineage(std::string_view lineage) const;
-    std::vector<CollaborationState> getInUseByData(std::string_view lineage, bool = true) const;
+    std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// False when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;
     /// The folder that the data panel shows: news of its designs come first.
@@ -52,7 +52,7 @@ public:
     static ICollaborationService* get();
 
     std::shared_ptr<CloudBrowser::User> getUser(const HString& userId) const;
-    bool canBeReserved(const Document* document, bool = false) const;
+    bool canBeReserved(const Document* document) const;
     /// `reason` is for the log.
     static std::future<bool> addCollaborator(const Document* document, const HString& reason,
                                              Completion done = {});

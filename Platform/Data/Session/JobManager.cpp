@@ -100,7 +100,7 @@ void Job::steps(std::vector<Step> steps) {
     steps_ = std::move(steps);
 }
 
-void Job::abort(const HString& reason, bool) {
+void Job::abort(const HString& reason) {
     if (onCancel)
         onCancel();
     update([&](const JSONRef& description) {

@@ -78,7 +78,7 @@ public:
     std::vector<Step> steps() const;
     void steps(std::vector<Step> steps);
     /// Ends the job with a reason that its list shows.
-    void abort(const HString& reason, bool = true);
+    void abort(const HString& reason);
 
     /// Called to cancel; answers whether it has.
     std::function<bool()> onCancel;

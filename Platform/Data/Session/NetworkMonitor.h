@@ -30,7 +30,7 @@ public:
     enum EStatus { connected = 1, disconnected = 2 };
 
     static NetworkMonitor* get();
-    int getStatus(bool = true) const { return status_; }
+    int getStatus() const { return status_; }
     void status(int status);
 
 private:

@@ -113,7 +113,7 @@ OldNotificationCenter* OldNotificationCenter::get() {
 
 void OldNotificationCenter::sendNotification(const IString& title, const IString& subTitle,
                                              const IString& text, const IString& userData,
-                                             const IString& clientId, const OldNotificationType& type, bool) {
+                                             const IString& clientId, const OldNotificationType& type) {
     NotificationInfo info;
     info.type = type.kind() == OldNotificationType::failed                       ? NotificationInfo::error
                 : type.kind() == OldNotificationType::finishedWithWarningOrError ? NotificationInfo::warning

@@ -168,8 +168,7 @@ public:
     static OldNotificationCenter* get();
 
     void sendNotification(const IString& title, const IString& subTitle, const IString& text,
-                          const IString& userData, const IString& clientId, const OldNotificationType& type,
-                          bool = true);
+                          const IString& userData, const IString& clientId, const OldNotificationType& type);
     bool exists(const Notification* notification) const;
     void notificationsByClientID(const IString& clientId, std::vector<Notification*>& found) const;
     void notifications(std::vector<Notification*>& found) const;

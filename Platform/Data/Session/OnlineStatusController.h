@@ -82,7 +82,7 @@ public:
     virtual void goOnlineAsync(const ReasonInfo& reason, const Callback& done);
     virtual ResultInfo goOnline(const ReasonInfo& reason);
     virtual ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {});
-    virtual bool queryHealthService(bool) { return true; }
+    virtual bool queryHealthService() { return true; }
     virtual int currentIconStatus() const { return 0; }
     virtual void startCanGoOnlineCheck() {}
     /// Null when no maintenance is planned.

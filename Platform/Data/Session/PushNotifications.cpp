@@ -18,21 +18,20 @@ PushNotificationManager::PushNotificationManager() {
 
 void PushNotificationManager::createSmeltarL3Subscriber(const HString&, const HString& channelId,
                                                         const HString&, const HString& eventType,
-                                                        const HString&, const IString&, bool,
-                                                        const HString&) {
+                                                        const HString&, const IString&, const HString&) {
     const std::lock_guard lock(mutex_);
     subscribers_[channelId] = eventType;
 }
 
 void PushNotificationManager::createWIPSubscriber(const HString& channelId, const HString& kind,
-                                                  const HString&, const HString&, bool) {
+                                                  const HString&, const HString&) {
     const std::lock_guard lock(mutex_);
     subscribers_[channelId] = kind;
 }
 
 void PushNotificationManager::createWIPSubscriber(const IString& channelId, const IString& kind,
-                                                  const IString&, const IString&, bool flag) {
-    createWIPSubscriber(ToHString(channelId), ToHString(kind), {}, {}, flag);
+                                                  const IString&, const IString&) {
+    createWIPSubscriber(ToHString(channelId), ToHString(kind), {}, {});
 }
 
 void PushNotificationManager::destroySubscriber(const HString& channelId) {

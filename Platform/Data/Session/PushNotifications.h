@@ -43,11 +43,9 @@ public:
 
     void createSmeltarL3Subscriber(const HString& regionId, const HString& channelId, const HString& subject,
                                    const HString& eventType, const HString& filter, const IString& request,
-                                   bool, const HString& expires);
-    void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&,
-                             bool);
-    void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&,
-                             bool);
+                                   const HString& expires);
+    void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&);
+    void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&);
     void destroySubscriber(const HString& channelId);
     void destroySubscriber(const IString& channelId) { destroySubscriber(ToHString(channelId)); }
     bool hasSubscriber(const HString& channelId) const;

@@ -25,7 +25,7 @@ Service& service() {
 class AskAgain : public Utility::SchedulerTask {
 public:
     explicit AskAgain(ServicesHealthStatus* client) : client_(client) {}
-    void doExecute() override { client_->queryHDS(false); }
+    void doExecute() override { client_->queryHDS(); }
 
 private:
     ServicesHealthStatus* const client_;
@@ -47,10 +47,10 @@ void ServicesHealthStatus::initialize(int milliseconds) {
     }
     schedule_ = Utility::Scheduler::get()->addIntervalSchedule(new AskAgain(this), "HealthOfTheService",
                                                                milliseconds);
-    queryHDS(false);
+    queryHDS();
 }
 
-bool ServicesHealthStatus::queryHDS(bool, bool atStart) {
+bool ServicesHealthStatus::queryHDS(bool atStart) {
     if (!LocalService::get()->answersAtOnce("health")) {
         int unknown = notAsked;
         health_.compare_exchange_strong(unknown, noAnswer);
@@ -81,7 +81,7 @@ void ServicesHealthStatus::condition(const Condition& condition) {
         clients = service().clients;
     }
     for (auto* client : clients)
-        client->queryHDS(true);
+        client->queryHDS();
 }
 
 }  // namespace Ks

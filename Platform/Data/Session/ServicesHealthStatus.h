@@ -28,7 +28,7 @@ public:
     void initialize(int milliseconds);
     /// Asks at once. At the start the service may want the program to wait before it connects. False: no
     /// answer.
-    bool queryHDS(bool, bool atStart = false);
+    bool queryHDS(bool atStart = false);
 
     int getHealthStatus() const { return health_; }
     /// When maintenance is planned, as a text for people; null when none is.

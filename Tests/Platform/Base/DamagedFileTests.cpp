@@ -52,7 +52,7 @@ TEST(DamagedFiles, TextsFallBackToEnglish) {
     const Tests::LoggedLines log;
     const auto language = Ks::StringTable::language();
     Ks::StringTable::language("xx");
-    EXPECT_EQ(Ks::StringTable::getLocalizedString("Damaged", "Save", "Save", false), L"Save");
+    EXPECT_EQ(Ks::StringTable::getLocalizedString("Damaged", "Save", "Save"), L"Save");
     EXPECT_THAT(log.lines, HasSubstr("Damaged.json:2: "));
     Ks::StringTable::language(language);
     std::filesystem::remove_all(folder);

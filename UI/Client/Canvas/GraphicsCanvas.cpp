@@ -91,7 +91,7 @@ std::vector<GraphicsCanvas*> GraphicsCanvas::allCanvases() {
     return shown;
 }
 
-void GraphicsCanvas::view(GraphicsView* view, bool, bool) {
+void GraphicsCanvas::view(GraphicsView* view) {
     if (view_.get() == view)
         return;
     if (view_ && view_->canvas_ == this)

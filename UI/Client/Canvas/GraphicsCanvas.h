@@ -23,7 +23,7 @@ public:
     static std::vector<GraphicsCanvas*> allCanvases();
 
     GraphicsView* view() const { return view_.get(); }
-    void view(GraphicsView* view, bool = false, bool = false);
+    void view(GraphicsView* view);
     Area* area() const { return area_; }
     QWidget* nativeControl() { return this; }
 

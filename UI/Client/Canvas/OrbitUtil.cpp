@@ -8,7 +8,7 @@
 
 namespace Ku {
 
-DrGePoint3d OrbitUtil::getRotationCenter(AssetSession* session, QPoint position, bool) {
+DrGePoint3d OrbitUtil::getRotationCenter(AssetSession* session, QPoint position) {
     const GraphicsView* view = ActiveAssetUtilsUI::graphicsView(session);
     if (!view || !view->camera())
         return {};
@@ -95,14 +95,14 @@ CameraPivot& previewMark() {
 
 }  // namespace
 
-void CameraPivotUtilities::showCameraPivot(bool) {
+void CameraPivotUtilities::showCameraPivot() {
     const GraphicsView* view = SceneUtilities::getActiveAssetGraphicView();
     const Ks::Scene::Camera* camera = view ? view->camera() : nullptr;
     if (camera && camera->pivotEnabled())
         pivotMark().show(camera->pivot());
 }
 
-void CameraPivotUtilities::hideCamarePivot(bool) {
+void CameraPivotUtilities::hideCamarePivot() {
     pivotMark().hide();
 }
 

@@ -11,7 +11,7 @@ class AssetSession;
 /// Points about which the view turns. Positions are on the screen.
 namespace OrbitUtil {
 /// The pivot that the user set, else the place under the mouse on a solid, else the middle of what is seen.
-DrGePoint3d getRotationCenter(AssetSession* session, QPoint position, bool = false);
+DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets the point that all views of the design turn about, or takes it back.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
 /// The place on an object within so many pixels; false, and `point` stays, beside all objects.
@@ -36,8 +36,8 @@ private:
 
 /// The mark at the pivot of the active camera.
 namespace CameraPivotUtilities {
-void showCameraPivot(bool = false);
-void hideCamarePivot(bool = false);
+void showCameraPivot();
+void hideCamarePivot();
 }  // namespace CameraPivotUtilities
 
 /// The mark that follows the mouse while the user looks for a pivot.

@@ -65,7 +65,7 @@ void SplitViewMgr::cacheCameraSettingOfActiveCanvas() {
         camera_ = canvas->view()->camera()->parameters();
 }
 
-void SplitViewMgr::updateArrangement(const Ks::IString& id, bool) {
+void SplitViewMgr::updateArrangement(const Ks::IString& id) {
     if (!arrangement_)
         return;
     // While a canvas is the active one, the others get no view.

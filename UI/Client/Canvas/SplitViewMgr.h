@@ -28,7 +28,7 @@ public:
 
     ISplitViewArrangement* getSplitViewArrangement() const { return arrangement_; }
     void splitViewArrangement(ISplitViewArrangement* arrangement) { arrangement_ = arrangement; }
-    void updateArrangement(const Ks::IString& id, bool = false);
+    void updateArrangement(const Ks::IString& id);
     void updateViewsSize();
 
     /// While set, a change of the number of canvases takes the camera of the active one along.

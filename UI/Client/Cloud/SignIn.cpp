@@ -40,6 +40,15 @@ const Ks::UniqueString* signInPage() {
     return Ks::UniqueString::find("SignInPage");
 }
 
+Ks::JSONNode pageState() {
+    const Ks::JSONNode json;
+    json["product"] = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
+    json["hasAccount"] = Ks::Accounts::get()->any();
+    json["lastUser"] = Ks::Accounts::get()->lastUser();
+    json["error"] = "";
+    return json;
+}
+
 /// The service hands out the page; the address opens it once.
 Ks::IString pageAddress() {
     auto* server = Ks::ServiceServer::get();
@@ -54,6 +63,17 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setObjectName("SignInDialog");
     setWindowTitle(Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "SignIn", "Sign In")));
     setFixedSize(420, 560);
+    on("getState", pageState);
+    on("signIn", [this](const Ks::JSONNode& form) {
+        return reply(
+            Ks::Accounts::get()->signIn(form["name"].asIString(), form["password"].asIString(), token_));
+    });
+    on("createAccount", [this](const Ks::JSONNode& form) {
+        return reply(Ks::Accounts::get()->create(form["firstName"].asIString(), form["lastName"].asIString(),
+                                                 form["email"].asIString(), form["password"].asIString(),
+                                                 token_));
+    });
+
     WebBrowserSettings settings(signInPage());
     settings.privateCookieStorage = true;
     browser_ = std::make_unique<SingleTabBrowser>(&settings, this);
@@ -70,30 +90,13 @@ Ks::HString SignInDialog::ask() {
     return token_;
 }
 
-bool SignInDialog::handle(const Ks::HString& message, const Ks::HString& text, Ks::HString& answer,
-                          Ks::HString*&) {
-    auto* accounts = Ks::Accounts::get();
-    const Ks::JSONNode arguments(text);
-    Ks::JSONNode reply;
-    Ks::Status status;
-    if (message == "getState") {
-        reply["product"] = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
-        reply["hasAccount"] = accounts->any();
-        reply["lastUser"] = accounts->lastUser();
-    } else if (message == "signIn") {
-        status = accounts->signIn(arguments["name"].asIString(), arguments["password"].asIString(), token_);
-    } else if (message == "createAccount") {
-        status = accounts->create(arguments["firstName"].asIString(), arguments["lastName"].asIString(),
-                                  arguments["email"].asIString(), arguments["password"].asIString(), token_);
-    } else {
-        return false;
-    }
-    reply["error"] = status.toString();
-    answer = reply.stringify();
+Ks::JSONNode SignInDialog::reply(const Ks::Status& status) {
+    const Ks::JSONNode json;
+    json["error"] = status.toString();
     // The page gets its answer before its window goes.
     if (!token_.empty())
         QMetaObject::invokeMethod(this, &QDialog::accept, Qt::QueuedConnection);
-    return true;
+    return json;
 }
 
 }  // namespace Ku

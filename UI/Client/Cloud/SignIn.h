@@ -42,8 +42,8 @@ public:
     SingleTabBrowser* browser() const { return browser_.get(); }
 
 private:
-    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                Ks::HString*&) override;
+    Ks::JSONNode reply(const Ks::Status& status);
+
     std::unique_ptr<SingleTabBrowser> browser_;
     Ks::HString token_;
 };

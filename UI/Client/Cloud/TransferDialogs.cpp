@@ -89,9 +89,9 @@ void TransferDialog::entries(const std::vector<Ks::IString>& names) {
 
 bool TransferDialog::ask() {
     auto* workspaces = WorkspaceMgr::get();
-    workspaces->showOverlay(true, false, this, -1);
+    workspaces->showOverlay(true, this, -1);
     const int result = DialogScript::get()->run(*this);
-    workspaces->showOverlay(false, false, nullptr, -1);
+    workspaces->showOverlay(false, nullptr, -1);
     return result == Accepted;
 }
 

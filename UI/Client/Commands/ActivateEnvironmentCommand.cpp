@@ -74,7 +74,7 @@ std::unique_ptr<CommandBase> ActivateEnvironmentCmdDef::onCreateCommand(const Co
     return std::make_unique<ActivateEnvironmentCmd>(this, context);
 }
 
-bool ActivateEnvironmentCmdDef::activate(const Ks::IString& id, bool, const Ks::IString&) {
+bool ActivateEnvironmentCmdDef::activate(const Ks::IString& id, const Ks::IString&) {
     const AssetSession* const session = ActiveAssetUtils::assetSession();
     if (!session)
         return false;

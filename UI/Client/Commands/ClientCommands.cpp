@@ -16,7 +16,7 @@ public:
 
 private:
     Pictures()
-        : ResourceMgr(Ks::PathInfo::coreAddInDirectory(true) / "Korvane" / "UI" / "Client" / "Resources") {}
+        : ResourceMgr(Ks::PathInfo::coreAddInDirectory() / "Korvane" / "UI" / "Client" / "Resources") {}
 };
 
 }  // namespace

@@ -27,7 +27,7 @@ class TextCommand : public TranscriptedCommandTextCommand {
 public:
     TextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
         : TranscriptedCommandTextCommand("KuClientCommands", std::move(name), std::move(help),
-                                         std::move(format), false, false, std::move(commandId)) {}
+                                         std::move(format), std::move(commandId)) {}
 };
 
 }  // namespace Ku::ClientCommands

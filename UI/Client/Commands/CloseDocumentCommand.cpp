@@ -79,7 +79,7 @@ bool CloseDocumentCmd::mayClose(Ks::Document* document) const {
     return answer != Handler::keepOpen && answer != Handler::saveFailed;
 }
 
-bool CloseDocumentCmd::closeDocument(Ks::Document* document, bool) {
+bool CloseDocumentCmd::closeDocument(Ks::Document* document) {
     return Ks::DocumentMgr::get()->isValid(document) && document->close();
 }
 

@@ -31,7 +31,7 @@ class CloseDocumentCmd : public Command {
 public:
     CloseDocumentCmd(CloseDocumentCmdDef* definition, const CommandContext& context);
     /// Closes it without a question. False when it is closed already.
-    static bool closeDocument(Ks::Document* document, bool = false);
+    static bool closeDocument(Ks::Document* document);
 
 protected:
     void onExecute(Ks::Status& status) override;

@@ -76,7 +76,7 @@ std::vector<AlertMessage> AlertMessage::getMessageList(AssetSession* session) {
     return alertsOf(session).alerts;
 }
 
-Ks::Status AlertMessage::alertsToStatus(AssetSession* session, bool) {
+Ks::Status AlertMessage::alertsToStatus(AssetSession* session) {
     Ks::Status status;
     for (const AlertMessage& alert : alertsOf(session).alerts)
         status.add(alert.code_);

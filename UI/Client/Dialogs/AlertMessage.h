@@ -19,7 +19,7 @@ public:
 
     static int numberOfAlerts(AssetSession* session) { return int(getMessageList(session).size()); }
     static std::vector<AlertMessage> getMessageList(AssetSession* session);
-    static Ks::Status alertsToStatus(AssetSession* session, bool = false);
+    static Ks::Status alertsToStatus(AssetSession* session);
 
     const Ks::StatusCode& statusCode() const { return code_; }
 

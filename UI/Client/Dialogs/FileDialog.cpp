@@ -106,7 +106,7 @@ bool FileDialog::getFilenameForSave(const Ks::IString& filter, Ks::IString& path
 }
 
 bool FileDialog::getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
-                                           const CommandContext& context, bool, const Ks::IString& title) {
+                                           const CommandContext& context, const Ks::IString& title) {
     return givenPath(context, path) || getFilenameForOpen(filter, path, {}, title);
 }
 

@@ -27,8 +27,7 @@ public:
 
     // These take the context's path argument, when it has one, and don't ask.
     static bool getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
-                                          const CommandContext& context, bool = true,
-                                          const Ks::IString& title = {});
+                                          const CommandContext& context, const Ks::IString& title = {});
     static bool getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,

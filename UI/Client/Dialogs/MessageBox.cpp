@@ -206,7 +206,7 @@ int MessageBox::scripted() const {
     return dismissed;
 }
 
-int MessageBox::show(bool) {
+int MessageBox::show() {
     if (buttons_.empty())
         addButton(ok, true);
     Ks::Option<bool>* hidden =

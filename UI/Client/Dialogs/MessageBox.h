@@ -52,14 +52,14 @@ public:
 
     /// Shows the box and answers the position of the pressed button, in the order added. A box without
     /// buttons gets OK, which answers 0.
-    int show(bool = false);
+    int show();
 
     const Ks::IString& title() const { return title_; }
     const Ks::IString& text() const { return text_; }
     std::vector<Ks::IString> buttons() const;
 
-    static int error(const Ks::IString& text, bool = false) { return message(errorIcon, text); }
-    static int warning(const Ks::IString& text, bool = false) { return message(warningIcon, text); }
+    static int error(const Ks::IString& text) { return message(errorIcon, text); }
+    static int warning(const Ks::IString& text) { return message(warningIcon, text); }
     static int information(const Ks::IString& text) { return message(informationIcon, text); }
 
 private:

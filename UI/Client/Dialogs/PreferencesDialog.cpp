@@ -10,6 +10,7 @@
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QSpinBox>
 
 namespace Ku {
 
@@ -47,8 +48,7 @@ PreferencesDialog::PreferencesDialog() {
     auto* heading = new QLabel(windowTitle());
     heading->setProperty("look", "title");
     grid->addWidget(heading, 0, 0, 1, 2);
-    const auto choice = [&](int row, const char* name, const QString& label) {
-        auto* box = new QComboBox;
+    const auto labelled = [&](int row, auto* box, const char* name, const QString& label) {
         box->setObjectName(name);
         auto* caption = new QLabel(label);
         caption->setBuddy(box);
@@ -64,13 +64,13 @@ PreferencesDialog::PreferencesDialog() {
         return box;
     };
     const auto& options = *UIBaseOptionGroup::get();
-    theme_ = choice(1, "theme", clientText("PreferencesTheme", "Look"));
+    theme_ = labelled(1, new QComboBox, "theme", clientText("PreferencesTheme", "Look"));
     for (const auto& [id, name] : themes) {
         theme_->addItem(clientText(name, name), QString::fromWCharArray(id));
         if (Ks::BootstrapOptionGroup::get()->theme() == id)
             theme_->setCurrentIndex(theme_->count() - 1);
     }
-    mouse_ = choice(2, "mouse", clientText("PreferencesMouse", "Mouse works as in"));
+    mouse_ = labelled(2, new QComboBox, "mouse", clientText("PreferencesMouse", "Mouse works as in"));
     for (const auto& [name, keys] : mice)
         mouse_->addItem(name);
     explanation_ = new QLabel;
@@ -86,6 +86,16 @@ PreferencesDialog::PreferencesDialog() {
                UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
     pivot_ = option(6, "pivot", clientText("PreferencesPivot", "Orbit about the point under the mouse"),
                     options.cameraPivotEnabled());
+
+    const auto& saving = *Ks::AutoSaveOptionsGroup::get();
+    grid->setRowMinimumHeight(7, 8);
+    backupInterval_ = new QSpinBox;
+    backupInterval_->setRange(1, 120);
+    backupInterval_->setSuffix(" " + clientText("PreferencesMinutes", "min"));
+    backupInterval_->setValue(saving.crashRecoveryTime());
+    labelled(8, backupInterval_, "backupInterval", clientText("PreferencesBackup", "Recovery backup every"));
+    saveOnClose_ = option(9, "saveOnClose", clientText("AutomaticSaveOnClose", "Automatic save on close"),
+                          saving.performAutoSaveOnClose());
 
     auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));
     cancel->setObjectName("cancel");
@@ -103,8 +113,8 @@ PreferencesDialog::PreferencesDialog() {
     buttons->addStretch(1);
     buttons->addWidget(cancel);
     buttons->addWidget(ok);
-    grid->setRowMinimumHeight(7, 8);
-    grid->addLayout(buttons, 8, 0, 1, 2);
+    grid->setRowMinimumHeight(10, 8);
+    grid->addLayout(buttons, 11, 0, 1, 2);
 }
 
 void PreferencesDialog::explainMouse(int mode) {
@@ -118,6 +128,8 @@ void PreferencesDialog::save() const {
     options.reverseZoomDirection(reversed_->isChecked());
     options.cameraPivotEnabled(pivot_->isChecked());
     UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(touchpad_->isChecked());
+    Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(backupInterval_->value());
+    Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(saveOnClose_->isChecked());
     Ks::BootstrapOptionGroup::get()->theme(theme_->currentData().toString().toStdWString());
 }
 

@@ -5,11 +5,12 @@
 class QCheckBox;
 class QComboBox;
 class QLabel;
+class QSpinBox;
 
 namespace Ku {
 
-/// What people choose once: the look of the application, and how the mouse moves the view. Takes effect with
-/// OK.
+/// What people choose once: the look of the application, how the mouse moves the view, and when designs are
+/// saved unasked. Takes effect with OK.
 class PreferencesDialog : public QTFrameWindow {
     Q_OBJECT
 public:
@@ -22,7 +23,8 @@ private:
     QComboBox* theme_;
     QComboBox* mouse_;
     QLabel* explanation_;
-    QCheckBox *reversed_, *touchpad_, *pivot_;
+    QCheckBox *reversed_, *touchpad_, *pivot_, *saveOnClose_;
+    QSpinBox* backupInterval_;
 };
 
 }  // namespace Ku

@@ -32,7 +32,7 @@ void QTFrameWindow::setupControls(QLayout*, const Ks::Size2& size) {
     changeControlsSize(size);
 }
 
-int QTFrameWindow::doModal(bool, bool, bool) {
+int QTFrameWindow::doModal() {
     return DialogScript::get()->run(*this);
 }
 

@@ -24,7 +24,7 @@ public:
     /// twice.
     void setupUI();
     /// Shows the dialog and waits. 0: cancelled or closed.
-    int doModal(bool = false, bool = true, bool = false);
+    int doModal();
 
     void setAligment(int aligment) { aligment_ = Aligment(aligment); }
     void setAligment(Aligment aligment) { aligment_ = aligment; }

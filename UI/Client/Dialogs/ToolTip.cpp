@@ -55,7 +55,7 @@ const ToolTip::Parameters& ToolTip::defaultParameters() {
     return parameters;
 }
 
-void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters, bool,
+void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parameters& parameters,
                    const Ks::IString&) {
     hide();
     if (text.empty())

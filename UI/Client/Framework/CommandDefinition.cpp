@@ -145,12 +145,12 @@ void CommandDefinitionMgr::updateInputControlsByIds(const std::vector<Ks::IStrin
         updateInputControlById(id, reason);
 }
 
-void CommandDefinitionMgr::executeCommitCommand(int, bool) {
+void CommandDefinitionMgr::executeCommitCommand(int) {
     if (CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand())
         command->endCommand(CommandBase::completed);
 }
 
-void CommandDefinitionMgr::executeCancelCommand(int, bool) {
+void CommandDefinitionMgr::executeCancelCommand(int) {
     if (CommandBase* command = CommandMgr::getActiveCommandManager(-1)->activeCommand())
         command->endCommand(CommandBase::cancelled);
 }

@@ -160,8 +160,8 @@ public:
     void updateInputControlsByIds(const std::vector<Ks::IString>& ids, std::string_view reason = {});
 
     /// Ends the running interactive command, accepting or dropping its work.
-    void executeCommitCommand(int accessPoint, bool = false);
-    void executeCancelCommand(int accessPoint, bool = false);
+    void executeCommitCommand(int accessPoint);
+    void executeCancelCommand(int accessPoint);
 
 private:
     friend class CommandDefinition;

@@ -137,7 +137,7 @@ CommandInputGroup* CommandInputGroup::makeSubgroup(std::uint8_t id, Info* info, 
     return group;
 }
 
-void CommandInputGroup::addGroupItem(CommandInputBase* input, bool, int position) {
+void CommandInputGroup::addGroupItem(CommandInputBase* input, int position) {
     if (input->group_)
         input->group_->removeGroupItem(input);
     const int count = int(items_.size());
@@ -153,17 +153,17 @@ void CommandInputGroup::removeGroupItem(CommandInputBase* input) {
     updated();
 }
 
-CommandInputGroup* TabBarCommandInput::addTab(std::uint8_t id, Info* info, bool, bool) {
+CommandInputGroup* TabBarCommandInput::addTab(std::uint8_t id, Info* info) {
     return makeSubgroup(id, info, 0);
 }
 
 void TableCommandInput::addCommandInput(CommandInputBase* input, int row, int column, int rowSpan,
-                                        int columnSpan, bool) {
+                                        int columnSpan) {
     cells_.push_back({input, row, column, rowSpan, columnSpan});
     updated();
 }
 
-void TableCommandInput::addToolbarCommandInput(ButtonCommandInput* button, bool) {
+void TableCommandInput::addToolbarCommandInput(ButtonCommandInput* button) {
     toolbar_.push_back(button);
     updated();
 }

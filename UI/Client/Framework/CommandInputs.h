@@ -86,7 +86,6 @@ public:
     /// Whether the dialog offers the values used last.
     void wantsMRU(bool value) { wantsMRU_ = value; }
     bool wantsMRU() const { return wantsMRU_; }
-    void selectionDependant(bool) {}
     void enableTranscript(bool value) { recorded_ = value; }
     bool recorded() const { return recorded_; }
     /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand
@@ -188,7 +187,7 @@ class BoolValueCommandInput : public CommandInput<bool> {
 class RealValueCommandInput : public CommandInput<double> {
     COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
     static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,
-                                       const Ks::Units::Unit* unit, bool = true, const void* = nullptr) {
+                                       const Ks::Units::Unit* unit, const void* = nullptr) {
         auto* input = make(set, id, info);
         input->unit_ = unit;
         return input;
@@ -197,7 +196,6 @@ class RealValueCommandInput : public CommandInput<double> {
     void unit(const Ks::Units::Unit* unit) { unit_ = unit, updated(); }
     void placeHolder(const Ks::IString& text) { placeHolder_ = text; }
     const Ks::IString& placeHolder() const { return placeHolder_; }
-    void setUseManipulator(bool) {}
     void minimumValue(bool used, double limit, bool inclusive) { minimum_ = {used, limit, inclusive}; }
     void maximumValue(bool used, double limit, bool inclusive) { maximum_ = {used, limit, inclusive}; }
     void setPositiveIntValuesOnly(bool value) { wholeNumbers_ = value; }
@@ -229,7 +227,7 @@ private:
 /// A whole number of things.
 class LinearCountCommandInput : public CommandInput<int> {
     COMMAND_INPUT(LinearCountCommandInput, CommandInput<int>)
-    void minimumValue(bool, double limit, bool) { minimum = int(limit); }
+    void minimumValue(double limit) { minimum = int(limit); }
     int minimum = 1, maximum = 1000000;
     Ks::IString valueText() const override { return std::to_wstring(value()); }
     bool valueFromText(const Ks::IString& text) override;
@@ -328,7 +326,7 @@ class CommandInputGroup : public CommandInputBase {
     }
     CommandInputGroup* makeSubgroup(std::uint8_t id, Info* info, int behaviour);
     /// -1 appends.
-    void addGroupItem(CommandInputBase* input, bool = false, int position = -1);
+    void addGroupItem(CommandInputBase* input, int position = -1);
     void removeGroupItem(CommandInputBase* input);
     const std::vector<CommandInputBase*>& groupItems() const { return items_; }
     bool isGroupCollapsed() const { return collapsed_; }
@@ -343,7 +341,7 @@ private:
 /// Tabs, each with inputs of its own.
 class TabBarCommandInput : public CommandInputGroup {
     COMMAND_INPUT(TabBarCommandInput, CommandInputGroup)
-    CommandInputGroup* addTab(std::uint8_t id, Info* info, bool = true, bool = false);
+    CommandInputGroup* addTab(std::uint8_t id, Info* info);
     int currentTab() const { return current_; }
     void currentTab(int index) { current_ = index, updated(); }
 
@@ -360,9 +358,8 @@ class TableCommandInput : public CommandInputBase {
     };
     const std::vector<Cell>& cells() const { return cells_; }
     const std::vector<ButtonCommandInput*>& toolbar() const { return toolbar_; }
-    void addCommandInput(CommandInputBase* input, int row, int column, int rowSpan = 1, int columnSpan = 1,
-                         bool = false);
-    void addToolbarCommandInput(ButtonCommandInput* button, bool = false);
+    void addCommandInput(CommandInputBase* input, int row, int column, int rowSpan = 1, int columnSpan = 1);
+    void addToolbarCommandInput(ButtonCommandInput* button);
     int lastRow() const;
     int currentRow() const { return current_; }
     void currentRow(int row) { current_ = row; }

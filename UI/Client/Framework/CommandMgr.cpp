@@ -35,13 +35,13 @@ CommandMgr* CommandMgr::getActiveCommandManager(int window) {
     return manager ? manager : get();
 }
 
-Ks::Status CommandMgr::executeCommand(std::wstring_view id, const CommandContext& context, bool) {
+Ks::Status CommandMgr::executeCommand(std::wstring_view id, const CommandContext& context) {
     if (CommandDefinition* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
         return executeCommand(definition, context);
     return Ks::StatusCode::makeError(L"There is no command \"" + Ks::IString(id) + L"\".", "NO_COMMAND");
 }
 
-Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const CommandContext& context, bool) {
+Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const CommandContext& context) {
     if (context.postponeToDeferQueue()) {
         // By id, since the definition's module may be unloaded before the queue comes to it.
         CommandContext later = context;

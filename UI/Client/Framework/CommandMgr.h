@@ -17,9 +17,9 @@ public:
     /// The manager of the active design in a window, else the global one.
     static CommandMgr* getActiveCommandManager(int window);
 
-    Ks::Status executeCommand(std::wstring_view id, const CommandContext& context, bool = false);
+    Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
     /// Shows a failed status to the user, unless it was reported or the context is in API mode.
-    Ks::Status executeCommand(CommandDefinition* definition, const CommandContext& context, bool = false);
+    Ks::Status executeCommand(CommandDefinition* definition, const CommandContext& context);
     bool canExecuteCommand(std::wstring_view id, const CommandContext& context) const;
 
     AssetSession* assetSession() const { return session_; }

@@ -70,5 +70,13 @@ const Ks::TextCommandFunction startCommand{
             CommandMgr::getActiveCommandManager(-1)->executeCommand(parameters[0], context));
     }};
 
+const Ks::TextCommandFunction listCommands{
+    "Commands", "List", "Lists the ids and names of all commands.", "", [](const Ks::TextCommandParameters&) {
+        QStringList lines;
+        for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions())
+            lines << Ks::toQString(definition->id()) + '\t' + Ks::toQString(definition->info()->name()).simplified();
+        return Ks::TextCommandResult(0, lines.join('\n').toStdWString());
+    }};
+
 }  // namespace
 }  // namespace Ku

@@ -10,7 +10,7 @@ namespace Ku {
 class TranscriptedCommandTextCommand : public Ks::TextCommand {
 public:
     TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format,
-                                   bool, bool, Ks::IString commandId)
+                                   Ks::IString commandId)
         : TextCommand(std::move(area), std::move(name), std::move(help), std::move(format)),
           commandId_(std::move(commandId)) {}
 

@@ -21,7 +21,7 @@ public:
     /// The state behind the control has changed.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
     /// The entries of a list are out of date.
-    virtual void onClearListControl(bool) {}
+    virtual void onClearListControl() {}
 };
 
 /// Makes the companions of one class of definitions or commands. Creators register while their library loads:

@@ -65,7 +65,7 @@ void ListControl::items(const std::vector<Info*>& items) {
     changed();
 }
 
-void ListControl::selectedItem(Info* item, bool) {
+void ListControl::selectedItem(Info* item) {
     if (std::exchange(selected_, item) != item)
         changed();
 }

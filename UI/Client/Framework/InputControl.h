@@ -90,7 +90,7 @@ public:
     const std::vector<Info*>& items() const { return items_; }
     void items(const std::vector<Info*>& items);
     Info* selectedItem() const { return selected_; }
-    void selectedItem(Info* item, bool = true);
+    void selectedItem(Info* item);
     /// The handler refuses the change that it is told of: the old entry stays.
     void selectedChangeAborted(bool value) { aborted_ = value; }
     void needCompact(bool value) { compact_ = value; }
@@ -154,7 +154,7 @@ class CheckboxControl : public InputControl {
     KS_INTERFACE("Ku::CheckboxControl", CheckboxControl, InputControl)
 public:
     /// States as Qt has them: 0 off, 1 partly, 2 on; callers also write 1 for on.
-    static CheckboxControl* make(Info* info, int state, bool, ICheckboxControlHandler* handler) {
+    static CheckboxControl* make(Info* info, int state, ICheckboxControlHandler* handler) {
         return new CheckboxControl(info, state, handler);
     }
     int value() const { return value_; }

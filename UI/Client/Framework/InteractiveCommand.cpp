@@ -64,7 +64,7 @@ void InteractiveCommand::executeCommandRequest(bool preview, Ks::Status& status)
 
 bool InteractiveCommand::inputsAreValid() const {
     CommandInputStatus status;
-    return InteractiveCommandBase::inputsAreValid() && onValidateInputs(status, false) && status.valid;
+    return InteractiveCommandBase::inputsAreValid() && onValidateInputs(status) && status.valid;
 }
 
 void InteractiveCommand::onEnd(ETerminationReason reason) {

@@ -60,7 +60,6 @@ public:
     CommandUIData* getCmdUIData() { return &uiData_; }
     void usesCommandDialog(bool value) { usesDialog_ = value; }
     bool usesCommandDialog() const { return usesDialog_; }
-    void clearAlertsWhenCancelCommand(bool) {}
     /// The shape of the mouse over the canvases while the command is active.
     void cursor(const Ks::CursorResource* cursor);
     /// The selection of the design that the command works on, or null.
@@ -101,7 +100,7 @@ protected:
     virtual CommandInputSet* onCreateCommandInputs() = 0;
     virtual void onCommandInputEventSink(CommandInputEvent&) {}
     /// Whether the command could be completed now.
-    virtual bool onValidateInputs(CommandInputStatus&, bool) const { return true; }
+    virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
     /// Does the command's work, for good or as a preview.
     virtual void onExecuteRequest(bool preview, Ks::Status&) {}
     void executeCommandRequest(bool preview, Ks::Status& status);

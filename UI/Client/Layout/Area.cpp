@@ -38,7 +38,7 @@ Area* Area::childByName(const Ks::UniqueString* name, bool recursive) const {
     return nullptr;
 }
 
-Area* Area::insertChild(int position, std::unique_ptr<Area> child, bool) {
+Area* Area::insertChild(int position, std::unique_ptr<Area> child) {
     const int count = int(children_.size());
     child->parent_ = this;
     const auto place = children_.begin() + (position < 0 || position > count ? count : position);
@@ -47,7 +47,7 @@ Area* Area::insertChild(int position, std::unique_ptr<Area> child, bool) {
     return added;
 }
 
-std::unique_ptr<Area> Area::removeChild(Area* child, bool) {
+std::unique_ptr<Area> Area::removeChild(Area* child) {
     const auto found = std::find_if(children_.begin(), children_.end(),
                                     [child](const auto& own) { return own.get() == child; });
     if (found == children_.end())
@@ -117,7 +117,7 @@ int Area::workspaceIndex() const {
                : -1;
 }
 
-void Area::update(bool) {
+void Area::update() {
     changed(this);
 }
 

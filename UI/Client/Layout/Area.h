@@ -43,14 +43,12 @@ public:
     Area* findAreaByName(const Ks::UniqueString* name, bool recursive = true) const {
         return childByName(name, recursive);
     }
-    Area* insertChild(int position, std::unique_ptr<Area> child, bool = true);
-    std::unique_ptr<Area> removeChild(Area* child, bool = true);
+    Area* insertChild(int position, std::unique_ptr<Area> child);
+    std::unique_ptr<Area> removeChild(Area* child);
 
     bool hasParameter(const Ks::IString& name) const { return parameters_.contains(name); }
     Ks::IString parameter(const Ks::IString& name) const;
-    void setParameter(const Ks::IString& name, const Ks::IString& value, bool = true) {
-        parameters_[name] = value;
-    }
+    void setParameter(const Ks::IString& name, const Ks::IString& value) { parameters_[name] = value; }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
     // How it is shown. Changes reach the window with `update`, at the latest when the event loop comes round.
@@ -70,7 +68,7 @@ public:
     QPoint pos() const { return rect().topLeft(); }
     QPoint globalPos() const;
     int workspaceIndex() const;
-    void update(bool = true);
+    void update();
 
     /// The widget that shows the area, while one does.
     QWidget* widget() const { return widget_; }

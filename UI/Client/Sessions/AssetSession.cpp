@@ -39,7 +39,7 @@ EnvironmentState* AssetSession::environmentState(EnvironmentDefinition* definiti
     return state.get();
 }
 
-bool AssetSession::activateEnvironment(EnvironmentDefinition* definition, bool) {
+bool AssetSession::activateEnvironment(EnvironmentDefinition* definition) {
     if (!definition || !definition->supports(asset()))
         return false;
     if (definition == activeEnvironment())

@@ -38,7 +38,7 @@ public:
     EnvironmentState* activeEnvironmentState() const { return environment_; }
     EnvironmentState* environmentState(EnvironmentDefinition* definition);
     /// False when the design can't be worked on in this way.
-    bool activateEnvironment(EnvironmentDefinition* definition, bool = true);
+    bool activateEnvironment(EnvironmentDefinition* definition);
 
 private:
     Ks::StrongRef<Ks::Asset> asset_;

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-bool DocumentSession::activateDocument(bool first, bool second) {
+bool DocumentSession::activateDocument() {
     Ks::Document* const open = document();
     AssetSession* const session = open ? SessionMgr::assetSession(open->activeAsset()) : nullptr;
     Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
@@ -16,7 +16,7 @@ bool DocumentSession::activateDocument(bool first, bool second) {
         return false;
     if (!designs->has(session))
         designs->add(session);
-    if (!designs->setCurrentAssetSession(session, first, second))
+    if (!designs->setCurrentAssetSession(session))
         return false;
     workspace->shellManager()->activeShell(shell);
     return true;

@@ -15,7 +15,7 @@ public:
     Ks::Document* document() const { return document_.get(); }
     bool documentActivated() const { return isActive(); }
     /// Shows the document's active design. False when that was refused.
-    bool activateDocument(bool = true, bool = true);
+    bool activateDocument();
 
 private:
     Ks::PassiveRef<Ks::Document> document_;

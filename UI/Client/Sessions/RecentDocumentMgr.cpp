@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t limit = 50;
 
 std::filesystem::path file() {
-    return Ks::PathInfo::optionsDirectory(true) / "RecentDocuments.json";
+    return Ks::PathInfo::optionsDirectory() / "RecentDocuments.json";
 }
 
 Ks::HString currentHub() {

@@ -32,7 +32,7 @@ QString toRgbaString(const QColor& color) {
         .arg(color.alphaF(), 0, 'g', 3);
 }
 
-QString convertIconThemePath(const QString& path, bool) {
+QString convertIconThemePath(const QString& path) {
     const auto dot = path.lastIndexOf('.');
     if (!isDarkTheme() || dot < 0)
         return path;

@@ -31,7 +31,7 @@ QColor toQColor(const Ks::Color& color);
 QString toRgbaString(const QColor& color);
 
 /// The picture for the current theme: in the dark one `<name>-dark.<ending>`, where there is one.
-QString convertIconThemePath(const QString& path, bool = false);
+QString convertIconThemePath(const QString& path);
 
 /// Tells when the look has changed, after the application has its new style sheet.
 class UIRefreshNotifier : public QObject {

@@ -13,7 +13,7 @@ public:
         return &instance;
     }
     static bool allowTracking() { return true; }
-    void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report, true); }
+    void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report); }
     /// How long a step of the program's start took.
     void reportStartupTime(const Ks::IString& step, double seconds) {
         Ks::Analytics::Report report(L"StartupTime");

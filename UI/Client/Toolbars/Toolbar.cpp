@@ -128,7 +128,7 @@ void Toolbar::clear() {
     updateUI();
 }
 
-bool Toolbar::rect(QRect& rect, bool, int) const {
+bool Toolbar::rect(QRect& rect, int) const {
     const QRect found = ToolbarWidget::boundsOf(this);
     if (found.isEmpty())
         return false;
@@ -140,7 +140,7 @@ QSize Toolbar::size(int) const {
     return ToolbarWidget::boundsOf(this).size();
 }
 
-void Toolbar::updateUI(bool, bool, int) {
+void Toolbar::updateUI(int) {
     ++revision_;
     CommandWatch::get()->touch();
 }
@@ -216,7 +216,12 @@ Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
     Ks::XMLDocument document;
     if (!document.load(path, status))
         return status;
-    for (const Ks::XMLNode& node : document.root().getChildren("Toolbar")) {
+    const Ks::XMLNode root = document.root();
+    const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
+    for (const Ks::XMLNode& include : root.getChildren("Include"))
+        status += loadToolbars(folder + Ks::ToIString(include["file"].value()));
+    // A file holds one toolbar, or a list of them.
+    for (const Ks::XMLNode& node : root["id"].exists() ? std::vector{root} : root.getChildren("Toolbar")) {
         Toolbar* const toolbar = ToolbarManager::get()->add(node["id"].value());
         if (node["title"].exists())
             toolbar->title = localized(node["title"].value());

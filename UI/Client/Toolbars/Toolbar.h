@@ -90,10 +90,10 @@ public:
     Ks::IString title;
 
     /// On the screen; false while it is not shown.
-    bool rect(QRect& rect, bool = false, int = -1) const;
+    bool rect(QRect& rect, int = -1) const;
     QSize size(int = -1) const;
     /// Has its widgets ask for everything anew.
-    void updateUI(bool = true, bool = true, int = -1);
+    void updateUI(int = -1);
     void updateAvatarImage(const Ks::IString& path);
     const Ks::IString& avatarImage() const { return avatar_; }
     /// Grows with every change.

@@ -1,6 +1,7 @@
 #include "UI/Client/Web/BrowserStorage.h"
 
 #include "Platform/Base/Files.h"
+#include "UI/Client/Web/PageAccess.h"
 #include "UI/Client/Web/WebBrowserSettings.h"
 
 #include <QtWebEngineCore/QWebEngineCookieStore>
@@ -48,6 +49,7 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
         profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
         profile->setPersistentCookiesPolicy(QWebEngineProfile::AllowPersistentCookies);
     }
+    restrictPages(*profile);
     if (profiles().size() == 1) {
         // Profiles must go while the web engine still runs: it ends after what was added later than itself.
         qAddPostRoutine([] { profiles().clear(); });

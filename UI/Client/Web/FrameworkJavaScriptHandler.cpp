@@ -39,24 +39,12 @@ FrameworkJavaScriptHandler* FrameworkJavaScriptHandler::get() {
 }
 
 FrameworkJavaScriptHandler::FrameworkJavaScriptHandler() {
-    addMessage("linkClicked", [](const Ks::HString& arguments, JavaScriptObject*) {
-        const Ks::JSONNode parsed(arguments);
-        const auto address =
-            parsed["url"].asIString(parsed.isString() ? parsed.asIString() : Ks::ToIString(arguments));
-        return Ks::OS::platformShellOpen(address) ? "true" : "false";
+    on("linkClicked", [](const Ks::JSONNode& link) {
+        return Ks::OS::platformShellOpen(link["url"].asIString(link.asIString()));
     });
 }
 
-bool FrameworkJavaScriptHandler::handle(const Ks::HString& message, const Ks::HString& arguments,
-                                        Ks::HString& answer, JavaScriptObject* page) {
-    const auto found = messages_.find(message);
-    if (found == messages_.end())
-        return false;
-    answer = found->second(arguments, page);
-    return true;
-}
-
-void FrameworkJavaScriptHandler::addAllowListedPageUrl(const Ks::IString& url, bool) {
+void FrameworkJavaScriptHandler::addAllowListedPageUrl(const Ks::IString& url) {
     const auto address = Ks::ToHString(url);
     if (!address.empty() && std::find(allowed_.begin(), allowed_.end(), address) == allowed_.end())
         allowed_.push_back(address);

@@ -30,8 +30,7 @@ bool IJavaScriptHandler::dispatch(JavaScriptObject* page, const Ks::HString& mes
         if (std::find(living.begin(), living.end(), handler) == living.end() ||
             handler->identifier_ != identifier)
             continue;
-        Ks::HString* extra = nullptr;
-        if (handler->handle(message, arguments, answer, extra))
+        if (handler->handle(message, arguments, answer, alive))
             return true;
     }
     return FrameworkJavaScriptHandler::get()->handle(message, arguments, answer, alive);

@@ -41,12 +41,12 @@ void JavaScriptObject::send(Message message) {
     });
 }
 
-void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload, bool) {
+void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload) {
     send({0, QString::fromStdString(name), QString::fromStdString(payload), {}});
 }
 
 void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload,
-                                           Callback callback, bool) {
+                                           Callback callback) {
     send({0, Ks::toQString(name), Ks::toQString(payload), std::move(callback)});
 }
 

@@ -26,15 +26,14 @@ public:
     const Ks::UniqueString* identifier() const { return identifier_; }
 
     /// `payload` is JSON, or plain text for the few events that carry a single word.
-    void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload, bool = false);
-    void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload, bool = false) {
+    void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload);
+    void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload) {
         sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
     }
     /// Asks the page. The callback comes later, on the user-interface thread, with the page's answer; never
     /// when the page is closed before it has answered.
     using Callback = std::function<void(const Ks::IString&)>;
-    void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback,
-                             bool = false);
+    void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback);
     /// Has the page do something that a script or a test asks for.
     void executeCommand(const Ks::IString& name, const Ks::HString& arguments) {
         sendJavascriptEvent(Ks::ToHString(name), arguments);

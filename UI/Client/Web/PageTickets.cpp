@@ -10,8 +10,7 @@ namespace {
 
 /// {"id": …, "name": "get_recent_items", "arguments": {…}}: the page hears the answers as events named by the
 /// id.
-Ks::HString openTicket(const Ks::HString& json, JavaScriptObject* page) {
-    const Ks::JSONNode request(json);
+bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
     const auto answer = [page = QPointer(page), id = request["id"].asHString()](
                             const Ks::HString&, const Ks::HString& data, bool complete, bool flag,
                             bool failed) {
@@ -19,12 +18,11 @@ Ks::HString openTicket(const Ks::HString& json, JavaScriptObject* page) {
         if (page)
             page->sendJavascriptEvent("AGG_EVENT", package.serialize());
     };
-    const bool opened = Ks::CloudBrowser::Aggregator::get()->openTicket(
-        request["name"].asHString(), request["arguments"].stringify(), answer);
-    return opened ? "true" : "false";
+    return Ks::CloudBrowser::Aggregator::get()->openTicket(request["name"].asHString(),
+                                                           request["arguments"].stringify(), answer);
 }
 
-const bool registered = (FrameworkJavaScriptHandler::get()->addMessage("openTicket", openTicket), true);
+const bool registered = (FrameworkJavaScriptHandler::get()->on("openTicket", openTicket), true);
 
 }  // namespace
 }  // namespace Ku

@@ -25,7 +25,7 @@ public:
 
     AssetSession* currentAssetSession() const { return current_.get(); }
     /// False when the window can't change now. The flags go to the canvases.
-    virtual bool setCurrentAssetSession(AssetSession* session, bool, bool,
+    virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
     /// Shows a design in one of its workspaces; and goes back to the one it was entered from.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;

@@ -22,7 +22,7 @@ public:
     /// What is shown while there is no arrangement: the program's name and what it is doing.
     void showWallpaper(bool value, const QString& text = {});
     void dim(bool value);
-    void refreshAll(bool = false, bool = true);
+    void refreshAll();
 
 Q_SIGNALS:
     void onMoved();

@@ -79,7 +79,7 @@ Shell* WorkspaceMgr::shell(const AssetSession* session) const {
     return nullptr;
 }
 
-void WorkspaceMgr::showOverlay(bool show, bool, QWidget*, int window) {
+void WorkspaceMgr::showOverlay(bool show, QWidget*, int window) {
     if (const Workspace* workspace = findByIndex(window))
         workspace->window()->dim(show);
 }

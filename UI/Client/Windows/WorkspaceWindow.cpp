@@ -106,7 +106,7 @@ void QTMainWindow::dim(bool value) {
     shade_->raise();
 }
 
-void QTMainWindow::refreshAll(bool, bool) {
+void QTMainWindow::refreshAll() {
     if (Arrangement* arrangement = owner_->arrangementManager()->arrangement())
         arrangement->window()->fill();
     update();

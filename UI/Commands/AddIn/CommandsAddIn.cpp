@@ -321,7 +321,7 @@ CommandsAddIn::~CommandsAddIn() {
 
 void CommandsAddIn::onPostLoad() {
     // Without them the commands still work by shortcut, page and script.
-    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml(true)->localPath().wstring());
+    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml()->localPath().wstring());
     status += HUDPersister::loadHUDs(Resources::HUDXml()->localPath().wstring());
     if (status.isError())
         Ks::appLog(Ks::LogType::error, status.toString());

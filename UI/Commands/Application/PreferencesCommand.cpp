@@ -1,16 +1,16 @@
 #include "UI/Client/Dialogs/PreferencesDialog.h"
-#include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Windows/ApplicationBar.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
-static const AddInMember preferences("PreferencesCmdDef", [] {
-    static Info info{L"PreferencesCommand", localizedString("PreferencesCommand", "Preferences")};
-    return std::make_shared<FunctionCommandDefinition>(
-        &info, [](const CommandContext&) { return ApplicationBar::get(-1) != nullptr; },
-        [](const CommandContext&, Ks::Status&) { PreferencesDialog().doModal(); });
-});
+struct PreferencesCmdDef : SimpleCommand {
+    PreferencesCmdDef()
+        : SimpleCommand({.id = "PreferencesCommand",
+                         .name = localizedString("PreferencesCommand", "Preferences"),
+                         .applies = [] { return ApplicationBar::get(-1); },
+                         .run = [] { PreferencesDialog().doModal(); }}) {}
+};
+KU_ADDIN_MEMBER(PreferencesCmdDef);
 
 }  // namespace Ku::Commands

@@ -138,7 +138,7 @@ void CDEComponentDef::readConfig() {
     setCommonConfig("wipdm-endpoint", Ks::ToHString(Ks::LoquoUtilities::baseWipServiceUri(L"")));
     if (Ks::IString api; Ks::ApplicationOptions::tryGet(L"combrelAPI", api))
         setCommonConfig("combrel-endpoint",
-                        Ks::ToHString(api) + "community/service/rest/caas/resource/caasdoc2/");
+                        Ks::ToHString(api) + "community/articles/");
     const auto language = Ks::BootstrapOptionGroup::get()->userLanguage();
     setCommonConfig("combrel-locale",
                     Ks::ToHString(Ks::Utility::korvaneLocaleToServiceLocale(language, "CLC")));
@@ -155,7 +155,7 @@ void CDEComponentDef::getConfigs(const Ks::JSONNode& json, bool withOptions) {
 void CDEComponentDef::addUserOptions(const Ks::JSONRef& json) const {
     json.makeEmptyObject();
     for (const Ks::OptionGroup* group : Ks::OptionMgr::get()->groups())
-        json[group->id()] = group->makeOptionsValueJSON(false, false, true);
+        json[group->id()] = group->makeOptionsValueJSON();
 
     static const std::map<Ks::HString, int> systems{
         {"MmMKS", 0}, {"CmMKS", 1}, {"MMKS", 2}, {"InchImperial", 3}, {"Imperial", 4}};
@@ -213,7 +213,7 @@ bool CDEComponentDef::setConfig(const Ks::HString& key, const Value& value) {
 void CDEComponentDef::pageBaseUrl(const Ks::IString& url, bool force) {
     pageBaseUrl_ = url;
     forcePageBaseUrl_ = force;
-    FrameworkJavaScriptHandler::get()->addAllowListedPageUrl(url, false);
+    FrameworkJavaScriptHandler::get()->addAllowListedPageUrl(url);
 }
 
 bool CDEComponentDef::getVcdrUrl(Ks::IString& url) const {
@@ -242,7 +242,7 @@ Ks::IString CDEComponentDef::pageUrl() const {
     address.SetQueryVariable("locale", Ks::ToHString(Ks::BootstrapOptionGroup::get()->userLanguage()));
     if (mode_ != CDEMode::normal)
         address.SetQueryVariable("mode", mode_ == CDEMode::unitTest ? "unitTest" : "e2eTest");
-    return Ks::ToIString(address.ToString(true));
+    return Ks::ToIString(address.ToString());
 }
 
 }  // namespace Ku

@@ -33,7 +33,7 @@ CDEComponentDef* CDEMgr::getCDEComp(const Ks::IString& cdeId) const {
 
 Ks::IString CDEMgr::getLocalCacheFile() const {
     const char* const name = Ks::isDevBuild() ? "dev.cde.config.json" : "cde.config.json";
-    return (Ks::PathInfo::userDataDirectoryLocal(true, true) / name).generic_wstring();
+    return (Ks::PathInfo::userDataDirectoryLocal() / name).generic_wstring();
 }
 
 void CDEMgr::loadFromLocalCache() {

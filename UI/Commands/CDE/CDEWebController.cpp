@@ -48,6 +48,7 @@ void fill(Ks::Analytics::Report& report, const Ks::JSONNode& json) {
 CDEWebController::CDEWebController(CDEComponentDef* definition, const Ks::UniqueString* jsObjectIdentifier)
     : IJavaScriptHandler(jsObjectIdentifier), jsObjectIdentifier_(jsObjectIdentifier) {
     cdeDef(definition);
+    addCommonMessages();
     Ks::CloudBrowser::AggregatorEventSource::get()->subscribe(this);
     Ks::Units::UnitEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
@@ -165,7 +166,7 @@ void CDEWebController::sendEventToCDEApp(const Ks::HString& event, const Ks::HSt
     if (JavaScriptObject* target = page())
         target->sendJavascriptEvent(
             "AGG_EVENT",
-            Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize(), true);
+            Ks::CloudBrowser::AggregatorEventPackage(event, json, true, false, false).serialize());
 }
 
 void CDEWebController::updateUiTheme(const Ks::IString& theme) {
@@ -201,50 +202,48 @@ void CDEWebController::getUiUnitDisplaySettings(const Ks::JSONRef& json) {
 
 // ---- messages from the page
 
-bool CDEWebController::handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                              Ks::HString*& extra) {
-    if (message == "getCDEConfig") {
+void CDEWebController::addCommonMessages() {
+    on("getCDEConfig", [this] {
         Ks::JSONNode json, input;
         onGetInputData(input);
         json["inputData"] = input;
         definition_->getConfigs(json, true);
-        answer = json.stringify();
-    } else if (message == "getLocalizeStrings") {
-        // Pages bring their own texts.
-    } else if (message == "closeCDEUI") {
-        setWebBrowserVisible(false);
-    } else if (message == "CDEDataLoadFinished") {
+        return json;
+    });
+    // Pages bring their own texts.
+    on("getLocalizeStrings", [] {});
+    on("closeCDEUI", [this] { setWebBrowserVisible(false); });
+    on("CDEDataLoadFinished", [this] {
         if (collectsData() && webBrowser())
             webBrowser()->toHtml(CDEDataCollector::get());
-    } else if (message == "CDEITTestFinished") {
+    });
+    on("CDEITTestFinished", [this](const Ks::JSONNode& result) {
         if (collectsData())
-            CDEDataCollector::get()->setInterfaceTestResult(cdeDef()->cdeId(), arguments);
-    } else if (message == "sendAnalyticsReport") {
-        onSendAnalyticsReport(arguments);
-    } else if (message == "sendNotification") {
-        const Ks::JSONNode json(arguments);
-        if (!json.isObject()) {
+            CDEDataCollector::get()->setInterfaceTestResult(cdeDef()->cdeId(), textOf(result));
+    });
+    on("sendAnalyticsReport", this, &CDEWebController::onSendAnalyticsReport);
+    on("sendNotification", [this](const Ks::JSONNode& notification) {
+        if (!notification.isObject()) {
             const auto text =
                 Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
-            answer = CDEStatus(CDEStatusType::error, Ks::ToHString(text)).toJsonString();
-            return false;
+            return CDEStatus(CDEStatusType::error, Ks::ToHString(text)).toJsonString();
         }
-        onShowNotification(json);
-    } else if (message == "applog") {
-        CDELogger::get().log(arguments, definition_->cdeLoggerTarget());
-    } else if (message == "GetUiUnitDisplaySettings") {
+        onShowNotification(notification);
+        return Ks::HString();
+    });
+    on("applog", [this](const Ks::JSONNode& line) {
+        CDELogger::get().log(textOf(line), definition_->cdeLoggerTarget());
+    });
+    on("GetUiUnitDisplaySettings", [] {
         Ks::JSONNode json;
         getUiUnitDisplaySettings(json);
-        answer = json.stringify();
-    } else {
-        return onHandle(message, arguments, answer, extra);
-    }
-    return true;
+        return json;
+    });
 }
 
-void CDEWebController::onSendAnalyticsReport(const Ks::HString& json) {
+void CDEWebController::onSendAnalyticsReport(const Ks::JSONNode& json) {
     Ks::Analytics::Report report;
-    fill(report, Ks::JSONNode(json));
+    fill(report, json);
     customizeAnalyticsReport(report);
     AnalyticsMgr::get()->track(report);
 }

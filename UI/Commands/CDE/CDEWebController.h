@@ -17,7 +17,8 @@ class WebBrowser;
 enum class JSAutomationStatus { idle = 0, started = 1, finished = 2, failed = 3 };
 
 /// Shows one page of the application: loads it, answers what it says, and sends it news. It answers the
-/// messages that all pages share; derived controllers add their own, and say how the page's window looks.
+/// messages that all pages share; derived controllers add their own with `on`, and say how the page's window
+/// looks.
 class CDEWebController : public IWebBrowserObserver,
                          public IJavaScriptHandler,
                          public Ks::CloudBrowser::AggregatorEventSite,
@@ -60,9 +61,14 @@ public:
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 
-    // What pages say, and what their browser tells.
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                Ks::HString*& extra) override;
+                JavaScriptObject* page) override {
+        Ks::HString* extra = nullptr;
+        return PageMessages::handle(message, arguments, answer, page) ||
+               onHandle(message, arguments, answer, extra);
+    }
+
+    // What the browser tells.
     void loadStarted() override;
     void loadFinished(bool) override;
     void urlChanged(const Ks::IString& url) override;
@@ -74,15 +80,16 @@ public:
     void optionValueChanged(Ks::OptionEvent& event) override;
 
 protected:
-    /// The messages of this page alone.
-    virtual bool onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                          Ks::HString*& extra) = 0;
+    // TODO(data panel): goes, together with `handle`, when the data panel names its messages with `on`.
+    virtual bool onHandle(const Ks::HString&, const Ks::HString&, Ks::HString&, Ks::HString*&) {
+        return false;
+    }
     /// Fills in what the page should know at its start.
     virtual void onGetInputData(const Ks::JSONNode& json) = 0;
     /// A new window for the page; null for pages that live in a panel.
     virtual QTCDEWebViewer* createWebViewer() { return nullptr; }
     virtual void preShowExistingWebViewer() {}
-    virtual void onSendAnalyticsReport(const Ks::HString& json);
+    virtual void onSendAnalyticsReport(const Ks::JSONNode& json);
     virtual void customizeAnalyticsReport(Ks::Analytics::Report&) {}
     virtual void onShowNotification(const Ks::JSONNode& json);
     virtual bool needCreateNewViewer() const;
@@ -93,6 +100,7 @@ protected:
     CDEWebViewerPtr viewer_;
 
 private:
+    void addCommonMessages();
     JavaScriptObject* page() const;
 
     CDEComponentDef* definition_ = nullptr;

@@ -21,19 +21,16 @@ Ks::JSONNode PageCommandList::toJson() const {
     return list;
 }
 
-bool PageCommandList::run(const Ks::HString& json, Ks::HString& answer) const {
-    const Ks::JSONNode request(json);
+std::optional<bool> PageCommandList::run(const Ks::JSONNode& request) const {
     const Ks::IString id = request["id"].asIString();
     if (std::find(ids_.begin(), ids_.end(), id) == ids_.end()) {
         Ks::appLog(Ks::LogType::warning,
                    L"A page asked for the command " + id + L", which it was not offered");
-        return false;
+        return {};
     }
     auto context = CommandContext::activeContext(CommandContext::page);
     context.argumentsFromJSON(request["arguments"]);
-    const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(id, context);
-    answer = status.isOk() ? "true" : "false";
-    return true;
+    return CommandMgr::getActiveCommandManager(-1)->executeCommand(id, context).isOk();
 }
 
 }  // namespace Ku::Commands

@@ -3,6 +3,7 @@
 #include "Platform/Base/Json.h"
 
 #include <initializer_list>
+#include <optional>
 
 namespace Ku::Commands {
 
@@ -13,8 +14,8 @@ public:
 
     /// [{"id": …, "text": …, "enabled": true}, …], without commands that don't exist or can't be seen now.
     Ks::JSONNode toJson() const;
-    /// Runs {"id": …, "arguments": {…}}. False: it is not on the list.
-    bool run(const Ks::HString& json, Ks::HString& answer) const;
+    /// Runs {"id": …, "arguments": {…}} and returns whether it succeeded; nothing when it is not on the list.
+    std::optional<bool> run(const Ks::JSONNode& request) const;
 
 private:
     const std::vector<Ks::IString> ids_;

@@ -187,7 +187,7 @@ void QTCDEWebViewer::showViewer(bool modeless) {
         raise();
         return activateWindow();
     }
-    WorkspaceMgr::get()->showOverlay(true, false, this);
+    WorkspaceMgr::get()->showOverlay(true, this);
     doModal();
     WorkspaceMgr::get()->showOverlay(false);
 }

@@ -15,15 +15,15 @@ Ks::HString envelope(const Ks::HString& event, const Ks::HString& payload) {
 static const Ks::InterfaceRegister registration(SendJavascriptEventTask::interfaceId());
 
 SendJavascriptEventTask::SendJavascriptEventTask(Target target, const Ks::HString& name,
-                                                 const Ks::HString& arguments, bool flag)
-    : target_(std::move(target)), name_(name), arguments_(arguments), flag_(flag) {
+                                                 const Ks::HString& arguments)
+    : target_(std::move(target)), name_(name), arguments_(arguments) {
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
 }
 
 SendJavascriptEventTask::SendJavascriptEventTask(JavaScriptObject* target, const Ks::HString& name,
-                                                 const Ks::HString& arguments, bool flag)
+                                                 const Ks::HString& arguments)
     : SendJavascriptEventTask([target] { return JavaScriptObject::lives(target) ? target : nullptr; }, name,
-                              arguments, flag) {
+                              arguments) {
     page_ = target;
 }
 
@@ -57,7 +57,7 @@ bool SendJavascriptEventTask::onExecute() {
     JavaScriptObject* page =
         cancelled_ || !Ks::BaseAuth::isGlobalInstanceAuthenticated() ? nullptr : target_();
     if (page)
-        page->sendJavascriptEvent(name_, arguments_, flag_);
+        page->sendJavascriptEvent(name_, arguments_);
     return true;
 }
 

@@ -14,13 +14,10 @@ public:
     /// Finds the page when its time has come; null when there is none any more.
     using Target = std::function<JavaScriptObject*()>;
 
-    SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments,
-                            bool flag = true);
-    SendJavascriptEventTask(JavaScriptObject* target, const Ks::HString& name, const Ks::HString& arguments,
-                            bool flag = true);
-    SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments,
-                            bool flag = true)
-        : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments), flag) {}
+    SendJavascriptEventTask(Target target, const Ks::HString& name, const Ks::HString& arguments);
+    SendJavascriptEventTask(JavaScriptObject* target, const Ks::HString& name, const Ks::HString& arguments);
+    SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments)
+        : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments)) {}
 
     /// Queues news in the envelope that all pages know. From any thread; a null target is ignored.
     static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
@@ -40,7 +37,6 @@ private:
     const Ks::Object* page_ = nullptr;
     const Ks::HString name_;
     const Ks::HString arguments_;
-    const bool flag_;
     std::atomic<bool> cancelled_{false};
 };
 

@@ -38,6 +38,7 @@ Ks::HString unquoted(Ks::HString id) {
 MainDashboardController::MainDashboardController()
     : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {
     Ks::DocumentEventSource::get()->subscribe(this);
+    on("run", &offered(), &PageCommandList::run);
 }
 
 MainDashboardController::~MainDashboardController() {
@@ -92,7 +93,7 @@ void MainDashboardController::showSpinnerOnFileOrFolder(bool show, const Ks::ISt
 
 void MainDashboardController::sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json) {
     if (JavaScriptObject* page = jsObject())
-        page->sendJavascriptEvent(name, json, true);
+        page->sendJavascriptEvent(name, json);
 }
 
 void MainDashboardController::tell(const Ks::IString& news, const Ks::IString& lineage) {
@@ -152,7 +153,7 @@ bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HSt
         return true;
     }
     // TODO(data panel): the messages of its menus, its tips and its drags.
-    return message == "run" && offered().run(arguments, answer);
+    return false;
 }
 
 }  // namespace Ku::Commands

@@ -54,7 +54,7 @@ void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event
         localizedString("CyclonErrorMessageInformationText", "Click here to view error message.");
     Ks::OldNotificationCenter::get()->sendNotification(event.title, event.message, link, {},
                                                        CloudFileStore::notificationErrorClientID(),
-                                                       Ks::OldNotificationType::makeByType(5), false);
+                                                       Ks::OldNotificationType::makeByType(5));
 }
 
 void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationEvent& event) {

@@ -1,55 +1,38 @@
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Support/SessionTextCommand.h"
+#include "UI/Commands/Support/SessionArgument.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
 namespace {
 
-class SwitchAssetCmd : public Command {
-public:
-    SwitchAssetCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
+void switchAsset(const CommandContext& context) {
+    auto* const target =
+        Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
+    auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(context.assetSession()));
+    if (target && shell)
+        shell->setCurrentAssetSession(target);
+}
 
-protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-    void onExecute(Ks::Status&) override {
-        auto* const target =
-            Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
-        auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(assetSession()));
-        if (target && shell)
-            shell->setCurrentAssetSession(target, true, true);
-    }
-};
+bool hasArguments(const CommandContext& context) {
+    return !context.argumentMap().empty();
+}
 
 }  // namespace
 
 /// Has the shell of the current design show another one.
-class SwitchAssetCmdDef : public CommandDefinition {
-public:
-    SwitchAssetCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::BaseGroup); }
-    static Info* info() {
-        static Info info{L"SwitchAssetCommand", localizedString("SwitchAssetCommand", "Switch Asset")};
-        return &info;
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        return context && !context->argumentMap().empty();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<SwitchAssetCmd>(this, context);
-    }
+struct SwitchAssetCmdDef : SimpleCommand {
+    SwitchAssetCmdDef()
+        : SimpleCommand(
+              {.id = "SwitchAssetCommand",
+               .name = localizedString("SwitchAssetCommand", "Switch Asset"),
+               .textCommand = {"SwitchAssetCmd", "<AssetSession> Switch Asset.", "%s", sessionArgument},
+               .readonly = false,
+               .undisturbing = true,
+               .applies = hasArguments,
+               .run = switchAsset}) {}
 };
-
 KU_ADDIN_MEMBER(SwitchAssetCmdDef);
-
-static const SessionTextCommand switchAsset{"SwitchAssetCmd", "<AssetSession> Switch Asset.",
-                                            SwitchAssetCmdDef::info(), "%s"};
 
 }  // namespace Ku::Commands

@@ -77,7 +77,7 @@ QTDestinationsDlg::~QTDestinationsDlg() {
     }
 }
 
-int QTDestinationsDlg::doModal(bool, bool, bool) {
+int QTDestinationsDlg::doModal() {
     build();
     setupUI();
     QTimer::singleShot(0, this, &QTDestinationsDlg::_setupData);
@@ -238,15 +238,15 @@ void QTDestinationsDlg::reject() {
     QTFolderBrowser::reject();
 }
 
-Ks::IString QTDestinationsDlg::getMergedProjectJson(bool) {
+Ks::IString QTDestinationsDlg::getMergedProjectJson() {
     Ks::JSONNode json;
     json["move"] = m_action == eMove;
     if (isCanceled()) {
         json["canceled"] = true;
         return json.toIString();
     }
-    const auto folder = getFolder(true);
-    if (!folder || !getProject(true))
+    const auto folder = getFolder();
+    if (!folder || !getProject())
         return L"{}";
     for (const Ks::JSONRef& member : folder->mergedProjectJson().children())
         json[member.name()] = member;

@@ -61,14 +61,14 @@ public:
     bool hasReferences() const { return m_hasReferences; }
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
     /// The chosen folder in its project, as copying and moving want it; {"canceled": true} without a choice.
-    Ks::IString getMergedProjectJson(bool = true);
+    Ks::IString getMergedProjectJson();
     /// "Project > Folder"
     Ks::IString getDisplayPath() const;
 
     // For scripts that are being replayed.
     void fetchDialogDetails() const;
 
-    int doModal(bool = false, bool = true, bool = false);
+    int doModal();
     void accept() override;
     void reject() override;
 

@@ -163,12 +163,12 @@ void QTFolderBrowser::updateNewProjectButtonState(bool allow) {
         return;
     const auto hub = allow && !m_bOffline ? Browser::get()->currentTenant() : nullptr;
     if (hub)
-        hub->update(false);
+        hub->update();
     m_newProjectButton->setEnabled(hub && hub->canCreateProjects());
 }
 
 bool QTFolderBrowser::hasPermissionForCurrentFolder(const Ks::HString& action) {
-    const auto folder = getFolder(false);
+    const auto folder = getFolder();
     return folder && folder->permission(action);
 }
 

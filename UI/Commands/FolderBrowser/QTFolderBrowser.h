@@ -75,8 +75,8 @@ public:
     static bool lastIncludeDrawings() { return s_bLastIncludeDrawings; }
 
     /// The project and the folder that are open; null when there is none.
-    virtual std::shared_ptr<Group> getProject(bool = false);
-    virtual std::shared_ptr<Folder> getFolder(bool = false);
+    virtual std::shared_ptr<Group> getProject();
+    virtual std::shared_ptr<Folder> getFolder();
 
     /// Whether files of this kind are opened by some module. The extension has its dot.
     bool checkisAddInFile(const Ks::IString& extension) const;

@@ -71,7 +71,7 @@ void QTFolderBrowser::showFolderCreationFailed() {
 // Folders.
 
 void QTFolderBrowser::on_NewFolderButton_clicked() {
-    if (!m_folderTable || m_bShowingMessage || justCreatingProjectOrFolder() || !getFolder(true))
+    if (!m_folderTable || m_bShowingMessage || justCreatingProjectOrFolder() || !getFolder())
         return;
     int row = -1;
     const QIcon picture = folderIcon();
@@ -98,7 +98,7 @@ void QTFolderBrowser::createFolder() {
     item->setData(folderNodeIdRole(), creating);
     item->setFlags(item->flags() & ~Qt::ItemIsEditable);
     const Ks::HString name = item->text().toStdString();
-    const auto folder = getFolder(true);
+    const auto folder = getFolder();
     if (name.empty() || m_bOffline || !folder) {
         m_folderTable->removeRow(std::exchange(m_newFolderRow, -1));
         return;

@@ -122,7 +122,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
 // Folders.
 
 bool QTFolderBrowser::updateFolder() {
-    const auto folder = m_bSamplesSelected || getProject(false) ? getFolder(true) : nullptr;
+    const auto folder = m_bSamplesSelected || getProject() ? getFolder() : nullptr;
     if (!folder) {
         removeFolderRows();
         return false;

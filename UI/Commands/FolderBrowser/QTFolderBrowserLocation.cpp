@@ -45,7 +45,7 @@ QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(std::vect
     for (const Ks::HString& id : wanted) {
         auto folder = Browser::get()->getCachedFolderById(id);
         if (!folder && !m_bOffline)
-            Browser::get()->getFolderById(id, folder, id == wanted.back());
+            Browser::get()->getFolderById(id, folder);
         if (folder)
             m_datapanelPath.push_back(folder);
     }
@@ -80,7 +80,7 @@ void QTFolderBrowser::selectLastUsedProject() {
     if (!path.empty())
         setPath(path, false);
     else if (m_path.empty())
-        changeSelection(Browser::get()->getLastUsedProjectId(false));
+        changeSelection(Browser::get()->getLastUsedProjectId());
 }
 
 bool QTFolderBrowser::isValidFolder(std::shared_ptr<Folder> folder, Ks::IString& error) const {
@@ -97,8 +97,7 @@ bool QTFolderBrowser::isValidPath() const {
     if (m_path.empty() || isValidFolder(m_path.back(), error))
         return !m_path.empty();
     MessageBox::error(
-        error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.") : error,
-        false);
+        error.empty() ? Commands::localizedString("dlgSaveFileOptions_PathError", "Invalid path.") : error);
     return false;
 }
 

@@ -269,7 +269,7 @@ bool QTFolderBrowser::selectActiveProject(bool scroll) {
             m_projectTree->scrollTo(item->index());
         m_projectTree->viewport()->update();
     }
-    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(false), m_availableProjects);
+    onProjectSelected(m_activeProjectId.empty() ? nullptr : getProject(), m_availableProjects);
     return item != nullptr;
 }
 
@@ -301,11 +301,11 @@ std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProjectFromTableRow(
 
 // Folders.
 
-std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder(bool) {
+std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder() {
     return m_path.empty() ? nullptr : m_path.back();
 }
 
-std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProject(bool) {
+std::shared_ptr<QTFolderBrowser::Group> QTFolderBrowser::getProject() {
     return m_path.empty() ? nullptr : m_path.front()->group();
 }
 
@@ -348,7 +348,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
         return false;
     }
     std::shared_ptr<Folder> folder;
-    Browser::get()->getFolderById(id, folder, false);
+    Browser::get()->getFolderById(id, folder);
     if (!folder) {
         initializeAfterContentError();
         return false;

@@ -75,7 +75,7 @@ void QTFolderBrowser::on_folderTable_cellDoubleClicked(int iRow, int) {
         return fillLocalFolderContent(false, iRow, -1);
     if (checkisAddInFile(extensionOf(m_localPath.back()))) {
         setVisible(false);
-        Ks::AddInFileEvent event(m_localPath.back(), true);
+        Ks::AddInFileEvent event(m_localPath.back());
         Ks::AddInFileEventSource::get()->fireFileOpen(event);
         return accept();
     }

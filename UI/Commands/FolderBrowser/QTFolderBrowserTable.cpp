@@ -48,7 +48,7 @@ QPixmap picture(const Ks::ImageSetResource* images) {
     if (!image)
         return {};
     const QString path = QString::fromStdString(image->localPath().string());
-    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(path, false));
+    return QPixmap(ToolbarFramework::Utility::convertIconThemePath(path));
 }
 
 }  // namespace

@@ -80,7 +80,7 @@ void QTPathControl::setPathWithProject(const Folders& path, const Ks::HString& p
             continue;
         }
         if (pathProjectId.empty())
-            pathProjectId = Browser::get()->getLastUsedProjectId(false);
+            pathProjectId = Browser::get()->getLastUsedProjectId();
         if (pathProjectId.empty())
             continue;
         std::shared_ptr<Group> project;

@@ -25,7 +25,10 @@ const PageCommandList& offered() {
 }  // namespace
 
 HomeTab::HomeTab()
-    : CDEWebController(HomeTabDef::get(), Ks::UniqueString::find("HomeTabJsObjectIdentifier")) {}
+    : CDEWebController(HomeTabDef::get(), Ks::UniqueString::find("HomeTabJsObjectIdentifier")) {
+    // TODO(home tab): the messages of its menus, tables and panels.
+    on("run", &offered(), &PageCommandList::run);
+}
 
 HomeTab::~HomeTab() {
     setWebBrowser(nullptr);
@@ -61,12 +64,6 @@ void HomeTab::onGetInputData(const Ks::JSONNode& json) {
     Ks::BaseAuth::globalInstance()->getFirstName(name);
     json["userName"] = name;
     json["commands"] = offered().toJson();
-}
-
-bool HomeTab::onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                       Ks::HString*&) {
-    // TODO(home tab): the messages of its menus, tables and panels.
-    return message == "run" && offered().run(arguments, answer);
 }
 
 }  // namespace Commands

@@ -30,8 +30,6 @@ public:
     void browserDeleted() override { browser_ = nullptr; }
 
 protected:
-    bool onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                  Ks::HString*& extra) override;
     void onGetInputData(const Ks::JSONNode& json) override;
 
 private:

@@ -127,7 +127,7 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
         return FileDialog::getFilenamesForOpen(fileFilter, names, {}, title) && !names.empty();
     Ks::IString name;
     const auto& where = context ? *context : CommandContext::emptyContext();
-    if (!FileDialog::getTranscriptableFilename(fileFilter, name, where, true, {}) || name.empty())
+    if (!FileDialog::getTranscriptableFilename(fileFilter, name, where, {}) || name.empty())
         return false;
     names.push_back(name);
     return true;
@@ -185,7 +185,7 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
 
 void CloudBrowserUtilities::activateFirstProjectForTest() {
     auto* browser = Browser::get();
-    if (browser->getLastUsedProjectId(false) != "RECENT" && !browser->getLastUsedProjectId(true).empty())
+    if (browser->getLastUsedProjectId() != "RECENT" && !browser->getLastUsedProjectId().empty())
         return;
     const auto hub = browser->currentTenant();
     const auto projects = hub ? hub->groups() : Ks::CloudBrowser::Collection<Ks::CloudBrowser::Group>();

@@ -5,17 +5,34 @@
 
 namespace Ku::Commands {
 
-/// `KuCommands.<name>` runs a command. One line beside the command's definition:
-///     static const KuCommandsTextCommand minimizeText{"MinimizeCmd", "Minimize Window.",
-///     MinimizeCmdDef::info()};
+/// `KuCommands.<name>` runs a command. A `SimpleCommand` brings its own; others have a line beside their
+/// definition:
+///     static const KuCommandsTextCommand fitText{"FitCmd", "Fit the view.", FitCmdDef::info()};
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
-    KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})
+    /// Turns the parameters of a line into arguments of the command.
+    using Arguments = std::function<void(const Ks::TextCommandParameters&, CommandContext&)>;
+
+    KuCommandsTextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {},
+                          Arguments arguments = {})
         : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
-                                         false, false, std::move(commandId)) {}
-    KuCommandsTextCommand(Ks::HString name, Ks::HString help, const Info* info, Ks::HString format = {})
-        : TranscriptedCommandTextCommand("KuCommands", std::move(name), std::move(help), std::move(format),
-                                         false, false, info->key()) {}
+                                         std::move(commandId)),
+          arguments_(std::move(arguments)) {}
+    KuCommandsTextCommand(Ks::HString name, Ks::HString help, const Info* info, Ks::HString format = {},
+                          Arguments arguments = {})
+        : KuCommandsTextCommand(std::move(name), std::move(help), info->key(), std::move(format),
+                                std::move(arguments)) {}
+
+protected:
+    Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
+                                   CommandContext& context) const override {
+        if (arguments_)
+            arguments_(parameters, context);
+        return {};
+    }
+
+private:
+    const Arguments arguments_;
 };
 
 }  // namespace Ku::Commands

@@ -15,7 +15,7 @@ inline Ks::HString stringTableName() {
 
 /// The text for `key` in the user's language. `english` stands in while there is no translation.
 inline Ks::IString localizedString(const Ks::HString& key, const Ks::HString& english) {
-    return Ks::StringTable::getLocalizedString(stringTableName(), key, english, false);
+    return Ks::StringTable::getLocalizedString(stringTableName(), key, english);
 }
 
 /// `text` with %1%, %2% … replaced by the arguments. A translation may leave some out.

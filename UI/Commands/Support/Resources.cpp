@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 const std::filesystem::path& Resources::folder() {
     static const std::filesystem::path folder =
-        Ks::PathInfo::coreAddInDirectory(true) / "Korvane" / "UI" / "Commands" / "Resources";
+        Ks::PathInfo::coreAddInDirectory() / "Korvane" / "UI" / "Commands" / "Resources";
     return folder;
 }
 
@@ -31,9 +31,9 @@ Resources* Resources::get() {
     Ks::CursorResource* Resources::name() {  \
         return get()->cursor(L##path, x, y); \
     }
-#define RESOURCE_FILE(name, path)              \
-    Ks::Resource* Resources::name() {          \
-        return get()->resource(L##path, true); \
+#define RESOURCE_FILE(name, path)        \
+    Ks::Resource* Resources::name() {    \
+        return get()->resource(L##path); \
     }
 #include "UI/Commands/Support/ResourceCatalogue.inc"
 
@@ -66,12 +66,12 @@ Ks::Resource* Resources::UDAWebShellLayout() {
     return get()->resource(L"Layouts/UDAWebShellLayout.xml");
 }
 
-Ks::Resource* Resources::ToolbarXml(bool flag) {
-    return get()->resource(L"Toolbar/Toolbars.xml", flag);
+Ks::Resource* Resources::ToolbarXml() {
+    return get()->resource(L"Toolbar/Toolbars.xml");
 }
 
 Ks::Resource* Resources::HUDXml() {
-    return get()->resource(L"HUD/HUD.xml", false);
+    return get()->resource(L"HUD/HUD.xml");
 }
 
 std::wstring Resources::GuideDir() {

@@ -25,7 +25,7 @@ public:
 
     static Ks::Resource* AssetShellLayout();
     static Ks::Resource* UDAWebShellLayout();
-    static Ks::Resource* ToolbarXml(bool flag);
+    static Ks::Resource* ToolbarXml();
     static Ks::Resource* HUDXml();
     /// The address of the folder with the guide's pages.
     static std::wstring GuideDir();

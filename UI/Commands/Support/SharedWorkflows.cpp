@@ -27,7 +27,7 @@ Ks::Document* SharedWorkflows::createNewDocument(Ks::Status& status, std::string
     return type ? Ks::DocumentMgr::get()->create(type, finer, status, name) : nullptr;
 }
 
-void SharedWorkflows::setCurrentAssetSessionForWorkspace(AssetSession* session, bool first, bool second) {
+void SharedWorkflows::setCurrentAssetSessionForWorkspace(AssetSession* session) {
     Workspace* const workspace = WorkspaceMgr::get()->workspace(session);
     if (!workspace)
         return;
@@ -36,7 +36,7 @@ void SharedWorkflows::setCurrentAssetSessionForWorkspace(AssetSession* session, 
     if (!designs)
         return;
     designs->add(session);
-    designs->setCurrentAssetSession(session, first, second);
+    designs->setCurrentAssetSession(session);
     workspace->shellManager()->activeShell(shell);
 }
 

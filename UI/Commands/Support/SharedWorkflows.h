@@ -32,7 +32,7 @@ public:
     }
 
     /// Shows a design in its window.
-    static void setCurrentAssetSessionForWorkspace(AssetSession* session, bool first, bool second);
+    static void setCurrentAssetSessionForWorkspace(AssetSession* session);
 };
 
 /// Makes a text option on demand, and reads what was kept of it.

@@ -41,7 +41,8 @@ SimpleCommand::SimpleCommand(CommandDeclaration declaration)
     scriptable(declaration_.scriptable);
     requiresConnection(declaration_.requiresConnection);
     if (const auto& text = declaration_.textCommand; !text.name.empty())
-        textCommand_.emplace(text.name, text.help, id(), text.format);
+        textCommand_ =
+            std::make_unique<KuCommandsTextCommand>(text.name, text.help, id(), text.format, text.arguments);
 }
 
 bool SimpleCommand::onIsApplicable(const CommandContext* context) const {

@@ -5,8 +5,6 @@
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <optional>
-
 namespace Ku::Commands {
 
 /// All there is to say about a command that keeps no state. Members are named in this order; each has a
@@ -32,6 +30,7 @@ struct CommandDeclaration {
         Ks::HString name;
         Ks::HString help;
         Ks::HString format;
+        KuCommandsTextCommand::Arguments arguments;
     };
 
     Ks::HString id;
@@ -48,6 +47,7 @@ struct CommandDeclaration {
     /// Leaves a running interactive command alone.
     bool undisturbing = false;
     bool inContextMenu = false;
+    bool whileEditingInPlace = true;
     /// With one, a run is reported in the newer form.
     Ks::IString domainIntent;
     Condition visible;
@@ -81,11 +81,12 @@ protected:
     bool onIsApplicable(const CommandContext* context) const override;
     bool onIsVisible(const CommandContext* context) const override;
     bool onAddToContextMenu(const CommandContext*) const override { return declaration_.inContextMenu; }
+    bool onIsEIPSupported() const override { return declaration_.whileEditingInPlace; }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
     const CommandDeclaration declaration_;
-    std::optional<KuCommandsTextCommand> textCommand_;
+    std::unique_ptr<KuCommandsTextCommand> textCommand_;
 };
 
 /// Enters a family of commands as members of the add-in, a row for each:
@@ -98,6 +99,12 @@ public:
         std::function<CommandDeclaration()> declare;
     };
     SimpleCommands(std::initializer_list<Row> rows);
+    /// The same for a table of the caller's own, which must outlive the add-in's members.
+    template <class Entry, std::size_t count, class ClassName, class Declare>
+    SimpleCommands(const Entry (&table)[count], ClassName className, Declare declare) {
+        for (const auto& row : table)
+            SimpleCommands{{className(row), [&row, declare] { return declare(row); }}};
+    }
 };
 
 }  // namespace Ku::Commands

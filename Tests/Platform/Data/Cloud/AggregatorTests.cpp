@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 using namespace Ks;
@@ -15,13 +16,8 @@ struct Answer {
     bool failed = false;
 };
 
-class AggregatorTest : public ::testing::Test {
+class AggregatorTest : public ::testing::Test, protected Tests::SignedIn {
 protected:
-    void SetUp() override {
-        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
-    }
-
     Answer ask(const HString& ticket, const HString& json = "{}") {
         Answer answer;
         EXPECT_TRUE(aggregator.openTicket(
@@ -46,7 +42,6 @@ protected:
         return created.itemId;
     }
 
-    LocalService& service = *LocalService::get();
     Aggregator& aggregator = *Aggregator::get();
 };
 

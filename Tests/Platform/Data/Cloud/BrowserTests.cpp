@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 using namespace Ks;
@@ -9,11 +10,9 @@ using namespace Ks::CloudBrowser;
 
 namespace {
 
-class BrowserTest : public ::testing::Test {
+class BrowserTest : public ::testing::Test, protected Tests::SignedIn {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
         hub = browser.currentTenant();
         ASSERT_TRUE(hub);
         group = hub->groups()[0];
@@ -40,7 +39,6 @@ protected:
         return names;
     }
 
-    LocalService& service = *LocalService::get();
     Browser& browser = *Browser::get();
     std::shared_ptr<Tenant> hub;
     std::shared_ptr<Group> group;

@@ -7,6 +7,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -17,18 +18,10 @@ using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 
 /// A signed-in user with a project to write to.
-class CloudFiles : public testing::Test, protected Ks::CloudFileStoreEventSite {
+class CloudFiles : public testing::Test, protected Tests::SignedIn, protected Ks::CloudFileStoreEventSite {
 protected:
     CloudFiles() {
-        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-        Ks::BaseAuth::globalInstance()->login(false);
-        cache->offlineStatus(Ks::OfflineFileCache::online);
-        for (const auto& hub : service->hubs()) {
-            for (const auto& project : service->projects(hub.id)) {
-                if (!project.isSample())
-                    folder = project.rootFolderId;
-            }
-        }
+        folder = ownProject().rootFolderId;
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
     }
 
@@ -49,8 +42,8 @@ protected:
     /// The content of all versions of a design, oldest first.
     std::vector<HString> stored(const HString& lineage) {
         std::vector<HString> contents;
-        for (const auto& version : service->versions(lineage))
-            contents.insert(contents.begin(), *Ks::FileUtil::readTextFile(service->content(version.id)));
+        for (const auto& version : service.versions(lineage))
+            contents.insert(contents.begin(), *Ks::FileUtil::readTextFile(service.content(version.id)));
         return contents;
     }
     void fileUploaded(Ks::CloudFileStoreEvent& event) override {
@@ -59,7 +52,6 @@ protected:
         uploaded.push_back(Ks::ToHString(event.versionUri));
     }
 
-    Ks::LocalService* service = Ks::LocalService::get();
     CloudFileStore* store = CloudFileStore::get();
     Ks::OfflineFileCache* cache = Ks::OfflineFileCache::get();
     HString folder;
@@ -73,7 +65,7 @@ TEST_F(CloudFiles, ANewDesignArrivesInItsFolderWithItsFirstVersion) {
     const auto before = store->fileByPath(path);
     ASSERT_TRUE(before);
     EXPECT_FALSE(before->isReady());
-    EXPECT_FALSE(service->item(before->lineageUrn)) << "nobody sees a design without content";
+    EXPECT_FALSE(service.item(before->lineageUrn)) << "nobody sees a design without content";
 
     save(path, "first");
     Tests::waitUntil([&] { return !uploaded.empty(); });
@@ -118,7 +110,7 @@ TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     cache->offlineStatus(Ks::OfflineFileCache::online);
     EXPECT_EQ(store->numQueuedFiles(), 0);
     EXPECT_TRUE(std::filesystem::exists(path));
-    EXPECT_FALSE(service->item(store->fileByPath(path)->lineageUrn));
+    EXPECT_FALSE(service.item(store->fileByPath(path)->lineageUrn));
 }
 
 TEST_F(CloudFiles, NamesAreDataAndNeverPaths) {
@@ -185,7 +177,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     ASSERT_TRUE(store->importDocument(file, request, {}, status)) << Ks::ToHString(status.toString());
     EXPECT_EQ((*request)["itemFileName"].asHString(), "Plan.pdf");
     waitForUploads();
-    const auto item = service->itemByName(folder, "Plan", "pdf");
+    const auto item = service.itemByName(folder, "Plan", "pdf");
     ASSERT_TRUE(item);
 
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan B").isOk());
@@ -193,6 +185,42 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     ASSERT_TRUE(store->importDocument(file, request, {}, status));
     waitForUploads();
     EXPECT_EQ(stored(item->id), (std::vector<HString>{"plan A", "plan B"}));
+}
+
+TEST_F(CloudFiles, ASaveLeavesRenamesAndMovesOfOthersInPlace) {
+    const auto path = create(L"Hinge");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    save(path, "two");
+    Tests::run(L"Store.Colleague rename Hinge Other");
+    Tests::run(L"Store.Colleague move Other Archive");
+    store->startUploadThreads();
+    waitForUploads();
+    const auto item = service.item(lineage);
+    EXPECT_EQ(item->tipVersion, 2);
+    EXPECT_EQ(item->name, "Other");
+    EXPECT_EQ(service.folder(item->folderId)->name, "Archive");
+    EXPECT_EQ(store->fileByPath(path)->name, L"Other");
+    EXPECT_EQ(store->fileByPath(path)->parentFolderUrn, item->folderId);
+}
+
+TEST_F(CloudFiles, AnUploadWithADamagedRecordKeepsItsFileAndIsReported) {
+    struct Messages : Ks::CloudFileStoreEventSite {
+        void errorMessage(Ks::CloudFileStoreErrorEvent& event) override {
+            text = Ks::ToHString(event.message);
+        }
+        HString text;
+    } messages;
+    Ks::CloudFileStoreEventSource::get()->subscribe(&messages);
+    store->stopUploadThreads();
+    save(create(L"Hinge"), "the only copy");
+    Ks::FileUtil::writeFile(store->getAllQueuedFiles().at(0).uploadPath.parent_path() / "entry.json",
+                            "{\"li");
+    store->authenticate();
+    Tests::waitUntil([&] { return !messages.text.empty(); });
+    EXPECT_EQ(Ks::FileUtil::readTextFile(messages.text.substr(messages.text.find('/'))), "the only copy");
 }
 
 }  // namespace

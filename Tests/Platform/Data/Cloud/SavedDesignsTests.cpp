@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -12,16 +13,10 @@ namespace {
 using Ks::CloudService::CloudFileStore;
 
 /// A new design in a project, not saved yet.
-class SavedDesigns : public testing::Test {
+class SavedDesigns : public testing::Test, protected Tests::SignedIn {
 protected:
     SavedDesigns() {
-        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-        Ks::BaseAuth::globalInstance()->login(false);
-        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
-        const auto projects = service->projects(service->hubs().front().id);
-        folder = std::find_if(projects.begin(), projects.end(), [](const auto& p) {
-                     return !p.isSample();
-                 })->rootFolderId;
+        folder = ownProject().rootFolderId;
         document = make(L"Bracket");
         lineage = Ks::ToHString(document->lineageId());
     }
@@ -45,7 +40,6 @@ protected:
         Tests::waitUntil([&] { return !saved->url().empty(); });
     }
 
-    Ks::LocalService* const service = Ks::LocalService::get();
     Ks::Status status;
     Ks::HString folder, lineage;
     Ks::Document* document;
@@ -59,9 +53,9 @@ TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
     document->description(L"Shorter arm");
     document->markDirty(true);
     ASSERT_TRUE(document->save(status));
-    Tests::waitUntil([&] { return service->versions(lineage).size() == 2; });
+    Tests::waitUntil([&] { return service.versions(lineage).size() == 2; });
 
-    const auto versions = service->versions(lineage);
+    const auto versions = service.versions(lineage);
     EXPECT_EQ(versions[1].description, "Longer arm");
     EXPECT_EQ(versions[1].milestone, "For review");
     EXPECT_EQ(versions[0].description, "Shorter arm");
@@ -70,18 +64,18 @@ TEST_F(SavedDesigns, ArriveInTheirProjectAndLearnTheirVersion) {
 
 TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
     save(document);
-    const Ks::HString me = service->currentUserId(), project = service->folder(folder)->projectId,
-                      hub = service->hubs().front().id;
+    const Ks::HString me = service.currentUserId(), project = service.folder(folder)->projectId,
+                      hub = service.hubs().front().id;
     Ks::Store::User chief;
     chief.id = "chief";
     chief.email = "chief@example.org";
-    service->saveUser(chief);
+    service.saveUser(chief);
     const auto allow = [&](const Ks::HString& user, Ks::Store::Role role) {
         for (const Ks::HString& place : {hub, project}) {
             Ks::Store::Member member;
             member.userId = user;
             member.role = role;
-            EXPECT_TRUE(service->setMember(place, member).isOk());
+            EXPECT_TRUE(service.setMember(place, member).isOk());
         }
     };
     allow(chief.id, Ks::Store::Role::administrator);
@@ -90,11 +84,11 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
     document->markDirty(true);
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return document->isDirty(); });
-    EXPECT_EQ(service->versions(lineage).size(), 1u);
+    EXPECT_EQ(service.versions(lineage).size(), 1u);
 
     allow(me, Ks::Store::Role::editor);
     ASSERT_TRUE(document->save(status));
-    Tests::waitUntil([&] { return service->versions(lineage).size() == 3; });
+    Tests::waitUntil([&] { return service.versions(lineage).size() == 3; });
     EXPECT_FALSE(document->isDirty());
 }
 
@@ -117,14 +111,14 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
     Tests::waitUntil([&] { return !copies->isDocCopyDrawingActive(holder->path()); });
     Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
 
-    const auto users = service->usedBy(Ks::ToHString(holder->lineageUrl()));
+    const auto users = service.usedBy(Ks::ToHString(holder->lineageUrl()));
     ASSERT_EQ(users.size(), 1u);
     const auto copy = CloudFileStore::get()->fileById(Ks::Store::lineageOfVersion(users[0].fromVersionId));
     EXPECT_EQ(copy->name, L"Holder sheet");
     Ks::Status status;
     const auto* sheet = Ks::DocumentMgr::get()->open(copy->localPath.wstring(), status);
     EXPECT_EQ(sheet->linkMgr()->allLinkInfos().begin()->second->toDocument(), holder);
-    EXPECT_EQ(service->usedBy(lineage).size(), 1u) << "the original keeps its drawing";
+    EXPECT_EQ(service.usedBy(lineage).size(), 1u) << "the original keeps its drawing";
 }
 
 }  // namespace

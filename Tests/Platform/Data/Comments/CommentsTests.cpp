@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Comments/CommentUtilities.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <QtGui/QImage>
@@ -47,10 +48,9 @@ private:
     const std::filesystem::path folder_;
 };
 
-class Comments : public testing::Test {
+class Comments : public testing::Test, protected Tests::SignedIn {
 protected:
     Comments() {
-        store.signIn(store.localUserId());
         for (const auto& project : store.projects(store.hubs().at(0).id)) {
             if (const auto items = store.items(project.rootFolderId); !items.empty())
                 design = items.front().id;

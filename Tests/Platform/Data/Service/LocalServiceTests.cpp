@@ -225,4 +225,63 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
+/// What may happen to the database while the program doesn't run. `older` knows only the first of two versions.
+TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
+    namespace fs = std::filesystem;
+    const fs::path database = folder / "service.db", backups = Tests::newFolder();
+    const auto replaceBy = [&](const char* backup) {
+        fs::copy_file(backups / backup, database, fs::copy_options::overwrite_existing);
+    };
+    const Store::Version first = add("Hinge", "first");
+    service.close();
+    fs::copy_file(database, backups / "older");
+    ASSERT_TRUE(service.open(folder).isOk());
+    const Store::Version second = add("Hinge", "second", first.itemId);
+    service.close();
+    fs::copy_file(database, backups / "newest");
+    ASSERT_TRUE(service.open(backups).isOk());
+    service.close();
+
+    const std::pair<const char*, std::function<void()>> mishaps[] = {
+        {"older", [&] { replaceBy("older"); }},
+        {"missing", [&] { fs::remove(database); }},
+        {"empty", [&] { fs::resize_file(database, 0); }},
+        {"somebody else's", [&] { replaceBy("service.db"); }},
+    };
+    for (const auto& [name, happen] : mishaps) {
+        SCOPED_TRACE(name);
+        happen();
+        const Status told = service.open(folder);
+        EXPECT_TRUE(told.isWarning());
+        EXPECT_THAT(ToHString(told.toString()), testing::HasSubstr("backup of service.db"));
+        EXPECT_TRUE(service.open(folder).codes().empty()) << "once is enough";
+        service.close();
+        replaceBy("newest");
+        ASSERT_TRUE(service.open(folder).isOk());
+        EXPECT_EQ(read(service.content(first.id)), "first");
+        EXPECT_EQ(read(service.content(second.id)), "second");
+        service.close();
+    }
+}
+
+TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
+    const Store::Version version = add("Hinge", "design");
+    ASSERT_TRUE(service.setThumbnail(version.id, fileWith("old picture")).isOk());
+    const auto replaced = service.thumbnail(version.id);
+    ASSERT_TRUE(service.setThumbnail(version.id, fileWith("new picture")).isOk());
+    EXPECT_TRUE(service.open(folder).codes().empty());
+    EXPECT_FALSE(exists(replaced));
+    EXPECT_FALSE(exists(folder / "put aside"));
+}
+
+TEST_F(LocalServiceTest, AVersionForATrashedFolderArrivesWhereItCanBeSeen) {
+    Store::Folder old;
+    const Store::Version first = add("Hinge", "first");
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Old", old).isOk());
+    ASSERT_TRUE(service.moveItem(first.itemId, old.id).isOk());
+    ASSERT_TRUE(service.trashFolder(old.id).isOk());
+    add("Hinge", "second", first.itemId);
+    EXPECT_EQ(service.items(project.rootFolderId).size(), 1u);
+}
+
 }  // namespace

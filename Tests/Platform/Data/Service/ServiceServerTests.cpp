@@ -63,4 +63,37 @@ TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {
         EXPECT_EQ(get(server.pageAddress(path), {}, 1).getCode(), 404) << path;
 }
 
+/// A connection of somebody who has no key.
+struct Stranger {
+    explicit Stranger(const HString& address) {
+        sockaddr_in server{AF_INET, htons(QUrl(toQString(address)).port()), {htonl(INADDR_LOOPBACK)}};
+        EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), 0);
+    }
+    ~Stranger() { ::close(socket); }
+    bool send(std::string_view text) const { return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) > 0; }
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST_F(ServiceServerTest, HangsUpOnStrangersWhoSendALot) {
+    const std::string megabyte(1 << 20, 'x');
+    for (const char* start : {"POST /api/hubs HTTP/1.1\r\nContent-Length: 400000000\r\n\r\n", "GET /"}) {
+        const Stranger stranger(server.address());
+        stranger.send(start);
+        int sent = 0;
+        while (sent < 64 && stranger.send(megabyte))
+            ++sent;
+        EXPECT_LT(sent, 64) << start;
+    }
+}
+
+TEST_F(ServiceServerTest, AnswersWhileStrangersDribble) {
+    std::list<Stranger> strangers;
+    for (int i = 0; i < 100; ++i)
+        strangers.emplace_back(server.address()).send("GET /");
+    const QDeadlineTimer soon(3000);
+    EXPECT_EQ(get(server.address() + "/api/hubs", {}, 1).getCode(), 200);
+    EXPECT_FALSE(soon.hasExpired());
+    Tests::waitUntil([&] { return !strangers.back().send("x"); });
+}
+
 }  // namespace

@@ -25,7 +25,7 @@ protected:
         table->addCommandInput(name, 0, 0);
         return set;
     }
-    bool onValidateInputs(CommandInputStatus&, bool) const override { return !name->value().empty(); }
+    bool onValidateInputs(CommandInputStatus&) const override { return !name->value().empty(); }
 };
 
 class RowDefinition : public Ku::CommandDefinition {

@@ -19,7 +19,7 @@ class Listener : public Ku::IJavaScriptHandler {
 public:
     Listener() : IJavaScriptHandler(testPage()) {}
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                Ks::HString*&) override {
+                Ku::JavaScriptObject*) override {
         if (message == "notMine")
             return false;
         said.push_back(message + " " + arguments);
@@ -35,18 +35,20 @@ public:
     std::function<void(const std::string&)> action;
 };
 
-/// Writes a page that uses the bridge, and answers its address.
-Ks::IString page(const std::string& script) {
+/// Writes a page into a folder of its own, and returns its address.
+Ks::IString pageOf(const std::string& html) {
     const auto folder = Tests::newFolder();
     std::filesystem::copy(Tests::sourceFolder() / "Pages/common", folder / "common");
-    EXPECT_TRUE(Ks::FileUtil::writeFile(
-                    folder / "page.html",
-                    "<!doctype html><title>Page</title><a id=link href='https://example.com/a'>x</a>"
-                    "<script type=module>import {call, on} from './common/bridge.js';" +
-                        script + "</script>")
-                    .isOk());
-    const auto url = QUrl::fromLocalFile(QString::fromStdString((folder / "page.html").string()));
-    return url.toString().toStdWString();
+    EXPECT_TRUE(Ks::FileUtil::writeFile(folder / "page.html", "<!doctype html>" + html).isOk());
+    return QUrl::fromLocalFile(QString::fromStdString(folder / "page.html")).toString().toStdWString();
+}
+
+/// A page that uses the bridge.
+Ks::IString page(const std::string& script) {
+    return pageOf(
+        "<title>Page</title><a id=link href='https://example.com/a'>x</a>"
+        "<script type=module>import {call, on} from './common/bridge.js';" +
+        script + "</script>");
 }
 
 struct Browser {
@@ -122,7 +124,7 @@ TEST(WebBrowser, APageMayCloseItselfAndHearsNothingAfterwards) {
 TEST(WebBrowser, OnlyListedPagesGetTheScriptObject) {
     Listener listener;
     Browser stranger(
-        page(R"(document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"; call("hello");)"),
+        pageOf(R"(<script>document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"</script>)"),
         false);
     Tests::waitUntil([&] { return stranger.browser->loaded(); });
     struct Collector : Ku::IWebBrowserDataCollector {

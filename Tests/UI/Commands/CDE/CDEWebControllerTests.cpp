@@ -52,8 +52,10 @@ public:
     std::vector<std::string> said;
 
 protected:
-    bool onHandle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                  Ks::HString*&) override {
+    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
+                JavaScriptObject* page) override {
+        if (CDEWebController::handle(message, arguments, answer, page))
+            return true;
         if (message == "unknown")
             return false;
         said.push_back(message + " " + arguments);
@@ -153,7 +155,7 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     std::thread([&] { ended->sendEventToCDEApp("news", "\"late\""); }).join();
     ended.reset();
     std::thread([&] { controller.sendEventToCDEApp("news", "\"signed out\""); }).join();
-    Ks::BaseAuth::globalInstance()->logOut(false);
+    Ks::BaseAuth::globalInstance()->logOut();
     controller.sendEventToCDEApp("news", "\"last\"");
     Tests::waitUntil([&] { return controller.heard("news last"); });
     EXPECT_FALSE(controller.heard("news late"));

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandDefinition.h"
@@ -35,18 +36,15 @@ using testing::Not;
 namespace {
 
 /// A signed-in user with an open design that was never saved.
-class CloudDocuments : public testing::Test {
+class CloudDocuments : public testing::Test, protected Tests::SignedIn {
 protected:
     CloudDocuments() {
         Ks::Initializer::runAll();
         addIn->onPostLoad();
         Ku::WorkspaceMgr::get()->create();
-        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-        Ks::BaseAuth::globalInstance()->login(false);
-        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
         auto* browser = Ks::CloudBrowser::Browser::get();
         browser->switchHub(browser->getFallbackTenant());
-        for (const auto& candidate : service->projects(browser->currentHubId())) {
+        for (const auto& candidate : service.projects(browser->currentHubId())) {
             if (!candidate.isSample())
                 project = candidate;
         }
@@ -82,12 +80,11 @@ protected:
         return current()->lineageUrl();
     }
     std::vector<Ks::Store::Version> versions(const std::wstring& lineage) const {
-        return service->versions(Ks::ToHString(lineage));
+        return service.versions(Ks::ToHString(lineage));
     }
 
     std::unique_ptr<Ks::IUIAddIn> addIn = Ku::Commands::makeCommandsAddIn();
     Ks::DocumentMgr* const documents = Ks::DocumentMgr::get();
-    Ks::LocalService* const service = Ks::LocalService::get();
     Ks::Store::Project project;
 };
 
@@ -139,16 +136,16 @@ TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_ag
 
 TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {
     const auto lineage = save(L"First Bracket");
-    ASSERT_TRUE(service->trashItem(Ks::ToHString(lineage)).isOk());
+    ASSERT_TRUE(service.trashItem(Ks::ToHString(lineage)).isOk());
     change(L"Arm");
     EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Second").code, 1);
     EXPECT_TRUE(current()->isDirty());
-    EXPECT_TRUE(service->item(Ks::ToHString(lineage))->trashed);
+    EXPECT_TRUE(service.item(Ks::ToHString(lineage))->trashed);
 
     Tests::run(L"Test.Answer \"Bring Back and Save\"");
     save(L"Second");
     EXPECT_FALSE(current()->isDirty());
-    EXPECT_FALSE(service->item(Ks::ToHString(lineage))->trashed);
+    EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
 }
 
@@ -265,7 +262,7 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
 
     current()->close();
-    ASSERT_TRUE(service->trashItem(Ks::ToHString(first)).isOk());
+    ASSERT_TRUE(service.trashItem(Ks::ToHString(first)).isOk());
     Tests::run(L"KuCommands.NewDocumentCmd");
     Ks::Status status;
     transcripts->replay(file, status);
@@ -290,7 +287,7 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
     recent->choose(recent->items()[1]);
     ASSERT_TRUE(current());
     EXPECT_EQ(current()->lineageUrl(), first);
-    EXPECT_EQ(service->recents().size(), 2u) << "pages list them too";
+    EXPECT_EQ(service.recents().size(), 2u) << "pages list them too";
 }
 
 TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {
@@ -337,7 +334,7 @@ TEST_F(CloudDocuments, say_why_they_can_not_be_opened) {
 }
 
 TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
-    service->answers("slow", 30000, "download");
+    service.answers("slow", 30000, "download");
     QTimer look;
     QObject::connect(&look, &QTimer::timeout, [] {
         for (QWidget* window : QApplication::topLevelWidgets()) {

@@ -91,7 +91,7 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
 TEST_F(DocumentCommands, open_a_file_that_was_chosen_among_the_projects) {
     const auto path = savedDesign("local");
     documents->currentDocument()->close();
-    Ks::AddInFileEvent event(path.wstring(), true);
+    Ks::AddInFileEvent event(path.wstring());
     Ks::AddInFileEventSource::get()->fireFileOpen(event);
     Tests::waitUntil([&] { return documents->document(path) != nullptr; });
     EXPECT_EQ(shown(), documents->document(path));

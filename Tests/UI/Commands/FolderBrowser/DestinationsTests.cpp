@@ -2,6 +2,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
@@ -16,11 +17,11 @@ using CloudBrowser::File;
 
 namespace {
 
-class Destinations : public ::testing::Test, protected CloudBrowser::AggregatorEventSite {
+class Destinations : public ::testing::Test,
+                     protected Tests::SignedIn,
+                     protected CloudBrowser::AggregatorEventSite {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(service.open(Tests::newFolder()).isOk());
-        service.signIn(service.localUserId());
         CloudBrowser::AggregatorEventSource::get()->subscribe(this);
         project = create("Gearbox");
         root = service.project(project)->rootFolderId;
@@ -56,7 +57,6 @@ protected:
             DialogScript::get()->add(widget, value);
     }
 
-    LocalService& service = *LocalService::get();
     Commands::AggregatorUIHelper helper;
     HString project, root, inner, news;
 };
@@ -110,7 +110,7 @@ TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
     const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eSelect);
     script({{L"CloseButton", L"click"}});
     EXPECT_EQ(picker->doModal(), 0);
-    EXPECT_EQ(picker->getMergedProjectJson(true), LR"({"move":false,"canceled":true})");
+    EXPECT_EQ(picker->getMergedProjectJson(), LR"({"move":false,"canceled":true})");
 }
 
 TEST_F(Destinations, WhatIsBeingSavedStaysWhereItIs) {

@@ -3,17 +3,15 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace Tests {
 
 /// A service with a project of its own.
-class ProjectTest : public ::testing::Test {
+class ProjectTest : public ::testing::Test, protected SignedIn {
 protected:
     void SetUp() override {
-        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
-        ASSERT_TRUE(service.open(newFolder()).isOk());
-        service.signIn(service.localUserId());
         hub = service.hubs().at(0).id;
         ASSERT_TRUE(service.createProject(hub, "Bridge", project).isOk());
         ASSERT_TRUE(service.createFolder(project.rootFolderId, "zeta", zeta).isOk());
@@ -22,7 +20,6 @@ protected:
         add("Beta", project.rootFolderId);
         add("deep", inner.id);
     }
-    void TearDown() override { EXPECT_TRUE(service.answers("good").isOk()); }
 
     Ks::HString add(const Ks::HString& name, const Ks::HString& folderId,
                     const Ks::HString& extension = "v3d") {
@@ -38,7 +35,6 @@ protected:
         return created.itemId;
     }
 
-    Ks::LocalService& service = *Ks::LocalService::get();
     Ks::HString hub;
     Ks::Store::Project project;
     Ks::Store::Folder zeta, inner;

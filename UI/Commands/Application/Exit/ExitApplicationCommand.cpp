@@ -31,7 +31,7 @@ class ExitApplicationText : public TranscriptedCommandTextCommand {
 public:
     ExitApplicationText()
         : TranscriptedCommandTextCommand("KuCommands", "ExitApplicationCmd", "Exit the application.", {},
-                                         false, false, ExitApplicationCmdDef::info()->key()) {}
+                                         ExitApplicationCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters&, CommandContext&) const override {

@@ -68,9 +68,9 @@ std::set<Ks::Document*> openDocuments(Kind kind) {
     return result;
 }
 
-void abort(const Jobs& jobs, bool flag) {
+void abort(const Jobs& jobs) {
     for (const auto& job : jobs)
-        job->abort(abortReason, flag);
+        job->abort(abortReason);
 }
 
 /// Whether a step of the job runs on the service, and goes on without this program.
@@ -133,7 +133,7 @@ bool ExitApplicationCmdDef::confirmRenders() {
                   "The unfinished local renderings will be lost. Do you really want to quit?"},
                  {"BatchRenderInProgress_Quit", "Quit"}))
         return false;
-    abort(renders, true);
+    abort(renders);
     return true;
 }
 
@@ -160,8 +160,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
                 list->showNonModal(QTJobManagerDlg::kUploadsTab);
             return false;
         }
-        abort(unopened, false);
-        abort(translating, false);
+        abort(unopened);
+        abort(translating);
         return true;
     }
     if (translating.empty() && others.empty())
@@ -172,8 +172,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
                   "cancelled. Do you still want to quit?"},
                  quitNow))
         return false;
-    abort(translating, true);
-    abort(others, true);
+    abort(translating);
+    abort(others);
     return true;
 }
 
@@ -195,7 +195,7 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
     }
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange(0, true);
+        drawing->markChange(0);
     }
     if (DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true))
         return true;

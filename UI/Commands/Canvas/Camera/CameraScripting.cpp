@@ -148,8 +148,7 @@ Result removeCameraPostChange(const Parameters& parameters) {
     return {0, std::to_wstring(count)};
 }
 
-const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane graphics functionality",
-                                   false);
+const Ks::PythonApiModule graphics("kvn_grx", "Python APIs to high level Korvane graphics functionality");
 
 const TextCommandFunction snapshotText{
     "Camera", "Snapshot",

@@ -137,7 +137,7 @@ Result graphicsCamera(const Parameters& parameters) {
     return {0, cameraReference(camera).toIString()};
 }
 
-const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera", true};
+const Ks::TextCommandSubjectArea area{"Camera", "Text commands to manipulate the current camera"};
 const TextCommandFunction setText{"Camera", "Set", "Set various properties for the current camera", "", set};
 const TextCommandFunction dumpText{"Camera", "Dump", "Dump various properties for the current camera", "",
                                    dump};

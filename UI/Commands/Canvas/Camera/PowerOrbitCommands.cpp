@@ -23,7 +23,7 @@ public:
             return;
         view_ = scene->view();
         camera_ = scene->camera();
-        centre_ = OrbitUtil::getRotationCenter(assetSession(), event.position(), true);
+        centre_ = OrbitUtil::getRotationCenter(assetSession(), event.position());
         last_ = event.logicalPosition();
         onMouseDragBegin(event, *scene->canvas());
         startDrag();

@@ -1,12 +1,9 @@
 #include "Platform/Data/Documents/Request.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
@@ -27,50 +24,48 @@ const Ks::SelectionSet* changeableSelection() {
 }
 
 /// Puts the selected objects on the clipboard. They stay where they are until they are pasted elsewhere.
-class CutCmd : public Command {
-public:
-    using Command::Command;
-
-protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-    void onExecute(Ks::Status& status) override {
-        const Ks::SelectionSet* selection = changeableSelection();
-        if (!selection)
-            return;
-        Clipboard& clipboard = *SessionMgr::globalClipboard();
-        clipboard.clear();
-        bool anyDerived = false;
-        for (const auto& path : selection->paths()) {
-            Ks::Entity* const object = path.leaf();
-            const auto* source = Ks::query<IPasteSource>(object);
-            if (!source)
-                continue;
-            if (isDerived(object))
-                anyDerived = true;
-            else if (source->canCut(path) || source->canReorder())
-                clipboard.add(path, true);
-        }
-        if (anyDerived)
-            status.addWarning(
-                localizedString("DeriveEntitiesCutIsNotSupported",
-                                "Cut/Restructure operation is not supported on Derived entities."));
+void cut(const CommandContext&, Ks::Status& status) {
+    const Ks::SelectionSet* selection = changeableSelection();
+    if (!selection)
+        return;
+    Clipboard& clipboard = *SessionMgr::globalClipboard();
+    clipboard.clear();
+    bool anyDerived = false;
+    for (const auto& path : selection->paths()) {
+        Ks::Entity* const object = path.leaf();
+        const auto* source = Ks::query<IPasteSource>(object);
+        if (!source)
+            continue;
+        if (isDerived(object))
+            anyDerived = true;
+        else if (source->canCut(path) || source->canReorder())
+            clipboard.add(path, true);
     }
-};
+    if (anyDerived)
+        status.addWarning(localizedString("DeriveEntitiesCutIsNotSupported",
+                                          "Cut/Restructure operation is not supported on Derived entities."));
+}
 
-class CutCmdDef : public CommandDefinition {
-public:
-    CutCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::BaseGroup); }
-    static Info* info() {
-        static Info info{L"CutCommand", localizedString("CutCommand", "Cut"), Ks::HString("Ctrl+X")};
-        return &info;
-    }
+/// While the home tab is shown, no design is active.
+bool isInDesign(const CommandContext& context) {
+    return context.assetSession() && ActiveAssetUtils::assetSession();
+}
 
-protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        // While the home tab is shown, no design is active.
-        return context && context->assetSession() && ActiveAssetUtils::assetSession();
-    }
-    bool onIsEIPSupported() const override { return false; }
+}  // namespace
+
+struct CutCmdDef : SimpleCommand {
+    CutCmdDef()
+        : SimpleCommand({.id = "CutCommand",
+                         .name = localizedString("CutCommand", "Cut"),
+                         .shortcut = "Ctrl+X",
+                         .textCommand = {"CutCmd", "Cut the selected component."},
+                         .readonly = false,
+                         .repeatable = true,
+                         .undisturbing = true,
+                         .whileEditingInPlace = false,
+                         .applies = isInDesign,
+                         .run = cut}) {}
+
     bool onAddToContextMenu(const CommandContext*) const override {
         const Ks::SelectionSet* selection = changeableSelection();
         const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
@@ -79,15 +74,7 @@ protected:
             return source && source->canCut(path) && !isDerived(path.leaf());
         });
     }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<CutCmd>(this, context);
-    }
 };
-
-const KuCommandsTextCommand cutText{"CutCmd", "Cut the selected component.", CutCmdDef::info()};
-
-}  // namespace
-
 KU_ADDIN_MEMBER(CutCmdDef);
 
 }  // namespace Ku::Commands

@@ -53,7 +53,7 @@ private:
         AssetSession* const active = SessionMgr::assetSession(session->asset()->document()->activeAsset());
         auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(session));
         if (active && active != session && shell)
-            shell->setCurrentAssetSession(active, true, true);
+            shell->setCurrentAssetSession(active);
     }
     static void suitToolbar(int designSubType) {
         if (Toolbar* const toolbar = ToolbarManager::get()->commandToolbar())

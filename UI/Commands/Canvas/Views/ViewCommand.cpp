@@ -58,7 +58,7 @@ void ViewCmdDefBase::onUpdateInputControl(const CommandContext& context) {
     if (item == list_->selectedItem())
         return;
     updatingSelection_ = true;
-    list_->selectedItem(item, true);
+    list_->selectedItem(item);
     updatingSelection_ = false;
 }
 

@@ -88,9 +88,7 @@ public:
     SessionStartUpScope& operator=(const SessionStartUpScope&) = delete;
 
 private:
-    static void tell(bool starting) {
-        Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting, true);
-    }
+    static void tell(bool starting) { Ks::CloudBrowser::Browser::get()->sessionStartupInProgress(starting); }
 };
 
 bool wantsCloudDialogs() {
@@ -209,7 +207,7 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
         HubStatus status = eReady;
-        if (!checkHubStatus(status, errors, false, signedIn))
+        if (!checkHubStatus(status, errors, signedIn))
             return false;
         // The first switch follows soon, and finds the answer.
         if (auto* controller = Ks::OnlineStatusController::get();

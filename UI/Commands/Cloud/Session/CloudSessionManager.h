@@ -79,7 +79,7 @@ public:
 
     // Ending.
     /// Signs out as soon as the current command has ended.
-    void addLogoutTask(const Ks::IString& reason, bool, bool);
+    void addLogoutTask(const Ks::IString& reason);
     /// Answers whether nobody is signed in any more.
     bool logOut(bool exitApplication) const;
 
@@ -87,7 +87,7 @@ public:
     /// How the hub is: asked now, or as it was last seen. From any thread.
     HubStatus hubStatus(bool cachedOnly);
     static HubsData getAllHubs();
-    static Ks::HString getAllHubsJson(int& httpCode, bool force);
+    static Ks::HString getAllHubsJson(int& httpCode);
     /// Makes the hub of a user who has none, and answers the service's document; it is empty when that
     /// failed. May take minutes. From any thread.
     Ks::HString createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request);
@@ -143,7 +143,7 @@ private:
     std::set<Ks::IString> setFullPathOfFilesThatAreStillInTheQueueToUpload() const;
 
     // Hubs.
-    bool checkHubStatus(HubStatus& status, Ks::IString& errors, bool, bool& signedIn);
+    bool checkHubStatus(HubStatus& status, Ks::IString& errors, bool& signedIn);
     struct HubCheck;
     void askForHubs(HubCheck& check);
     bool classify(HubCheck& check);

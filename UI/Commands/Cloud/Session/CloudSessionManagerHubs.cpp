@@ -119,7 +119,7 @@ struct CloudSessionManager::HubCheck {
     bool isListed = false;
 };
 
-bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors, bool, bool&) {
+bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors, bool&) {
     if (Ks::VASUtil::isVASContext())
         return true;
     const StartupClock clock(L"checkHubStatus", "checkHubStatus");
@@ -247,7 +247,7 @@ bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
     if ((buildMachine || automatedRun) && !autoRegister)
         return true;
     if (check.json.empty())
-        check.json = getAllHubsJson(check.httpCode, false);
+        check.json = getAllHubsJson(check.httpCode);
     check.status = getHubStatusFromJson(check.json, check.httpCode);
     if (check.status == eReady || check.status == eSkipCheckAndUseChache)
         return true;
@@ -257,7 +257,7 @@ bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
 }
 
 bool CloudSessionManager::makeHub(HubCheck& check, Ks::IString& errors) {
-    const auto request = std::make_shared<Ks::NWReqInfo>("onboard", true);
+    const auto request = std::make_shared<Ks::NWReqInfo>("onboard");
     bool stop = false;
     if ((buildMachine || automatedRun) && !autoRegister) {
         const Ks::HString site = getSiteUrlFromCreateJson(createDefaultSite(check.httpCode, request));
@@ -279,7 +279,7 @@ CloudSessionManager::HubStatus CloudSessionManager::hubStatus(bool cachedOnly) {
     if (cachedOnly || !isConnected())
         return lastHubStatus;
     int code = 0;
-    const Ks::HString json = getAllHubsJson(code, false);
+    const Ks::HString json = getAllHubsJson(code);
     return getHubStatusFromJson(json, code);
 }
 
@@ -405,11 +405,11 @@ bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
 }
 
 HubsData CloudSessionManager::getAllHubs() {
-    return HubsData(Browser::get()->getLatestTenants(nullptr, true, false).first);
+    return HubsData(Browser::get()->getLatestTenants(nullptr).first);
 }
 
-Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode, bool force) {
-    auto [json, code] = Browser::get()->getLatestTenants(nullptr, true, force);
+Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
+    auto [json, code] = Browser::get()->getLatestTenants(nullptr);
     httpCode = code;
     return json;
 }
@@ -444,8 +444,7 @@ Ks::HString CloudSessionManager::createDefaultSite(const Ks::HString& baseUrl, b
     Ks::HTTPRequest post;
     post.setAuthType(Ks::HTTPRequest::AuthType::user);
     post.setMethod(Ks::HTTPRequest::Method::post);
-    post.reqInfo(request, "CloudSessionManager", true);
-    post.useCircuitBreaker(false);
+    post.reqInfo(request, "CloudSessionManager");
     post.setHeader("Accept", "application/json");
     post.setHeader("Content-Type", "application/json");
     post.setURL(
@@ -454,7 +453,7 @@ Ks::HString CloudSessionManager::createDefaultSite(const Ks::HString& baseUrl, b
 
     constexpr double pauses[] = {0.5, 1, 2.5, 5, 10, 20, 30, 60, 90, 120};
     for (std::size_t attempt = 0;; ++attempt) {
-        const Ks::HTTPResponse response = Ks::HTTPClient(true).Execute(post, true);
+        const Ks::HTTPResponse response = Ks::HTTPClient().Execute(post);
         httpCode = response.getCode();
         if (response.isSuccessful())
             return response.getData();

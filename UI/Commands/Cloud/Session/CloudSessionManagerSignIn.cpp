@@ -107,7 +107,7 @@ void CloudSessionManager::takeOverUser() {
     browser->forceLoadCache();
     hubsJsonFuture = std::async(std::launch::async, [browser] {
         const Ks::NamedThread thread("CSManager::authenticate");
-        const auto [json, code] = browser->getLatestTenants(nullptr, true, true);
+        const auto [json, code] = browser->getLatestTenants(nullptr);
         return std::pair(code, json);
     });
     auto* service = BaseAuth::globalInstance();

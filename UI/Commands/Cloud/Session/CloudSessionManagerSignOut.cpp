@@ -124,7 +124,7 @@ void CloudSessionManager::whenSigningOut() {
     Ks::CloudFileStoreEventSource::get()->firePreSignOut(event);
     UIBaseOptionGroup::get()->lastVersionLaunched(
         Ks::ToIString(Ks::SoftwareVersion::currentSoftwareVersion()));
-    Ks::OptionMgr::get()->save(false, true, false);
+    Ks::OptionMgr::get()->save();
     OptionFileUtility::forceUploadFiles();
     leaveCrashRecoveryMark();
 }
@@ -177,7 +177,7 @@ void CloudSessionManager::whenSignedOut() {
         "ShowLoginAfterLogout");
 }
 
-void CloudSessionManager::addLogoutTask(const Ks::IString&, bool, bool) {
+void CloudSessionManager::addLogoutTask(const Ks::IString&) {
     Ks::Application::get()->tasks()->add(std::make_unique<LogoutTask>());
 }
 
@@ -188,7 +188,7 @@ bool CloudSessionManager::logOut(bool exitApplication) const {
     bool done = true;
     if (BaseAuth::isGlobalInstanceAuthenticated()) {
         Ks::PushNotificationManager::get()->logout();
-        done = BaseAuth::globalInstance()->logOut(false);
+        done = BaseAuth::globalInstance()->logOut();
         Ks::NetworkOptionGroup::get()->lastFullUserName(L"");
         Ks::NetworkOptionGroup::get()->lastUserId(L"");
     }

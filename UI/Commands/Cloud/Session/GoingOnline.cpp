@@ -106,7 +106,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(
     announceOnline(reason);
     Ks::PIM::PIMNotificationMgr::get()->restoreJobStatusNotification();
     if (reason.reason() != Reason::eHdsOutage && reason.reason() != Reason::eHdsMaintenance)
-        queryHDS(true);
+        queryHDS();
     return result;
 }
 
@@ -164,7 +164,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
         return result;
 
     if (getHealthStatus() <= noAnswer || atStart)
-        queryHDS(false, atStart);
+        queryHDS(atStart);
     result.set(ResultInfo::outage, getHealthStatus() == outage);
     result.set(ResultInfo::maintenance, getHealthStatus() == maintenance);
     result.set(ResultInfo::startupDelayed, atStart && waitingToGoOnline());

@@ -22,8 +22,8 @@ namespace {
 
 constexpr int healthInterval = 60000;
 
-const Ks::Initializer makeController(
-    "Ku::OnlineStatusControllerImpl", [] { static OnlineStatusControllerImpl controller; }, true);
+const Ks::Initializer makeController("Ku::OnlineStatusControllerImpl",
+                                     [] { static OnlineStatusControllerImpl controller; });
 
 }  // namespace
 

@@ -48,7 +48,7 @@ public:
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;
-    bool queryHealthService(bool now) override { return queryHDS(now); }
+    bool queryHealthService() override { return queryHDS(); }
     int currentIconStatus() const override { return icon_; }
     void startCanGoOnlineCheck() override;
     const Ks::HString* scheduledMaintenanceTime() const override { return getScheduledMaintenanceTime(); }

@@ -19,7 +19,7 @@ void log(Ks::LogType type, const Ks::HString& text) {
 }
 
 bool upload(OptionsUploadShutdownDialog::QuitType type) {
-    if (const Ks::Status status = Ks::OptionMgr::get()->save(false, true, false); status.isError())
+    if (const Ks::Status status = Ks::OptionMgr::get()->save(); status.isError())
         Ks::appLog(Ks::LogType::error, L"The preferences could not be saved: " + status.toString());
     if (Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected ||
         Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen()) {

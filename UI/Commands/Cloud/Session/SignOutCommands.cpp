@@ -79,7 +79,7 @@ protected:
     void onExecute(Ks::Status&) override {
         if (!BaseAuth::isGlobalInstanceAuthenticated())
             return;
-        if (BaseAuth::globalInstance()->logOut(false))
+        if (BaseAuth::globalInstance()->logOut())
             static_cast<CloudLogoutCmdDef*>(commandDefinition())->updateInfo({});
         else
             MessageBox::error(localizedString("CLOUD_LOGOUT_ERR", "User could not be logged out"));
@@ -214,8 +214,8 @@ protected:
             OperationContext::endOperation(OperationContext::eUserLoggingOut, L"User stays logged in");
             return;
         }
-        Ks::OptionMgr::get()->save(false, true, false);
-        CloudSessionManager::get()->addLogoutTask({}, true, false);
+        Ks::OptionMgr::get()->save();
+        CloudSessionManager::get()->addLogoutTask({});
     }
 };
 

@@ -102,7 +102,7 @@ public:
     WorkOfflineText()
         : TranscriptedCommandTextCommand(
               "KuCommands", "WorkOffline",
-              "Switch manual online/offline mode. Use 0 for online, 1 for offline.", {}, false, false,
+              "Switch manual online/offline mode. Use 0 for online, 1 for offline.", {},
               WorkOfflineCmdDef::info()->key()) {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {

@@ -96,15 +96,15 @@ Ks::HString TeamHubService::getRecommendedHubsReq(const Ks::HString& tag) {
         Ks::Utility::isVeltraTeamGatewayAPIsEnabled()
             ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint() + "login/v2/hubs/recommendations"
             : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL()) + "/api/hubs/recommendations";
-    auto info = std::make_shared<Ks::NWReqInfo>("getRecommendedHubs_" + tag, false);
+    auto info = std::make_shared<Ks::NWReqInfo>("getRecommendedHubs_" + tag);
     info->retryIf = [](int code) { return code >= 400 && code < 600; };
     Ks::HTTPRequest request;
     request.setAuthType(Ks::HTTPRequest::AuthType::user);
     request.setHeader("Accept", "application/json");
     request.setURL(std::string_view(place + "?include=INVITED_TO_HUBS&size=-1"));
     request.setTimeout(timeout);
-    request.reqInfo(info, "HTTPRequest", true);
-    const Ks::HTTPResponse response = Ks::HTTPClient(true).Execute(request, true);
+    request.reqInfo(info, "HTTPRequest");
+    const Ks::HTTPResponse response = Ks::HTTPClient().Execute(request);
     return response.isSuccessful() ? response.getData() : Ks::HString();
 }
 

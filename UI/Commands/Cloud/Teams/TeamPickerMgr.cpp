@@ -27,7 +27,7 @@ Ks::HString TeamPickerMgr::ask() {
 bool TeamPickerMgr::getNewTeamUrl(Ks::HString& url) {
     url = ask();
     if (!url.empty())
-        Ks::CloudBrowser::Browser::get()->getLatestTenants(nullptr, true, false);
+        Ks::CloudBrowser::Browser::get()->getLatestTenants(nullptr);
     return true;
 }
 

@@ -209,7 +209,7 @@ bool closingIsFine() {
         return false;
     for (Ks::Document* drawing : drawings) {
         drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange(0, true);
+        drawing->markChange(0);
     }
     DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true);
     return true;

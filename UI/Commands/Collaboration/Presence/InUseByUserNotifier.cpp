@@ -44,7 +44,7 @@ private:
                                   "may result in a design conflict.");
         Ks::OldNotificationCenter::get()->sendNotification(
             localizedString("DesignCollaboration", "Design Collaboration"), {}, message, {},
-            L"InUseByUserNotifier", Ks::OldNotificationType::makeByType(4), true);
+            L"InUseByUserNotifier", Ks::OldNotificationType::makeByType(4));
     }
 };
 

@@ -20,9 +20,8 @@ protected:
             // The question before may have closed it.
             if (!open->isValid(document) || document->openedForReference())
                 continue;
-            const bool isUnsaved = document->isDirty(false) || Utility::hasDirtyXRefs(document);
-            if (isUnsaved &&
-                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, false, name) == keepOpen)
+            const bool isUnsaved = document->isDirty() || Utility::hasDirtyXRefs(document);
+            if (isUnsaved && Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
                 return keepOpen;
         }
         return done;

@@ -27,9 +27,9 @@ int DocumentTypeSelectorDialog::show() {
     if (transcripts->replaying())
         DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
-    WorkspaceMgr::get()->showOverlay(true, false, dialog, -1);
+    WorkspaceMgr::get()->showOverlay(true, dialog, -1);
     const bool accepted = DialogScript::get()->run(*dialog) == QDialog::Accepted;
-    WorkspaceMgr::get()->showOverlay(false, false, nullptr, -1);
+    WorkspaceMgr::get()->showOverlay(false, nullptr, -1);
 
     // The dialog goes with its window, should that be closed meanwhile.
     selectedId_ = accepted && dialog ? dialog->getSelectedDocumentId() : -1;

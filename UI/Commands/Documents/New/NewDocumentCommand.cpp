@@ -229,7 +229,7 @@ void NewDocumentCmd::show(Ks::Document* document, bool showHomeTab) {
 
     const Ks::ClockPerfLog clock("NewDocumentCmd-activateDocument");
     if (DocumentSession* const session = SessionMgr::documentSession(document))
-        session->activateDocument(false, true);
+        session->activateDocument();
     ApplicationBar* const bar = ApplicationBar::get(-1);
     if (bar && !showHomeTab)
         bar->setStyle(0);
@@ -285,7 +285,7 @@ Ks::Document* NewDocumentCmd::NewFile(const Ks::IString& path, const Ks::IString
     if (!name.empty())
         document->setDocumentNameSilently(name);
     DocumentSession* const session = SessionMgr::documentSession(document);
-    return session && session->activateDocument(false, true) ? document : nullptr;
+    return session && session->activateDocument() ? document : nullptr;
 }
 
 KU_ADDIN_MEMBER(NewDocumentCmdDef);

@@ -36,7 +36,7 @@ protected:
             SharedWorkflows::createNewDocument(status, type->identifier(), {});
         CommandEventSource::get()->fireNewDocumentCommandPostCreate(event);
         if (DocumentSession* const session = SessionMgr::documentSession(document))
-            session->activateDocument(false, true);
+            session->activateDocument();
     }
 };
 

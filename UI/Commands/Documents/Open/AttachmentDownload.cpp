@@ -36,7 +36,7 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
       readOnly(isSet("readOnly")),
       hideVersionInfo(isSet("hideVersionInfo")),
       isNewDesign(isSet("newDesignFromLocalWithCloud")),
-      requestInfo(std::make_shared<Ks::NWReqInfo>(openVersion ? "openv" : "open", true)) {
+      requestInfo(std::make_shared<Ks::NWReqInfo>(openVersion ? "openv" : "open")) {
     if (!file)
         return;
     const Ks::HString wanted = Ks::ToHString(this->uri);
@@ -184,7 +184,7 @@ eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::Relation
         previous.previousVersion = true;
         graph = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous).first;
     }
-    if (graph && graph->getRootNode()->getDownloadError(true) == eDownloadStatus::rootFileOnDisk)
+    if (graph && graph->getRootNode()->getDownloadError() == eDownloadStatus::rootFileOnDisk)
         return eDownloadStatus::rootFileOnDisk;
     graph.reset();
     status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));

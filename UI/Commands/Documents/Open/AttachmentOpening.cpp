@@ -337,9 +337,8 @@ void makeThumbnail(const Ks::Document& document) {
     std::error_code error;
     if (CloudFileStore::get()->isCloudFile(document.path()) && !std::filesystem::exists(picture, error))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                                   Ks::Strings::quote(picture.wstring()) +
-                                                                   L" " + Ks::Strings::quote(document.path()),
-                                                               true);
+                                                               Ks::Strings::quote(picture.wstring()) + L" " +
+                                                               Ks::Strings::quote(document.path()));
 }
 
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {

@@ -6,9 +6,10 @@
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-#include "UI/Commands/Support/SessionTextCommand.h"
+#include "UI/Commands/Support/SessionArgument.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 
 namespace Ku::Commands {
@@ -28,7 +29,7 @@ protected:
         auto* const session =
             Ks::query<AssetSession>(context.argument(CommandContext::assetSessionArgumentName()));
         if (session) {
-            SharedWorkflows::setCurrentAssetSessionForWorkspace(session, false, true);
+            SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
             definition_->cacheCommandResult(session);
         }
         definition_->updateListControl(context);
@@ -92,8 +93,8 @@ void CurrentlyOpenDocumentsCmdDef::sessionPostActivateForAsset(SessionEvent& eve
 
 KU_ADDIN_MEMBER(CurrentlyOpenDocumentsCmdDef);
 
-static const SessionTextCommand currentlyOpenDocuments{"CurrentlyOpenDocumentsCmd",
-                                                       "<AssetSession> Switch to another open design.",
-                                                       CurrentlyOpenDocumentsCmdDef::info(), "%s"};
+static const KuCommandsTextCommand currentlyOpenDocuments{
+    "CurrentlyOpenDocumentsCmd", "<AssetSession> Switch to another open design.",
+    CurrentlyOpenDocumentsCmdDef::info(), "%s", sessionArgument};
 
 }  // namespace Ku::Commands

@@ -20,7 +20,7 @@ public:
         tell(&CommandDefinitionUI::onUpdateSelectedControl, context);
     }
     /// The list is built anew when it is shown next.
-    void clearListControl() { tell(&CommandDefinitionUI::onClearListControl, true); }
+    void clearListControl() { tell(&CommandDefinitionUI::onClearListControl); }
 
 protected:
     bool onIsVisible(const CommandContext* context) const override;

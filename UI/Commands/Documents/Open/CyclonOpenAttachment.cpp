@@ -319,7 +319,7 @@ public:
     OpenTextCommand()
         : TranscriptedCommandTextCommand(
               "Dashboard", "OpenAttachmentCmd",
-              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s", false, true,
+              "Open dashboard file.\nUsage: Dashboard.OpenAttachmentCmd <filename>", "%s",
               CyclonOpenAttachmentCmdDef::info()->key()) {}
 
 protected:

@@ -48,7 +48,7 @@ bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     if (!store)
         return false;
-    for (const auto& [id, queued] : store->getQueuedFileList(false, true)) {
+    for (const auto& [id, queued] : store->getQueuedFileList()) {
         const bool same = queued.oriDocFilePath == path;
         if (!same && !(exists(queued.oriDocFilePath) && isOtherVersion(*store, queued.oriDocFilePath, path)))
             continue;

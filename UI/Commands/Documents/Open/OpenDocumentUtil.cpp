@@ -182,7 +182,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (has(params.commandContext, "openButNotActivateDocument"))
         return true;
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);
-    if (session && session->activateDocument(true, true))
+    if (session && session->activateDocument())
         return true;
     const auto text = localizedString("OpenedButNotShown", "%1% is open, but it can't be shown now.");
     status.addError((boost::wformat(text) % Ks::Strings::sanitizeName(params.document->displayName())).str());

@@ -24,7 +24,7 @@ public:
         return control_.get();
     }
     void onUpdateSelectedControl(const CommandContext&) override { updateListControl(); }
-    void onClearListControl(bool) override { show({}); }
+    void onClearListControl() override { show({}); }
     void onPrepareList() override { updateListControl(); }
     void onListSelectionChanged(Info* item) override;
 

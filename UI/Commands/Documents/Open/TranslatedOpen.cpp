@@ -70,7 +70,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (const auto file = isCloud && store ? store->fileByPath(path) : nullptr)
         document->url(Ks::ToIString(file->versionUrn));
     Ku::SessionMgr::open(document);
-    Ku::SessionMgr::documentSession(document)->activateDocument(true, true);
+    Ku::SessionMgr::documentSession(document)->activateDocument();
     Ks::DocumentEvent event(document, Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     return document;

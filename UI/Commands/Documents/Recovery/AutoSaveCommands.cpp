@@ -149,7 +149,7 @@ public:
                 localizedString("FileRecovery", "File Recovery"), names,
                 localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
                 notificationClientID(),
-                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), false);
+                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
         return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
     }
 

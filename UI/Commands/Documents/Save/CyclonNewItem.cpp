@@ -121,8 +121,8 @@ std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
     };
     const Ks::HString workflow = text(Args::reqInfoWorkflowId());
     if (workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs" : "osaveAs",
-                                               true);
+        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs"
+                                                                                       : "osaveAs");
     return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
                                            text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }
@@ -343,7 +343,7 @@ public:
               "Dashboard", "NewItemCmd",
               "New dashboard item.\nUsage: Dashboard.NewItem <ItemName> <WorkspaceId> "
               "<LinkedItemId> <LinkedWorkspaceId> <AssetType>",
-              "%s", false, true, CyclonNewItemCmdDef::info()->key()) {}
+              "%s", CyclonNewItemCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

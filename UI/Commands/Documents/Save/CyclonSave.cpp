@@ -306,7 +306,7 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) cons
                                  ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
                                        std::to_wstring(document->sessionWideID())
                                  : L"Document.SaveAs ";
-    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line, true);
+    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code != 0)
         status.addError(result.message);
 }
@@ -390,8 +390,8 @@ std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
         return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
                                                text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
     const Ks::HString operation = saveAs_ ? "saveas" : "save";
-    return std::make_shared<Ks::NWReqInfo>(
-        Ks::OfflineFileCache::get()->isOnline() ? operation : "o" + operation, true);
+    return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? operation
+                                                                                   : "o" + operation);
 }
 
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {
@@ -431,8 +431,7 @@ void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETer
 
 namespace {
 
-const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration",
-                                               true};
+const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration"};
 
 /// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
 class SaveTextCommand : public TranscriptedCommandTextCommand {
@@ -442,7 +441,7 @@ public:
               "Dashboard", "SaveCmd",
               "Save dashboard item.\nUsage: Dashboard.SaveCmd <description> [<filename>] "
               "[<milestoneName>] [<isMilestoneChecked>]",
-              "", false, true, CyclonSaveCmdDef::info()->key()) {}
+              "", CyclonSaveCmdDef::info()->key()) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,

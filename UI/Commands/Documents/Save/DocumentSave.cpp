@@ -71,7 +71,7 @@ void warnOfFormerMaterial() {
             "This design was saved before your default material could be downloaded, so the previous "
             "default material is still applied to the saved design."),
         {}, L"DownloadDefaultMaterialSaveUserID",
-        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished), true);
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
 }
 
 /// What the user says about the version.

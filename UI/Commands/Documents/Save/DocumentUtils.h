@@ -65,7 +65,7 @@ public:
 
     // Closing.
     /// Asks what becomes of a design with unsaved changes, and does it. `keepOpen` stops the close.
-    static OpCode handleUnsavedDoc(Ks::Document* document, bool = false, DocumentName name = {});
+    static OpCode handleUnsavedDoc(Ks::Document* document, DocumentName name = {});
     static OpCode queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                             const DocumentName& text = {});
 

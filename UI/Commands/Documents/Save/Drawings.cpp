@@ -82,7 +82,7 @@ bool DocumentUtils::isHistoricVersion(const Ks::Document* document, bool checkSw
 bool DocumentUtils::isConfiguredDesign(const Ks::Document* document, bool checkSwitch) {
     if (checkSwitch && !Ks::Utility::selworthSaveAsConfigDesignDrawingEnabled())
         return false;
-    return document && document->isConfiguredDesign(true) && !membersOf(document).empty();
+    return document && document->isConfiguredDesign() && !membersOf(document).empty();
 }
 
 DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document* document, bool) {

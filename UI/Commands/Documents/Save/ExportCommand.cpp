@@ -3,13 +3,11 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptionsCallback.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
@@ -44,80 +42,63 @@ bool write(const Ks::Document* document, const Ks::IString& path, Ks::Status& st
     return false;
 }
 
-/// Writes the bodies of a design for other programs: to this computer, into a project, or both.
-class ExportCmd : public Command {
-public:
-    ExportCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {}
+void upload(const Ks::Document* document, const SaveFileDialogCloud& cloud, Ks::Status& status) {
+    const Ks::TemporaryFile file(Ks::ToHString(cloud.type));
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    if (store && write(document, file.path().wstring(), status) &&
+        store->importDocument(file.path(), cloud.importDocumentArgs(), {}, status, true))
+        appLog(Ks::LogType::information, L"Exported to the project as " + cloud.name + L"." + cloud.type);
+}
 
-protected:
-    void onExecute(Ks::Status& status) override {
-        Ks::Document* const document = commandDocument(&commandContext());
-        if (!document)
-            return;
-        const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
-        // Nobody should choose a name and a place for nothing.
-        if (Ks::visibleTriangles(document->activeAsset()).empty()) {
-            status.addError(
-                localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
-            return;
-        }
-
-        FileExportOptionsCallback comments(stateOf(document));
-        SaveQuestion question;
-        question.title = localizedString("ExportCaption", "Export");
-        question.name = document->displayName();
-        question.filters = writableTypes();
-        question.context = &commandContext();
-        question.callback = &comments;
-        question.document = document;
-        question.isExport = true;
-        question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
-        question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
-        question.local.checkedByDefault = true;
-        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
-            return;
-
-        if (question.local.enabled() && write(document, question.local.path, status))
-            appLog(Ks::LogType::information, L"Exported to " + question.local.path);
-        if (question.cloud.enabled() && status.isOk())
-            upload(document, question.cloud, status);
+void exportDesign(CommandContext context, Ks::Status& status) {
+    Ks::Document* const document = commandDocument(&context);
+    if (!document)
+        return;
+    const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
+    // Nobody should choose a name and a place for nothing.
+    if (Ks::visibleTriangles(document->activeAsset()).empty()) {
+        status.addError(
+            localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
+        return;
     }
 
-private:
-    static void upload(const Ks::Document* document, const SaveFileDialogCloud& cloud, Ks::Status& status) {
-        const Ks::TemporaryFile file(Ks::ToHString(cloud.type));
-        auto* store = Ks::CloudService::CloudFileStore::get();
-        if (store && write(document, file.path().wstring(), status) &&
-            store->importDocument(file.path(), cloud.importDocumentArgs(), {}, status, true))
-            appLog(Ks::LogType::information, L"Exported to the project as " + cloud.name + L"." + cloud.type);
-    }
-};
+    FileExportOptionsCallback comments(stateOf(document));
+    SaveQuestion question;
+    question.title = localizedString("ExportCaption", "Export");
+    question.name = document->displayName();
+    question.filters = writableTypes();
+    question.context = &context;
+    question.callback = &comments;
+    question.document = document;
+    question.isExport = true;
+    question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
+    question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
+    question.local.checkedByDefault = true;
+    if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
+        return;
+
+    if (question.local.enabled() && write(document, question.local.path, status))
+        appLog(Ks::LogType::information, L"Exported to " + question.local.path);
+    if (question.cloud.enabled() && status.isOk())
+        upload(document, question.cloud, status);
+}
 
 }  // namespace
 
-class ExportCmdDef : public CommandDefinition {
-public:
-    ExportCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-    }
-    static Info* info() {
-        static Info info{L"ExportCommand", localizedString("ExportCommand", "Export..."),
-                         Resources::CopyToDesktop()};
-        return &info;
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override { return commandDocument(context); }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<ExportCmd>(this, context);
-    }
+/// Writes the bodies of a design for other programs: to this computer, into a project, or both.
+struct ExportCmdDef : SimpleCommand {
+    ExportCmdDef()
+        : SimpleCommand({.id = "ExportCommand",
+                         .name = localizedString("ExportCommand", "Export..."),
+                         .icon = Resources::CopyToDesktop(),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .repeatable = true,
+                         .applies = [](const CommandContext& context) { return commandDocument(&context); },
+                         .run = exportDesign}) {}
 };
-
 KU_ADDIN_MEMBER(ExportCmdDef);
 
 static const SaveText exportText{"ExportCmd", "Export the active document for other programs",
-                                 ExportCmdDef::info()};
+                                 L"ExportCommand"};
 
 }  // namespace Ku::Commands

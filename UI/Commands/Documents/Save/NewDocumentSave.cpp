@@ -71,7 +71,7 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
         browser->getFolderById(*named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
         std::shared_ptr<Ks::CloudBrowser::Group> project;
-        browser->getGroupById(browser->getLastUsedProjectId(false), project);
+        browser->getGroupById(browser->getLastUsedProjectId(), project);
         if (project)
             folder = project->rootFolder();
     }

@@ -8,7 +8,7 @@
 namespace Ku::Commands::Utils {
 
 bool DocumentUtils::isEnableSPN(const Ks::Document* document) {
-    return !document->isConfiguredDesign(true) && Ks::CloudBrowser::Browser::get()->isOnline() &&
+    return !document->isConfiguredDesign() && Ks::CloudBrowser::Browser::get()->isOnline() &&
            Ks::Utility::isBrightwaterOptInEnabledHub();
 }
 

@@ -420,8 +420,8 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
         !nameProblem().isEmpty() || !localFolderProblem().isEmpty())
         return false;
     auto* self = const_cast<QTSaveFileOptions*>(this);
-    return !cloud || (self->getFolder(false) &&
-                      (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
+    return !cloud ||
+           (self->getFolder() && (m_bOffline || self->hasPermissionForCurrentFolder(Actions::WRITE_ACTION)));
 }
 
 void QTSaveFileOptions::save() {

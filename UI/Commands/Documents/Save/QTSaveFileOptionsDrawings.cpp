@@ -70,7 +70,7 @@ void QTSaveFileOptions::updateIncludeDrawings() {
     const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     const bool copiesOutOfDate = Ks::Utility::selworthSaveasIncludeOutdatedDrawingEnabled();
     const bool isMember = !m_question.configurationId.empty();
-    const bool configured = document->isConfiguredDesign(true) || document->isConfigMember();
+    const bool configured = document->isConfiguredDesign() || document->isConfigMember();
 
     Drawings found;
     if (Ks::Utility::selworthSaveAsConfigDesignDrawingEnabled() &&

@@ -49,7 +49,7 @@ void QTSaveFileOptions::selectLastUsedProject() {
     if (!path.empty() && openPath(path, false))
         return;
     std::shared_ptr<Group> project;
-    Browser::get()->getGroupById(Browser::get()->getLastUsedProjectId(false), project);
+    Browser::get()->getGroupById(Browser::get()->getLastUsedProjectId(), project);
     if (const auto root = project ? project->rootFolder() : nullptr)
         openPath({root}, true);
     else
@@ -118,7 +118,7 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
 }
 
 void QTSaveFileOptions::updateLabels() {
-    const bool readOnly = isCloudSaveChosen() && !m_bOffline && getFolder(false) &&
+    const bool readOnly = isCloudSaveChosen() && !m_bOffline && getFolder() &&
                           !hasPermissionForCurrentFolder(Actions::WRITE_ACTION);
     const QString warning = readOnly
                                 ? localizedQString("dlgSaveFileOptions_save_warning",

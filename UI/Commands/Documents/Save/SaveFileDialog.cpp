@@ -57,8 +57,8 @@ Ks::HString existingItem(const SaveFileDialogCloud& cloud) {
 }
 
 void takePlace(SaveQuestion& question, QTSaveFileOptions& panel) {
-    question.cloud.folder = panel.getFolder(true);
-    question.cloud.project = panel.getProject(true);
+    question.cloud.folder = panel.getFolder();
+    question.cloud.project = panel.getProject();
 }
 
 /// Brings the user's choices into the question.
@@ -96,7 +96,7 @@ void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) 
                             Ks::ToIString(question.configExport.type == ConfigExport::configuredDesign
                                               ? Ks::CloudFileUtility::ConfiguredDesignSubType
                                               : Ks::CloudFileUtility::ConfigurationSubType));
-    Ks::Analytics::trackEvent(report, true);
+    Ks::Analytics::trackEvent(report);
 }
 
 }  // namespace
@@ -118,7 +118,7 @@ int SaveFileDialog::saveDialog(SaveQuestion& question) {
         cloud.accepted = local.accepted = true;
         return confirmed;
     }
-    const int result = panel->doModal(false, local.intent == Intent::notOffered, false);
+    const int result = panel->doModal();
     cloud.accepted = local.accepted = result == QDialog::Accepted;
     if (result != QDialog::Accepted)
         return panel->isCanceled() ? cancelled : dontSave;

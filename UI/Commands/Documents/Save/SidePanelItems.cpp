@@ -102,7 +102,7 @@ void saveThumbnail(const fs::path& savedFile, bool withDocument) {
     Ks::IString line = L"Document.SaveThumbnail " + Ks::Strings::quote(picture.wstring());
     if (withDocument)
         line += L" " + Ks::Strings::quote(savedFile.wstring());
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line, true);
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     DocumentUtils::sendThumbnailToSidePanel(savedFile.wstring(), picture.wstring());
 }
 

@@ -183,7 +183,7 @@ void finishActiveCommand(bool accept) {
         return;
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
-        CommandDefinitionMgr::get()->executeCommitCommand(CommandContext::commit, true);
+        CommandDefinitionMgr::get()->executeCommitCommand(CommandContext::commit);
     if (!command->isEnded())
         command->destroy(CommandBase::cancelled);
 }
@@ -241,7 +241,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     return OpCode::done;
 }
 
-OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, bool, DocumentName name) {
+OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {
     // The user should see which design the question is about.
     const DocumentSession* session = SessionMgr::documentSession(document);
     if (session && SessionMgr::get(session->workspaceIndex())->activeDocumentSession() != session)

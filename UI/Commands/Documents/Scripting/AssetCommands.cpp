@@ -52,7 +52,7 @@ Result activate(const Parameters& parameters) {
                 L"/Assets for "
                 L"more info"};
     if (AssetSession* const session = SessionMgr::assetSession(asset))
-        SharedWorkflows::setCurrentAssetSessionForWorkspace(session, true, true);
+        SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
     else
         document->activeAsset(asset);
     return {};
@@ -82,7 +82,7 @@ Ks::IString describe(const Ks::Asset& asset) {
 }
 
 Result list(const Parameters&) {
-    const auto assets = Ks::DocumentMgr::get()->getAssetsInMemory(false);
+    const auto assets = Ks::DocumentMgr::get()->getAssetsInMemory();
     if (assets.empty())
         return {1, L"There are no assets in memory."};
     Ks::IString text = L"Here are the assets in memory:";

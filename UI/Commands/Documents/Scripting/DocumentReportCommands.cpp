@@ -189,7 +189,7 @@ Result designIntent(const Parameters&) {
 /// Bodies whose colour is no colour.
 Result validateMaterials(const Parameters&) {
     Ks::IString invalid;
-    for (const Ks::Asset* asset : Ks::DocumentMgr::get()->getAssetsInMemory(true)) {
+    for (const Ks::Asset* asset : Ks::DocumentMgr::get()->getAssetsInMemory()) {
         const auto& entities = asset->entities();
         const bool isSound = std::all_of(entities.begin(), entities.end(), [](const auto& entry) {
             const auto* body = Ks::query<Ks::Geometry::Body>(entry.second.get());

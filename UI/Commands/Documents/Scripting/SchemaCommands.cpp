@@ -37,7 +37,7 @@ public:
             add(root, id, type);
         result.setRoot(root);
         Ks::Status status;
-        return result.save(file, status, true, true);
+        return result.save(file, status);
     }
 
 private:

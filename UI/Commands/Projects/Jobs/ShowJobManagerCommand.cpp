@@ -1,13 +1,11 @@
-#include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
 namespace {
 
-void showJobs(const CommandContext& context, Ks::Status&) {
+void showJobs(const CommandContext& context) {
     const bool wantsUploads = context.argumentAsString("tab") == L"UploadsTab";
     if (auto* const dialog = QTJobManagerDlg::get())
         dialog->showNonModal(wantsUploads ? QTJobManagerDlg::kUploadsTab : QTJobManagerDlg::kUnknownTab);
@@ -15,15 +13,12 @@ void showJobs(const CommandContext& context, Ks::Status&) {
 
 }  // namespace
 
-class ShowJobManagerDlgCmdDef : public FunctionCommandDefinition {
-public:
-    ShowJobManagerDlgCmdDef() : FunctionCommandDefinition(info(), nullptr, showJobs) {}
-    static Info* info() {
-        static Info info{L"ShowJobManagerDlgCmd", localizedString("ShowJobManagerDlgCmd", "Job Status")};
-        return &info;
-    }
+struct ShowJobManagerDlgCmdDef : SimpleCommand {
+    ShowJobManagerDlgCmdDef()
+        : SimpleCommand({.id = "ShowJobManagerDlgCmd",
+                         .name = localizedString("ShowJobManagerDlgCmd", "Job Status"),
+                         .run = showJobs}) {}
 };
-
 KU_ADDIN_MEMBER(ShowJobManagerDlgCmdDef);
 
 }  // namespace Ku::Commands

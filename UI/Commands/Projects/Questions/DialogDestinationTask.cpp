@@ -20,7 +20,7 @@ void report(const wchar_t* name, const wchar_t* value, const wchar_t* attribute,
     Ks::Analytics::Report report(L"CopyWithDrawings");
     report.setOption(0, value, name);
     report.addAttribute(attribute, text);
-    Ks::Analytics::trackEvent(report, true);
+    Ks::Analytics::trackEvent(report);
 }
 
 void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString& destination) {
@@ -119,7 +119,7 @@ bool DialogDestinationTask::onExecute() {
     picker->setCustomAction(customAction);
     if (actionType == QTDestinationsDlg::eCopy)
         picker->enableIncludeDrawingsCheckbox(offerDrawings(*picker));
-    if (picker->doModal(false, true, false) == 0)
+    if (picker->doModal() == 0)
         return true;
 
     if (!filter.empty()) {
@@ -130,7 +130,7 @@ bool DialogDestinationTask::onExecute() {
         replaceAll = picker->replaceAll();
         return true;
     }
-    const Ks::IString destination = picker->getMergedProjectJson(true);
+    const Ks::IString destination = picker->getMergedProjectJson();
     requestCopyMove(destination, picker->isIncludeDrawingsChecked(), picker->isIncludePartNumbersChecked());
     if (picker->hasReferences())
         reportCrossProject(actionType == QTDestinationsDlg::eMove, picker->getSourcePrjId(),

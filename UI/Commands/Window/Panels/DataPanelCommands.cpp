@@ -1,6 +1,5 @@
 #include "UI/Commands/Window/Panels/DataPanelCommands.h"
 
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -9,10 +8,8 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtWidgets/QWidget>
 
@@ -32,11 +29,11 @@ Ks::IString showText() {
 }
 
 /// Whether the window shows a design.
-bool showsDesign(const CommandContext* context) {
-    return context && WorkspaceMgr::get()->shell(context->assetSession());
+bool showsDesign(const CommandContext& context) {
+    return WorkspaceMgr::get()->shell(context.assetSession());
 }
 
-bool canSwitch(const CommandContext* context) {
+bool canSwitch(const CommandContext& context) {
     return ApplicationBar::get(-1) && showsDesign(context) && !HomeTabSelectionUtility::isHomeTabShown();
 }
 
@@ -56,48 +53,39 @@ void makeRoom(Workspace* workspace, const Area* panel) {
     window->collapsePanelsInArea(isRight ? Qt::LeftDockWidgetArea : Qt::RightDockWidgetArea);
 }
 
-class DataPanelCmd : public Command {
-public:
-    DataPanelCmd(CommandDefinition* definition, const CommandContext& context, bool shows)
-        : Command(definition, context), shows_(shows) {
-        repeatable(false);
-    }
-    void onExecute(Ks::Status&) override {
-        std::vector<Area*> areas;
-        Workspace* const workspace = WorkspaceMgr::get()->workspace(assetSession());
-        if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
-            areas.empty())
-            return;
-        if (shows_)
-            makeRoom(workspace, areas.front());
-        wanted()(shows_);
-        areas.front()->setVisible(shows_);
-        areas.front()->update(true);
-    }
-    ECommandType onCommandType() const override { return undisturbing; }
+void showPanel(const CommandContext& context, bool show) {
+    std::vector<Area*> areas;
+    Workspace* const workspace = WorkspaceMgr::get()->workspace(context.assetSession());
+    if (!LayoutUtil::findAreas(workspace, Ks::UniqueString::find("MainDashboardPalette"), areas) ||
+        areas.empty())
+        return;
+    if (show)
+        makeRoom(workspace, areas.front());
+    wanted()(show);
+    areas.front()->setVisible(show);
+    areas.front()->update();
+}
 
-private:
-    const bool shows_;
-};
+bool canShow(const CommandContext& context) {
+    return showsDesign(context) && !wanted()();
+}
 
-void joinGroups(CommandDefinition& definition) {
-    definition.joinCommandGroup(CommandGroup::DebugGroup);
-    definition.joinCommandGroup(CommandGroup::BaseGroup);
-    definition.readonly(true);
+bool offersToShow(const CommandContext& context) {
+    return ApplicationBar::get(-1) && (HomeTabSelectionUtility::isHomeTabShown() || canShow(context));
 }
 
 }  // namespace
 
-// ---- hide
-
-DashboardModeCloseCmdDef::DashboardModeCloseCmdDef() : CommandDefinition(info(), true) {
-    joinGroups(*this);
-}
-
-Info* DashboardModeCloseCmdDef::info() {
-    static Info info{L"DashboardModeCloseCommand", hideText(), Resources::DashboardModeSwitchSel()};
-    return &info;
-}
+DashboardModeCloseCmdDef::DashboardModeCloseCmdDef()
+    : SimpleCommand(
+          {.id = "DashboardModeCloseCommand",
+           .name = hideText(),
+           .icon = Resources::DashboardModeSwitchSel(),
+           .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+           .undisturbing = true,
+           .applies = [](const CommandContext& context) { return canSwitch(context) && wanted()(); },
+           .run = [](const CommandContext& context) { showPanel(context, false); }}) {}
+KU_ADDIN_MEMBER(DashboardModeCloseCmdDef);
 
 void DashboardModeCloseCmdDef::hide(Area* area) {
     if (!area)
@@ -106,136 +94,83 @@ void DashboardModeCloseCmdDef::hide(Area* area) {
     area->setVisible(false);
 }
 
-bool DashboardModeCloseCmdDef::onIsApplicable(const CommandContext* context) const {
-    return canSwitch(context) && wanted()();
-}
-
-std::unique_ptr<CommandBase> DashboardModeCloseCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<DataPanelCmd>(this, context, false);
-}
-
-void DashboardModeCloseCmdDef::onUpdateInputControl(const CommandContext& context) {
-    CommandDefinition::onUpdateInputControl(context);
+void DashboardModeCloseCmdDef::onUpdateInputControl(const CommandContext&) {
     select(info(), true);
 }
 
-// ---- show
-
-DashboardModeOpenCmdDef::DashboardModeOpenCmdDef() : CommandDefinition(info(), true) {
-    joinGroups(*this);
-}
-
-Info* DashboardModeOpenCmdDef::info() {
-    static Info info{L"DashboardModeOpenCommand", showText(), Resources::DashboardModeSwitchSel()};
-    return &info;
-}
+DashboardModeOpenCmdDef::DashboardModeOpenCmdDef()
+    : SimpleCommand({.id = "DashboardModeOpenCommand",
+                     .name = showText(),
+                     .icon = Resources::DashboardModeSwitchSel(),
+                     .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+                     .undisturbing = true,
+                     .visible = offersToShow,
+                     .applies = canShow,
+                     .run = [](const CommandContext& context) { showPanel(context, true); }}) {}
+KU_ADDIN_MEMBER(DashboardModeOpenCmdDef);
 
 void DashboardModeOpenCmdDef::show(Area* area) {
     if (!area)
         return;
     wanted()(true);
     area->setVisible(true);
-    area->update(false);
+    area->update();
 }
 
-bool DashboardModeOpenCmdDef::onIsApplicable(const CommandContext* context) const {
-    return showsDesign(context) && !wanted()();
-}
-
-bool DashboardModeOpenCmdDef::onIsVisible(const CommandContext* context) const {
-    return ApplicationBar::get(-1) && (HomeTabSelectionUtility::isHomeTabShown() || onIsApplicable(context));
-}
-
-std::unique_ptr<CommandBase> DashboardModeOpenCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<DataPanelCmd>(this, context, true);
-}
-
-// ---- the button that does either
-
-class DashboardModeSwitchCmdDef : public CommandDefinition, public Ks::OptionEventSite {
+/// The button that does either.
+class DashboardModeSwitchCmdDef : public SimpleCommand, public Ks::OptionEventSite {
 public:
-    DashboardModeSwitchCmdDef() : CommandDefinition(info(), true) {
-        joinGroups(*this);
+    DashboardModeSwitchCmdDef()
+        : SimpleCommand({.id = "DashboardModeSwitchCommand",
+                         .name = showText(),
+                         .icon = Resources::DashboardModeSwitchSel(),
+                         .textCommand = {"DashboardModeSwitchCmdDef", "Dashboard mode switch."},
+                         .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+                         .undisturbing = true,
+                         .visible = [] { return ApplicationBar::get(-1); },
+                         .applies = canSwitch,
+                         .run = [](const CommandContext& context) { showPanel(context, !wanted()()); }}) {
         Ks::OptionEventSource::get()->subscribe(this);
     }
-    static Info* info() {
-        static Info info{L"DashboardModeSwitchCommand", showText(), Resources::DashboardModeSwitchSel()};
-        return &info;
-    }
+
+private:
     void optionValueChanged(Ks::OptionEvent& event) override {
         if (event.option() == &wanted() && event.timing() != Ks::Event::before)
             updateCommandState();
     }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override { return canSwitch(context); }
-    bool onIsVisible(const CommandContext*) const override { return ApplicationBar::get(-1); }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<DataPanelCmd>(this, context, !wanted()());
-    }
-    void onUpdateInputControl(const CommandContext& context) override {
-        CommandDefinition::onUpdateInputControl(context);
-        updateCommandState();
-    }
-
-private:
-    static void updateCommandState() {
+    void onUpdateInputControl(const CommandContext&) override { updateCommandState(); }
+    void updateCommandState() {
         info()->name(wanted()() ? hideText() : showText());
         select(info(), wanted()());
     }
 };
+KU_ADDIN_MEMBER(DashboardModeSwitchCmdDef);
 
-// ---- its page
+static void activateProjectFilter() {
+    if (wanted()())
+        DataPanel::activateProjectFilter();
+}
 
-class ActivateProjectFilterCmdDef : public CommandDefinition {
-public:
-    ActivateProjectFilterCmdDef() : CommandDefinition(info(), true) { joinGroups(*this); }
-    static Info* info() {
-        static Info info{L"ActivateProjectFilterCommand",
-                         localizedString("ActivateProjectFilterCommand", "Activate Project Filter")};
-        return &info;
-    }
-
-protected:
-    class ActivateProjectFilterCmd : public Command {
-    public:
-        using Command::Command;
-        void onExecute(Ks::Status&) override {
-            if (wanted()())
-                DataPanel::activateProjectFilter();
-        }
-    };
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<ActivateProjectFilterCmd>(this, context);
-    }
+struct ActivateProjectFilterCmdDef : SimpleCommand {
+    ActivateProjectFilterCmdDef()
+        : SimpleCommand({.id = "ActivateProjectFilterCommand",
+                         .name = localizedString("ActivateProjectFilterCommand", "Activate Project Filter"),
+                         .textCommand = {"ActivateProjectFilterCmd", "Activate Project Filter."},
+                         .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+                         .repeatable = true,
+                         .run = activateProjectFilter}) {}
 };
+KU_ADDIN_MEMBER(ActivateProjectFilterCmdDef);
 
 /// The entry under which menus list the commands for files.
-class FileSubmenuCmdDef : public CommandDefinition {
-public:
-    FileSubmenuCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-    }
-    static Info* info() {
-        static Info info{L"FileSubMenuCommand", localizedString("FileSubmenu", "File"),
-                         Resources::fileMenu()};
-        return &info;
-    }
-
-protected:
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return nullptr; }
+struct FileSubmenuCmdDef : SimpleCommand {
+    FileSubmenuCmdDef()
+        : SimpleCommand({.id = "FileSubMenuCommand",
+                         .name = localizedString("FileSubmenu", "File"),
+                         .icon = Resources::fileMenu(),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .readonly = false}) {}
 };
-
-KU_ADDIN_MEMBER(DashboardModeCloseCmdDef);
-KU_ADDIN_MEMBER(DashboardModeOpenCmdDef);
-KU_ADDIN_MEMBER(DashboardModeSwitchCmdDef);
-KU_ADDIN_MEMBER(ActivateProjectFilterCmdDef);
 KU_ADDIN_MEMBER(FileSubmenuCmdDef);
-
-static const KuCommandsTextCommand switchText{"DashboardModeSwitchCmdDef", "Dashboard mode switch.",
-                                              DashboardModeSwitchCmdDef::info()};
-static const KuCommandsTextCommand filterText{"ActivateProjectFilterCmd", "Activate Project Filter.",
-                                              ActivateProjectFilterCmdDef::info()};
 
 }  // namespace Ku::Commands

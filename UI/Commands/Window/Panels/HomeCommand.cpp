@@ -3,9 +3,6 @@
 #include "Platform/Base/Log.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -14,10 +11,10 @@ namespace {
 
 ToolbarItem* item() {
     const Toolbar* const toolbar = ToolbarManager::get()->QAT();
-    return toolbar ? toolbar->item(ShowVeltraHomeCmdDef::info()->key()) : nullptr;
+    return toolbar ? toolbar->item(L"ShowVeltraHomeCmd") : nullptr;
 }
 
-void showHome(const CommandContext&, Ks::Status&) {
+void showHome() {
     if (!HomeTabSelectionUtility::isHomeTabShown())
         HomeTabSelectionUtility::showHomeTab(false);
 }
@@ -25,17 +22,13 @@ void showHome(const CommandContext&, Ks::Status&) {
 }  // namespace
 
 ShowVeltraHomeCmdDef::ShowVeltraHomeCmdDef()
-    : FunctionCommandDefinition(
-          info(), [](const CommandContext&) { return HomeTabSelectionUtility::isHomeTabEnabled(); },
-          showHome) {
-    joinCommandGroup(CommandGroup::DebugGroup);
-}
-
-Info* ShowVeltraHomeCmdDef::info() {
-    static Info info{L"ShowVeltraHomeCmd", localizedString("lclzShowVeltraHomeCommand", "Show Home"),
-                     Resources::WebShell()};
-    return &info;
-}
+    : SimpleCommand({.id = "ShowVeltraHomeCmd",
+                     .name = localizedString("lclzShowVeltraHomeCommand", "Show Home"),
+                     .icon = Resources::WebShell(),
+                     .textCommand = {"ShowVeltraHomeCmd", "Show Home."},
+                     .groups = {CommandGroup::BaseGroup, CommandGroup::DebugGroup},
+                     .applies = HomeTabSelectionUtility::isHomeTabEnabled,
+                     .run = showHome}) {}
 
 void ShowVeltraHomeCmdDef::selected(bool value) {
     if (ToolbarItem* const home = item())
@@ -50,7 +43,5 @@ bool ShowVeltraHomeCmdDef::selected() {
 }
 
 KU_ADDIN_MEMBER(ShowVeltraHomeCmdDef);
-static const KuCommandsTextCommand showHomeText{"ShowVeltraHomeCmd", "Show Home.",
-                                                ShowVeltraHomeCmdDef::info()};
 
 }  // namespace Ku::Commands

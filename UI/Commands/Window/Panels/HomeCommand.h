@@ -1,14 +1,13 @@
 #pragma once
 
-#include "UI/Client/Framework/FunctionCommand.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
 /// Goes to the home tab.
-class ShowVeltraHomeCmdDef : public FunctionCommandDefinition {
+class ShowVeltraHomeCmdDef : public SimpleCommand {
 public:
     ShowVeltraHomeCmdDef();
-    static Info* info();
 
     /// Whether the command's button is marked, as it is while the home tab is shown.
     static void selected(bool value);

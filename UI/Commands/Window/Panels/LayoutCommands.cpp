@@ -1,14 +1,11 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
-#include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
@@ -48,25 +45,16 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
 
 }  // namespace
 
-class ResetToDefaultLayoutCmdDef : public FunctionCommandDefinition {
-public:
+struct ResetToDefaultLayoutCmdDef : SimpleCommand {
     ResetToDefaultLayoutCmdDef()
-        : FunctionCommandDefinition(
-              info(),
-              [](const CommandContext&) { return SessionMgr::get()->activeDocumentSession() != nullptr; },
-              resetLayout) {
-        joinCommandGroup(CommandGroup::DebugGroup);
-    }
-    static Info* info() {
-        static Info info{L"ResetToDefaultLayoutCommand",
-                         localizedString("ResetToDefaultLayoutCommand", "Reset to Default Layout"),
-                         Resources::DeselectedListItem()};
-        return &info;
-    }
+        : SimpleCommand({.id = "ResetToDefaultLayoutCommand",
+                         .name = localizedString("ResetToDefaultLayoutCommand", "Reset to Default Layout"),
+                         .icon = Resources::DeselectedListItem(),
+                         .textCommand = {"ResetToDefaultLayoutCommand", "Reset Layout to default."},
+                         .groups = {CommandGroup::BaseGroup, CommandGroup::DebugGroup},
+                         .applies = [] { return SessionMgr::get()->activeDocumentSession(); },
+                         .run = resetLayout}) {}
 };
-
 KU_ADDIN_MEMBER(ResetToDefaultLayoutCmdDef);
-static const KuCommandsTextCommand resetToDefaultLayout{
-    "ResetToDefaultLayoutCommand", "Reset Layout to default.", ResetToDefaultLayoutCmdDef::info()};
 
 }  // namespace Ku::Commands

@@ -13,11 +13,8 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-#include "UI/Commands/Window/Panels/AreaCommands.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 #include <boost/lexical_cast.hpp>
 
@@ -143,75 +140,41 @@ const Panel panels[] = {
      wish<&Options::wantToShowTextCommands>, textCommandsAllowed},
 };
 
-/// Stands before the definition, which asks for it in its constructor.
-struct PanelInfo {
-    PanelInfo(const Ks::HString& id, const Panel& panel, bool show)
-        : about(Ks::ToIString(id), localizedString(id, show ? panel.showText : panel.hideText),
-                panel.icon()) {}
-    Info about;
-};
+void showArea(const CommandContext& context, const char* area, bool show) {
+    auto* const workspaces = WorkspaceMgr::get();
+    Workspace* const own = workspaces->workspace(context.assetSession());
+    LayoutUtil::setAreaVisibility(own ? own : workspaces->activeWorkspace(), Ks::UniqueString::find(area),
+                                  show);
+}
 
-class PanelCmdDef : private PanelInfo, public AreaCmdDef {
-public:
-    PanelCmdDef(const Ks::HString& id, const Panel& panel, bool show)
-        : PanelInfo(id, panel, show),
-          AreaCmdDef(&about, Ks::UniqueString::find(panel.area, true), show),
-          panel_(panel) {}
+CommandDeclaration switchPanel(const Panel& panel, bool show) {
+    const Ks::HString id = (show ? "Show" : "Hide") + Ks::HString(panel.name) + "Command";
+    // Of the two, menus show the one that does something.
+    const auto changes = [&panel, show] { return !panel.wish || panel.wish()->value() != show; };
+    return {.id = id,
+            .name = localizedString(id, show ? panel.showText : panel.hideText),
+            .icon = panel.icon(),
+            .undisturbing = true,
+            .domainIntent = L"Platform",
+            .visible = changes,
+            .applies =
+                [&panel, changes](const CommandContext& context) {
+                    return (!panel.allowed || panel.allowed(context)) && changes();
+                },
+            .run =
+                [&panel, show](const CommandContext& context) {
+                    panel.change ? panel.change(show) : showArea(context, panel.area, show);
+                    if (panel.wish)
+                        panel.wish()->value(show);
+                }};
+}
 
-protected:
-    class PanelCmd : public AreaCmd {
-    public:
-        PanelCmd(PanelCmdDef* definition, const CommandContext& context)
-            : AreaCmd(definition, context), panel_(definition->panel_) {
-            repeatable(false);
-            isReportV2(true);
-            domainIntent(L"Platform");
-        }
-
-    protected:
-        void onExecute(Ks::Status& status) override {
-            const bool show = static_cast<AreaCmdDef*>(commandDefinition())->shows();
-            if (panel_.change)
-                panel_.change(show);
-            else
-                AreaCmd::onExecute(status);
-            if (panel_.wish)
-                panel_.wish()->value(show);
-        }
-
-    private:
-        const Panel& panel_;
-    };
-
-    bool onIsApplicable(const CommandContext* context) const override {
-        const CommandContext& given = context ? *context : CommandContext::emptyContext();
-        return (!panel_.allowed || panel_.allowed(given)) &&
-               (!panel_.wish || panel_.wish()->value() != shows());
-    }
-    /// Of the two, menus show the one that does something.
-    bool onIsVisible(const CommandContext*) const override {
-        return !panel_.wish || panel_.wish()->value() != shows();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<PanelCmd>(this, context);
-    }
-
-private:
-    const Panel& panel_;
-};
-
-const std::vector<AddInMember> members = [] {
-    std::vector<AddInMember> members;
-    for (const Panel& panel : panels) {
-        for (const bool show : {true, false}) {
-            const Ks::HString name = Ks::HString(show ? "Show" : "Hide") + panel.name;
-            members.emplace_back(name + "CmdDef", [name, &panel, show] {
-                return std::make_shared<PanelCmdDef>(name + "Command", panel, show);
-            });
-        }
-    }
-    return members;
-}();
+const SimpleCommands showCommands(
+    panels, [](const Panel& panel) { return "Show" + Ks::HString(panel.name) + "CmdDef"; },
+    [](const Panel& panel) { return switchPanel(panel, true); });
+const SimpleCommands hideCommands(
+    panels, [](const Panel& panel) { return "Hide" + Ks::HString(panel.name) + "CmdDef"; },
+    [](const Panel& panel) { return switchPanel(panel, false); });
 
 const KuCommandsTextCommand textCommands[] = {
     {"HideCommandPaletteCmd", "Hide CommandPalette", L"HideCommandPaletteCommand"},

@@ -25,7 +25,7 @@ AssetShell::~AssetShell() {
         views->splitViewArrangement(nullptr);
 }
 
-bool AssetShell::setCurrentAssetSession(AssetSession* session, bool first, bool second,
+bool AssetShell::setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request) {
     if (session == current_.get())
         return true;
@@ -38,7 +38,7 @@ bool AssetShell::setCurrentAssetSession(AssetSession* session, bool first, bool 
             sessions->deactivate();
         unbindView(nullptr);
         if (arrangement())
-            bindView(first, second);
+            bindView();
         if (session)
             sessions->postActivate(request);
     }
@@ -57,7 +57,7 @@ void AssetShell::remove(AssetSession* session, bool activateDefaultShell) {
         removeTab(document);
     if (session == current_.get()) {
         if (isShown())
-            setCurrentAssetSession(nullptr, false, false);
+            setCurrentAssetSession(nullptr);
         else
             current_ = {};
     }
@@ -74,17 +74,17 @@ bool AssetShell::seamlessActivate(EnvironmentState* state) {
     if (session != current_.get()) {
         add(session);
         if (session->activeEnvironment() != environment)
-            session->activateEnvironment(environment, true);
+            session->activateEnvironment(environment);
         AssetSession* const left = current_.get();
         const EnvironmentState* const leftState = left ? left->activeEnvironmentState() : nullptr;
         if (left && (!leftState || leftState->copyCameraOnLeave) && state->copyCameraOnReturn)
             session->viewManager()->views().front()->copyCamera(left->viewManager()->views().front().get());
-        if (!setCurrentAssetSession(session, false, false))
+        if (!setCurrentAssetSession(session))
             return false;
         shellManager()->activeShell(this);
     }
     if (environment && session->activeEnvironment() != environment)
-        session->activateEnvironment(environment, false);
+        session->activateEnvironment(environment);
     return true;
 }
 
@@ -125,7 +125,7 @@ void AssetShell::onPostActivate() {
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %1$.5f");
     sessions->activate();
     log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %1$.5f");
-    bindView(true, true);
+    bindView();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() bindView %1$.5f");
     sessions->postActivate();
     log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
@@ -152,8 +152,8 @@ void AssetShell::splitViewActivate(SplitViewEvent& event) {
     AssetSession* const session = view ? view->assetSession() : nullptr;
     if (!session || session == current_.get() || session->workspaceIndex() != workspace()->windowIndex())
         return;
-    setCurrentAssetSession(session, false, false);
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"SplitView.CancelCommandInOtherView", true);
+    setCurrentAssetSession(session);
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"SplitView.CancelCommandInOtherView");
 }
 
 void AssetShell::activatePreferredEnvironment(PreferredEnvironmentEvent& event) {
@@ -162,7 +162,7 @@ void AssetShell::activatePreferredEnvironment(PreferredEnvironmentEvent& event) 
         SharedWorkflows::activeAssetShell(session->asset(), -1) != static_cast<IAssetShell*>(this))
         return;
     if (session == SessionMgr::get(workspace()->windowIndex())->currentAssetSession())
-        session->activateEnvironment(event.environmentDefinition(), false);
+        session->activateEnvironment(event.environmentDefinition());
     else
         seamlessActivate(session->environmentState(event.environmentDefinition()));
 }
@@ -176,7 +176,7 @@ void AssetShell::assetClosing(Ks::AssetEvent& event) {
 void AssetShell::assetActivated(Ks::AssetEvent& event) {
     AssetSession* const session = SessionMgr::assetSession(event.asset());
     if (session && has(session))
-        setCurrentAssetSession(session, true, true);
+        setCurrentAssetSession(session);
 }
 
 }  // namespace Ku::Commands

@@ -23,7 +23,7 @@ public:
 
     // Designs.
     void remove(AssetSession* session, bool activateDefaultShell) override;
-    bool setCurrentAssetSession(AssetSession* session, bool first, bool second,
+    bool setCurrentAssetSession(AssetSession* session,
                                 const std::shared_ptr<Ks::NWReqInfo>& request = {}) override;
     bool seamlessActivate(EnvironmentState* state) override;
     ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) override;

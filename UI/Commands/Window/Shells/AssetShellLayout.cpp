@@ -18,7 +18,7 @@ bool canvasOnly() {
 }
 
 std::filesystem::path lastLayoutFile() {
-    return Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+    return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
 /// Some panels come and go with features. A layout that was left with other features than now is of no use.
@@ -106,7 +106,7 @@ void AssetShell::splitCanvases(const Ks::IString& id) {
 void AssetShell::updateArrangement(const Ks::IString& id) {
     arrangementFilter_ = id;
     splitCanvases(id);
-    bindView(false, false);
+    bindView();
 }
 
 void AssetShell::storeLayout() {

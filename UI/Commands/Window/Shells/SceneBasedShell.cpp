@@ -8,32 +8,32 @@
 
 namespace Ku::Commands {
 
-void SceneBasedShell::bindView(bool first, bool second) {
+void SceneBasedShell::bindView() {
     if (const auto* shown = Ks::query<AssetGraphicsView>(view())) {
         Ks::DocumentEvent event(shown->assetSession()->asset()->document(), Ks::Event::before);
         Ks::DocumentEventSource::get()->fireDocumentBindView(event);
     }
     SplitViewMgr* const views = SplitViewMgr::get(workspace()->windowIndex());
     if (!views->activeCanvas())
-        return fillCanvases(first, second);
+        return fillCanvases();
 
     GraphicsCanvas* const canvas = views->activeCanvas();
     if (canvas->view() == view())
         return;
     SplitViewEvent left(canvas->view());
     SplitViewEventSource::get()->fireSplitViewUnbindView(left);
-    canvas->view(view(), first, second);
+    canvas->view(view());
     SplitViewEvent entered(view());
     SplitViewEventSource::get()->fireSplitViewBindView(entered);
 }
 
-void SceneBasedShell::fillCanvases(bool first, bool second) {
+void SceneBasedShell::fillCanvases() {
     SplitViewMgr* const views = SplitViewMgr::get(workspace()->windowIndex());
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
         GraphicsView* const shown = canvas->view() ? canvas->view() : freeView();
         if (!shown)
             continue;
-        canvas->view(shown, first, second);
+        canvas->view(shown);
         if (!views->activeCanvas()) {
             views->activeCanvas(canvas);
             canvas->setFocus();

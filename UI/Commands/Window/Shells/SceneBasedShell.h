@@ -16,7 +16,7 @@ public:
     GraphicsView* nextView(GraphicsView* after) const { return onNextView(after); }
 
     /// Gives each canvas a view. The flags go to the canvases.
-    void bindView(bool first, bool second);
+    void bindView();
     /// Takes a view out of its canvases; null: all views.
     void unbindView(const GraphicsView* view);
 
@@ -26,7 +26,7 @@ protected:
 
 private:
     GraphicsView* freeView() const;
-    void fillCanvases(bool first, bool second);
+    void fillCanvases();
 };
 
 }  // namespace Ku::Commands

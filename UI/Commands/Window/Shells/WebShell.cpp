@@ -120,7 +120,7 @@ WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
         } else {
             DashboardModeCloseCmdDef::hide(palette);
         }
-        palette->update(true);
+        palette->update();
     }
     return control;
 }

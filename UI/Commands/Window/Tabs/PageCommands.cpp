@@ -1,13 +1,9 @@
-#include "UI/Commands/Window/Tabs/PageCommands.h"
-
 #include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Web/MultiTabBrowser.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
@@ -23,163 +19,85 @@ bool isOffline() {
     return Ks::OfflineFileCache::get()->isOffline();
 }
 
-/// Moves between the pages of a window that shows pages.
-class PageCmdDef : public CommandDefinition {
-public:
-    using Action = void (WebBrowser::*)();
-    using Condition = std::function<bool(const WebBrowser&)>;
+/// Moves between the pages of a window that shows pages. Going back and forth needs the connection.
+CommandDeclaration navigation(const char* id, const char* name, Ks::ImageSetResource* icon,
+                              void (WebBrowser::*go)(), bool (WebBrowser::*canGo)() const = nullptr) {
+    return {.id = id,
+            .name = localizedString(id, name),
+            .icon = icon,
+            .undisturbing = true,
+            .visible = WebShell::isWebShellActive,
+            .applies =
+                [canGo] {
+                    const WebBrowser* const browser = pageBrowser();
+                    return browser &&
+                           (!canGo || (!isOffline() && WebShell::isWebShellActive() && (browser->*canGo)()));
+                },
+            .run =
+                [go] {
+                    if (WebBrowser* const browser = pageBrowser())
+                        (browser->*go)();
+                }};
+}
 
-    PageCmdDef(Info* info, Action action, Condition condition)
-        : CommandDefinition(info, true), action_(action), condition_(std::move(condition)) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-    }
-
-protected:
-    class PageCmd : public Command {
-    public:
-        PageCmd(PageCmdDef* definition, Action action)
-            : Command(definition, CommandContext::activeContext(CommandContext::programCode)),
-              action_(action) {
-            repeatable(false);
-        }
-        void onExecute(Ks::Status&) override {
-            if (WebBrowser* browser = pageBrowser())
-                (browser->*action_)();
-        }
-        ECommandType onCommandType() const override { return undisturbing; }
-
-    private:
-        const Action action_;
-    };
-
-    bool onIsVisible(const CommandContext*) const override { return WebShell::isWebShellActive(); }
-    bool onIsApplicable(const CommandContext*) const override {
-        const WebBrowser* browser = pageBrowser();
-        return browser && condition_(*browser);
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override {
-        return std::make_unique<PageCmd>(this, action_);
-    }
-
-private:
-    const Action action_;
-    const Condition condition_;
+const SimpleCommands navigations{
+    {"GoBackwardCmdDef",
+     [] {
+         return navigation("GoBackwardCommand", "Back", Resources::GoBackward(), &WebBrowser::back,
+                           &WebBrowser::canGoBack);
+     }},
+    {"GoForwardCmdDef",
+     [] {
+         return navigation("GoForwardCommand", "Forward", Resources::GoForward(), &WebBrowser::forward,
+                           &WebBrowser::canGoForward);
+     }},
+    {"RefreshCmdDef",
+     [] { return navigation("RefreshCommand", "Refresh", Resources::Refresh(), &WebBrowser::reload); }},
 };
+
+void showPage(const CommandContext& context) {
+    const auto number = [&context](const char* name) {
+        return Ks::toQString(context.argumentAsString(name)).toULongLong();
+    };
+    const auto tab = number("TabIdentifier");
+    // Only ever compared: the number comes as text from elsewhere.
+    const auto browser = number("MultiTabBrowser");
+    const auto& living = WebBrowser::all();
+    const auto found = std::ranges::find_if(living, [&](const WebBrowser* each) {
+        return reinterpret_cast<std::uintptr_t>(dynamic_cast<const MultiTabBrowser*>(each)) == browser;
+    });
+    if (!tab || !browser || found == living.end())
+        return;
+    if (WebShell* shell = WebShell::activeWebShell()) {
+        shell->shellManager()->activeShell(shell);
+        dynamic_cast<MultiTabBrowser*>(*found)->activateTab(tab);
+    }
+    CommandDefinitionMgr::get()->invalidateOld("CurrentlyOpenPages");
+}
 
 }  // namespace
-
-class GoBackwardCmdDef : public PageCmdDef {
-public:
-    GoBackwardCmdDef()
-        : PageCmdDef(info(), &WebBrowser::back, [](const WebBrowser& browser) {
-              return !isOffline() && WebShell::isWebShellActive() && browser.canGoBack();
-          }) {}
-    static Info* info() {
-        static Info info{L"GoBackwardCommand", localizedString("GoBackwardCommand", "Back"),
-                         Resources::GoBackward()};
-        return &info;
-    }
-};
-
-class GoForwardCmdDef : public PageCmdDef {
-public:
-    GoForwardCmdDef()
-        : PageCmdDef(info(), &WebBrowser::forward, [](const WebBrowser& browser) {
-              return !isOffline() && WebShell::isWebShellActive() && browser.canGoForward();
-          }) {}
-    static Info* info() {
-        static Info info{L"GoForwardCommand", localizedString("GoForwardCommand", "Forward"),
-                         Resources::GoForward()};
-        return &info;
-    }
-};
-
-class RefreshCmdDef : public PageCmdDef {
-public:
-    RefreshCmdDef() : PageCmdDef(info(), &WebBrowser::reload, [](const WebBrowser&) { return true; }) {}
-    static Info* info() {
-        static Info info{L"RefreshCommand", localizedString("RefreshCommand", "Refresh"),
-                         Resources::Refresh()};
-        return &info;
-    }
-};
 
 /// Kept for scripts and toolbars that name it: the home tab has a command of its own.
-class HomeCmdDef : public CommandDefinition {
-public:
-    HomeCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-    }
-    static Info* info() {
-        static Info info{L"HomeCommand", localizedString("HomeCommand", "Home"), Resources::GoHome()};
-        return &info;
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext*) const override { return !isOffline(); }
-    bool onIsVisible(const CommandContext*) const override { return false; }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return nullptr; }
+struct HomeCmdDef : SimpleCommand {
+    HomeCmdDef()
+        : SimpleCommand({.id = "HomeCommand",
+                         .name = localizedString("HomeCommand", "Home"),
+                         .icon = Resources::GoHome(),
+                         .visible = [] { return false; },
+                         .applies = [] { return !isOffline(); }}) {}
 };
-
-// ---- the pages in tabs
-
-namespace {
-
-class CurrentlyOpenPagesCmd : public Command {
-public:
-    CurrentlyOpenPagesCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
-    void onExecute(Ks::Status&) override {
-        const auto number = [this](const Ks::UniqueString* name) {
-            return Ks::toQString(commandContext().argumentAsString(name)).toULongLong();
-        };
-        const auto tab = number(CurrentlyOpenPagesCmdDef::tabIdentifierArgumentName());
-        // Only ever compared: the number comes as text from elsewhere.
-        const auto browser = number(CurrentlyOpenPagesCmdDef::multiTabBrowserArgumentName());
-        const auto& living = WebBrowser::all();
-        const auto found = std::find_if(living.begin(), living.end(), [&](const WebBrowser* each) {
-            return reinterpret_cast<std::uintptr_t>(dynamic_cast<const MultiTabBrowser*>(each)) == browser;
-        });
-        if (!tab || !browser || found == living.end())
-            return;
-        if (WebShell* shell = WebShell::activeWebShell()) {
-            shell->shellManager()->activeShell(shell);
-            dynamic_cast<MultiTabBrowser*>(*found)->activateTab(tab);
-        }
-        CommandDefinitionMgr::get()->invalidateOld("CurrentlyOpenPages");
-    }
-};
-
-}  // namespace
-
-CurrentlyOpenPagesCmdDef::CurrentlyOpenPagesCmdDef(Info* own) : CommandDefinition(own ? own : info(), true) {
-    joinCommandGroup(CommandGroup::DocumentGroup);
-    joinCommandGroup(CommandGroup::BaseGroup);
-    readonly(true);
-}
-
-Info* CurrentlyOpenPagesCmdDef::info() {
-    static Info info{L"CurrentlyOpenPagesCommand",
-                     localizedString("CurrentlyOpenPagesCommand", "My Active Pages"), Resources::Open()};
-    return &info;
-}
-
-bool CurrentlyOpenPagesCmdDef::onIsVisible(const CommandContext*) const {
-    return LayoutUtil::displayQAT();
-}
-
-std::unique_ptr<CommandBase> CurrentlyOpenPagesCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<CurrentlyOpenPagesCmd>(this, context);
-}
-
-KU_ADDIN_MEMBER(GoBackwardCmdDef);
-KU_ADDIN_MEMBER(GoForwardCmdDef);
-KU_ADDIN_MEMBER(RefreshCmdDef);
 KU_ADDIN_MEMBER(HomeCmdDef);
+
+/// Shows one of the pages that are open in tabs.
+struct CurrentlyOpenPagesCmdDef : SimpleCommand {
+    CurrentlyOpenPagesCmdDef()
+        : SimpleCommand({.id = "CurrentlyOpenPagesCommand",
+                         .name = localizedString("CurrentlyOpenPagesCommand", "My Active Pages"),
+                         .icon = Resources::Open(),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .visible = LayoutUtil::displayQAT,
+                         .run = showPage}) {}
+};
 KU_ADDIN_MEMBER(CurrentlyOpenPagesCmdDef);
 
 }  // namespace Ku::Commands

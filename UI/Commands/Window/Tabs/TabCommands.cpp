@@ -1,24 +1,21 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
 namespace {
 
-bool hasTabs(const CommandContext&) {
+bool hasTabs() {
     const ApplicationBar* const bar = ApplicationBar::get(-1);
     return bar && bar->count(false) >= 1;
 }
 
-bool windowIsShown(const CommandContext&) {
+bool windowIsShown() {
     const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow();
     return window && !window->minimized();
 }
@@ -30,7 +27,7 @@ void closeAllTabs(const CommandContext&, Ks::Status& status) {
     status = manager->executeCommand(L"CloseAllDocumentsCommand", context);
 }
 
-void closeTab(const CommandContext&, Ks::Status&) {
+void closeTab() {
     if (ApplicationBar* const bar = ApplicationBar::get(-1))
         bar->requestTabClose(bar->currentIndex());
 }
@@ -43,63 +40,53 @@ void cycleTabs(int step) {
         bar->requestTabActivate((bar->currentIndex() + step + count) % count);
 }
 
-struct TabCommand {
-    const char* className;
-    Info info;
-    bool forDocuments;
-    FunctionCommandDefinition::Condition condition;
-    FunctionCommandDefinition::Action action;
-    KuCommandsTextCommand text;
-};
-
-Ks::IString name(const char* id, const char* english) {
-    return localizedString(id, english);
-}
-
-TabCommand commands[] = {
-    {"CloseAllDocumentTabsCmdDef",
-     {L"CloseAllDocumentTabsCommand", name("CloseAllDocumentTabsCommand", "Close All"),
-      Resources::CloseAll()},
-     true,
-     hasTabs,
-     closeAllTabs,
-     {"CloseAllDocumentTabsCmd", "Close all the tabs, but except the Loquo tab.",
-      L"CloseAllDocumentTabsCommand"}},
-    {"CloseDocumentTabCmdDef",
-     {L"CloseDocumentTabCommand", name("CloseDocumentTabCommand", "Close"),
-      ClientCommands::Resources::Close()},
-     true,
-     nullptr,
-     closeTab,
-     {"CloseDocumentTabCmd", "Close the active document tab, but except the Loqu tab.",
-      L"CloseDocumentTabCommand"}},
-    {"CycleTabsForwardCmdDef",
-     {L"CycleTabsForwardCommand", name("CycleTabsForwardCommand", "Show Next Tab"), "ctrl+tab"},
-     false,
-     windowIsShown,
-     [](const CommandContext&, Ks::Status&) { cycleTabs(1); },
-     {"CycleTabsForwardCmd", "Cycle Tabs Forward.", L"CycleTabsForwardCommand", "%s%s"}},
-    {"CycleTabsBackwardCmdDef",
-     {L"CycleTabsBackwardCommand", name("CycleTabsBackwardCommand", "Show Previous Tab"), "ctrl+shift+tab"},
-     false,
-     windowIsShown,
-     [](const CommandContext&, Ks::Status&) { cycleTabs(-1); },
-     {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", L"CycleTabsBackwardCommand", "%s%s"}},
-};
-
-const std::vector<AddInMember> members = [] {
-    std::vector<AddInMember> members;
-    for (TabCommand& command : commands) {
-        members.emplace_back(command.className, [&command] {
-            auto definition =
-                std::make_shared<FunctionCommandDefinition>(&command.info, command.condition, command.action);
-            if (command.forDocuments)
-                definition->joinCommandGroup(CommandGroup::DocumentGroup);
-            return definition;
-        });
-    }
-    return members;
-}();
-
 }  // namespace
+
+struct CloseAllDocumentTabsCmdDef : SimpleCommand {
+    CloseAllDocumentTabsCmdDef()
+        : SimpleCommand(
+              {.id = "CloseAllDocumentTabsCommand",
+               .name = localizedString("CloseAllDocumentTabsCommand", "Close All"),
+               .icon = Resources::CloseAll(),
+               .textCommand = {"CloseAllDocumentTabsCmd", "Close all the tabs, but except the Loquo tab."},
+               .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+               .applies = hasTabs,
+               .run = closeAllTabs}) {}
+};
+KU_ADDIN_MEMBER(CloseAllDocumentTabsCmdDef);
+
+struct CloseDocumentTabCmdDef : SimpleCommand {
+    CloseDocumentTabCmdDef()
+        : SimpleCommand({.id = "CloseDocumentTabCommand",
+                         .name = localizedString("CloseDocumentTabCommand", "Close"),
+                         .icon = ClientCommands::Resources::Close(),
+                         .textCommand = {"CloseDocumentTabCmd",
+                                         "Close the active document tab, but except the Loqu tab."},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .run = closeTab}) {}
+};
+KU_ADDIN_MEMBER(CloseDocumentTabCmdDef);
+
+struct CycleTabsForwardCmdDef : SimpleCommand {
+    CycleTabsForwardCmdDef()
+        : SimpleCommand({.id = "CycleTabsForwardCommand",
+                         .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
+                         .shortcut = "ctrl+tab",
+                         .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
+                         .applies = windowIsShown,
+                         .run = [] { cycleTabs(1); }}) {}
+};
+KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
+
+struct CycleTabsBackwardCmdDef : SimpleCommand {
+    CycleTabsBackwardCmdDef()
+        : SimpleCommand({.id = "CycleTabsBackwardCommand",
+                         .name = localizedString("CycleTabsBackwardCommand", "Show Previous Tab"),
+                         .shortcut = "ctrl+shift+tab",
+                         .textCommand = {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", "%s%s"},
+                         .applies = windowIsShown,
+                         .run = [] { cycleTabs(-1); }}) {}
+};
+KU_ADDIN_MEMBER(CycleTabsBackwardCmdDef);
+
 }  // namespace Ku::Commands

@@ -1,19 +1,14 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Accounts.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/Cloud/Teams/TeamPicker.h"
 
 namespace {
 
-class TeamPage : public testing::Test {
+class TeamPage : public testing::Test, protected Tests::SignedIn {
 protected:
-    void SetUp() override {
-        auto* service = Ks::LocalService::get();
-        service->signIn(service->localUserId());
-    }
-    void TearDown() override { Ks::LocalService::get()->signOut(); }
-
     /// Runs a script in the page as soon as it shows its contents, until it has gone on.
     static std::string choose(const char* script) {
         Ku::TeamPicker picker;

@@ -6,18 +6,16 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 
 namespace {
 
-class Export : public Tests::OpenWindow {
+class Export : public Tests::OpenWindow, protected Tests::SignedIn {
 protected:
     void SetUp() override {
-        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
-        Ks::BaseAuth::globalInstance()->login(false);
-        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
         Ku::FileDialogUI::get()->lastDirectory(folder.wstring());
         const Ks::Asset* asset = newDesign(L"Plate")->activeAsset();
         auto* root = Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter())->rootComponent();
@@ -33,7 +31,6 @@ protected:
             Ku::DialogScript::get()->add(widget, value);
     }
 
-    Ks::LocalService& service = *Ks::LocalService::get();
     const std::filesystem::path folder = Tests::newFolder();
 };
 

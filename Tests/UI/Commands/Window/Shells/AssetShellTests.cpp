@@ -14,8 +14,7 @@ protected:
     Ku::Area* area(const char* name) const {
         return shell()->arrangement()->layout()->childByName(Ks::UniqueString::find(name, true));
     }
-    const std::filesystem::path lastLayout =
-        Ks::PathInfo::optionsDirectory(true) / "KULastDisplayedLayout.xml";
+    const std::filesystem::path lastLayout = Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 };
 
 TEST_F(AssetShells, divide_the_window_into_canvases) {

@@ -1,0 +1,330 @@
+// A list of any length, as a table, a grid of cards or plain rows. Only what is on screen exists as elements.
+
+import { make, newId, put } from "./dom.js";
+import { glyphOf, icon } from "./icons.js";
+import { words } from "./texts.js";
+
+/** In pixels. Lines have one height, so that the place of each is known without drawing it. */
+const layouts = {
+    table: { height: 40, head: 32 },
+    rows: { height: 56, head: 0 },
+    grid: { height: 200, head: 0, leastWidth: 184 },
+};
+const spareLines = 3;
+
+/** A frame with an icon that gives way to the picture, once there is one. `source` is an address or a promise. */
+export function framed(glyph, source) {
+    const frame = make("span", { className: `picture ${glyph}` }, icon(glyph));
+    const show = (src) => {
+        if (src) put(frame, make("img", { src, alt: "", draggable: false, onerror: () => put(frame, icon(glyph)) }));
+    };
+    source instanceof Promise ? source.then(show) : show(source);
+    return frame;
+}
+
+/**
+ * Items have an `id` and a `name`. All options but the label may be left out:
+ * - `label`: what screen readers call the list;
+ * - `columns`: those of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
+ * - `glyph(item)`, `picture(item)`, `caption(item)`, `badges(item)`, `busy(item)`: what is shown of an item;
+ * - `onOpen(item)`, `onMenu(items, anchor)`, `onSelect(items)`, `onSort(columnId)`, `onDragStart(item, event)`.
+ */
+export class Collection {
+    #options;
+    #items = [];
+    #view = "table";
+    #columns;
+    #order = {};
+    #selected = new Set();
+    /** Indexes: the item that has the keyboard, and where a selection with Shift begins. */
+    #active = -1;
+    #anchor = -1;
+    #across = 1;
+    #drawn = new Map();
+    #typed = { text: "", time: 0 };
+    #id = newId();
+    #head = make("div", { className: "head", role: "row", "aria-rowindex": 1 });
+    #body = make("div", { className: "body" });
+
+    constructor(options) {
+        this.#options = { glyph: glyphOf, ...options };
+        this.#columns = options.columns ?? [];
+        this.element = make(
+            "div",
+            {
+                className: "collection",
+                tabIndex: 0,
+                "aria-label": options.label,
+                "aria-multiselectable": true,
+                onscroll: () => this.#draw(),
+                onkeydown: (event) => this.#onKey(event),
+                onclick: (event) => this.#onClick(event),
+                ondblclick: (event) => this.#onDoubleClick(event),
+                oncontextmenu: (event) => this.#onContextMenu(event),
+                ondragstart: (event) => options.onDragStart?.(this.#items[this.#indexAt(event)], event),
+                onfocus: () => this.#active < 0 && this.#items.length && this.#activate(0),
+            },
+            this.#head,
+            this.#body,
+        );
+        new ResizeObserver(() => this.#layOut()).observe(this.element);
+        this.view = options.view ?? "table";
+    }
+
+    get view() {
+        return this.#view;
+    }
+    set view(view) {
+        this.#view = this.element.dataset.view = view in layouts ? view : "table";
+        const isTable = this.#view === "table";
+        this.element.setAttribute("role", isTable ? "grid" : "listbox");
+        this.#body.setAttribute("role", isTable ? "rowgroup" : "none");
+        this.#head.hidden = !isTable;
+        this.#drawHead();
+        this.redraw();
+    }
+
+    /** Replaces the table's columns. `order` marks the one that the items are sorted by: `{ id, descending }`. */
+    setColumns(columns, order = {}) {
+        this.#columns = columns;
+        this.#order = order;
+        this.#drawHead();
+        this.redraw();
+    }
+
+    get items() {
+        return this.#items;
+    }
+    get selection() {
+        return this.#selected.size ? this.#items.filter(({ id }) => this.#selected.has(id)) : [];
+    }
+
+    /** Shows other items. Those that stay keep their selection, and the keyboard stays near where it was. */
+    show(items) {
+        const hadSelection = this.#selected.size > 0;
+        const activeId = this.#items[this.#active]?.id;
+        this.#items = items;
+        this.#selected = new Set(this.selection.map(({ id }) => id));
+        const found = activeId === undefined ? -1 : items.findIndex(({ id }) => id === activeId);
+        this.#active = this.#anchor = found >= 0 ? found : Math.min(this.#active, items.length - 1);
+        this.redraw();
+        if (hadSelection) this.#options.onSelect?.(this.selection);
+    }
+
+    /** Selects one item and scrolls to it. Returns whether it is there. */
+    select(id) {
+        const index = this.#items.findIndex((item) => item.id === id);
+        if (index >= 0) this.#choose(index, {});
+        return index >= 0;
+    }
+
+    focus() {
+        this.element.focus();
+    }
+
+    /** Draws the visible items again, after something about them changed. */
+    redraw() {
+        this.#drawn.clear();
+        this.#body.replaceChildren();
+        this.#layOut();
+    }
+
+    // ---- drawing
+
+    #layOut() {
+        const { height, leastWidth } = layouts[this.#view];
+        const across = leastWidth ? Math.max(1, Math.floor(this.#body.clientWidth / leastWidth)) : 1;
+        if (across !== this.#across) {
+            this.#across = across;
+            return this.redraw();
+        }
+        this.#body.style.height = `${Math.ceil(this.#items.length / across) * height}px`;
+        if (this.#view === "table") this.element.setAttribute("aria-rowcount", this.#items.length + 1);
+        else this.element.removeAttribute("aria-rowcount");
+        this.#draw();
+    }
+
+    #drawHead() {
+        const hadFocus = this.#head.contains(document.activeElement) && document.activeElement.dataset.column;
+        const width = ({ width = 160, icon }) => (icon ? `${width}px` : `minmax(0, ${width}fr)`);
+        this.element.style.setProperty("--columns", `${this.#columns.map(width).join(" ")} 32px`);
+        put(this.#head, this.#columns.map((column) => this.#heading(column)));
+        if (hadFocus) this.#head.querySelector(`[data-column="${CSS.escape(hadFocus)}"]`)?.focus();
+    }
+
+    #heading({ id, title, tooltip, icon: name, sortable }) {
+        const isSorted = id === this.#order.id;
+        const order = isSorted ? (this.#order.descending ? "descending" : "ascending") : undefined;
+        const text = name ? icon(name, tooltip ?? title) : make("span", {}, title);
+        const sorter = () =>
+            make(
+                "button",
+                { className: "plain", "data-column": id, onclick: () => this.#options.onSort(id) },
+                text,
+                isSorted && icon(this.#order.descending ? "down" : "up"),
+            );
+        return make("div", { role: "columnheader", title: tooltip, "aria-sort": order }, sortable ? sorter() : text);
+    }
+
+    #draw() {
+        const { height } = layouts[this.#view];
+        const { scrollTop, clientHeight } = this.element;
+        const first = Math.max(0, Math.floor(scrollTop / height) - spareLines) * this.#across;
+        const lines = Math.ceil((scrollTop + clientHeight) / height) + spareLines;
+        const end = Math.min(this.#items.length, lines * this.#across);
+        // The active item stays: screen readers follow it.
+        for (const [index, node] of this.#drawn) {
+            if ((index >= first && index < end) || index === this.#active) continue;
+            node.remove();
+            this.#drawn.delete(index);
+        }
+        for (let index = first; index < end; ++index) this.#add(index);
+        if (this.#active >= 0) this.#add(this.#active);
+        this.#mark();
+    }
+
+    /** Elements stand in the order of the items, in which screen readers read them. */
+    #add(index) {
+        if (this.#drawn.has(index)) return;
+        const node = this.#node(this.#items[index], index);
+        const next = Math.min(...[...this.#drawn.keys()].filter((other) => other > index));
+        this.#body.insertBefore(node, this.#drawn.get(next) ?? null);
+        this.#drawn.set(index, node);
+    }
+
+    #node(item, index) {
+        const { glyph, picture, caption, badges, busy, onMenu, onDragStart } = this.#options;
+        const frame = framed(glyph(item), picture?.(item));
+        const name = make("span", { className: "name", title: item.name }, item.name);
+        const marks = make("span", { className: "badges" }, badges?.(item));
+        // For the mouse only: the keyboard has the menu key and Shift+F10.
+        const more =
+            onMenu && make("span", { className: "more", title: words.moreActions, "aria-hidden": true }, icon("more"));
+        const cell = (column, place) =>
+            make("div", { role: "gridcell" }, place ? make("span", {}, column.cell(item)) : [frame, name, marks]);
+        const node =
+            this.#view === "table"
+                ? make("div", { role: "row", "aria-rowindex": index + 2 }, this.#columns.map(cell), more)
+                : make(
+                      "div",
+                      { role: "option", "aria-posinset": index + 1, "aria-setsize": this.#items.length },
+                      frame,
+                      name,
+                      make("span", { className: "caption" }, caption?.(item)),
+                      marks,
+                      more,
+                  );
+        Object.assign(node, { className: "item", id: `${this.#id}-${index}`, draggable: Boolean(onDragStart) });
+        node.dataset.index = index;
+        if (busy?.(item)) node.setAttribute("aria-busy", true);
+        node.style.top = `${Math.floor(index / this.#across) * layouts[this.#view].height}px`;
+        node.style.left = `${((index % this.#across) * 100) / this.#across}%`;
+        node.style.setProperty("--share", `${100 / this.#across}%`);
+        return node;
+    }
+
+    #mark() {
+        for (const [index, node] of this.#drawn) {
+            node.setAttribute("aria-selected", this.#selected.has(this.#items[index].id));
+            node.classList.toggle("active", index === this.#active);
+        }
+        if (this.#active >= 0) this.element.setAttribute("aria-activedescendant", `${this.#id}-${this.#active}`);
+        else this.element.removeAttribute("aria-activedescendant");
+    }
+
+    // ---- selecting
+
+    #activate(index) {
+        this.#active = index;
+        this.#draw();
+    }
+
+    #reveal(index) {
+        const { height, head } = layouts[this.#view];
+        const top = Math.floor(index / this.#across) * height;
+        const least = top + height + head - this.element.clientHeight;
+        this.element.scrollTop = Math.min(top, Math.max(this.element.scrollTop, least));
+        this.#activate(index);
+    }
+
+    #setSelection(items) {
+        this.#selected = new Set(items.map(({ id }) => id));
+        this.#mark();
+        this.#options.onSelect?.(this.selection);
+    }
+
+    /** Shift selects a range, Ctrl adds or removes one item. */
+    #choose(index, { shiftKey, ctrlKey }) {
+        const item = this.#items[index];
+        if (!shiftKey || this.#anchor < 0) this.#anchor = index;
+        this.#reveal(index);
+        if (shiftKey)
+            this.#setSelection(this.#items.slice(Math.min(index, this.#anchor), Math.max(index, this.#anchor) + 1));
+        else if (!ctrlKey) this.#setSelection([item]);
+        else if (this.#selected.has(item.id)) this.#setSelection(this.selection.filter((other) => other !== item));
+        else this.#setSelection([...this.selection, item]);
+    }
+
+    #openMenu(index, anchor) {
+        if (index < 0 || !this.#options.onMenu) return;
+        if (!this.#selected.has(this.#items[index].id)) this.#choose(index, {});
+        this.#reveal(index);
+        this.#options.onMenu(this.selection, anchor ?? this.#drawn.get(index).querySelector(".more"));
+    }
+
+    // ---- mouse and keyboard
+
+    #indexAt({ target }) {
+        return Number(target.closest?.(".item")?.dataset.index ?? -1);
+    }
+
+    #onClick(event) {
+        const index = this.#indexAt(event);
+        if (event.target.closest(".more")) this.#openMenu(index);
+        else if (index >= 0) this.#choose(index, event);
+        else if (event.target === this.element || event.target === this.#body) this.#setSelection([]);
+    }
+
+    #onDoubleClick(event) {
+        const item = this.#items[this.#indexAt(event)];
+        if (item && !event.target.closest(".more")) this.#options.onOpen?.(item);
+    }
+
+    #onContextMenu(event) {
+        event.preventDefault();
+        this.#openMenu(this.#indexAt(event), event);
+    }
+
+    #onKey(event) {
+        if (event.target !== this.element || event.altKey || !this.#items.length) return;
+        const { key, ctrlKey, shiftKey } = event;
+        const at = Math.max(0, this.#active);
+        const target = this.#targetOf(event);
+        if (target !== undefined) ctrlKey ? this.#reveal(target) : this.#choose(target, event);
+        else if (key === "Enter") this.#options.onOpen?.(this.#items[at]);
+        else if (key === " ") this.#choose(at, event);
+        else if (key === "a" && ctrlKey) this.#setSelection(this.#items);
+        else if (key === "ContextMenu" || (key === "F10" && shiftKey)) this.#openMenu(at);
+        else if (key === "Escape" && this.#selected.size) this.#setSelection([]);
+        else if (key.length === 1 && !ctrlKey) this.#findByName(key, event.timeStamp);
+        else return;
+        event.preventDefault();
+        event.stopPropagation();
+    }
+
+    /** Where a key moves to; undefined for other keys. */
+    #targetOf({ key }) {
+        const line = this.#across;
+        const page = Math.max(1, Math.floor(this.element.clientHeight / layouts[this.#view].height) - 1) * line;
+        const steps = { ArrowDown: line, ArrowUp: -line, PageDown: page, PageUp: -page, Home: -Infinity, End: Infinity };
+        if (this.#view === "grid") Object.assign(steps, { ArrowRight: 1, ArrowLeft: -1 });
+        if (key in steps) return Math.max(0, Math.min(this.#active + steps[key], this.#items.length - 1));
+    }
+
+    #findByName(letter, time) {
+        const text = (time - this.#typed.time < 800 ? this.#typed.text : "") + letter.toLowerCase();
+        this.#typed = { text, time };
+        const index = this.#items.findIndex(({ name }) => name.toLowerCase().startsWith(text));
+        if (index >= 0) this.#choose(index, {});
+    }
+}

@@ -1,0 +1,55 @@
+import { make, newId } from "./dom.js";
+import { words } from "./texts.js";
+
+/**
+ * Shows a modal dialog and promises whether it was confirmed. `work` runs on confirmation; while it throws, the
+ * dialog stays and says why. Without `confirm`, the text of the main button, it can only be closed.
+ */
+export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, work }) {
+    const heading = make("h1", { id: newId() }, title);
+    const refusal = make("p", { className: "error", role: "alert" });
+    const main = confirm && make("button", { className: "main" }, confirm);
+    const leave = make("button", { type: "button", onclick: () => dialog.close() }, cancel);
+    let isWorking = false;
+    const onsubmit = async (event) => {
+        event.preventDefault();
+        if (isWorking || !main) return;
+        main.setAttribute("aria-busy", (isWorking = true));
+        refusal.textContent = "";
+        try {
+            await work?.();
+            dialog.close("confirmed");
+        } catch (error) {
+            refusal.textContent = error.message;
+        }
+        main.setAttribute("aria-busy", (isWorking = false));
+    };
+    const dialog = make(
+        "dialog",
+        { className: "dialog", "aria-labelledby": heading.id, onkeydown: (event) => event.stopPropagation() },
+        make("form", { onsubmit }, heading, content, refusal, make("div", { className: "bar" }, leave, main)),
+    );
+    document.body.append(dialog);
+    dialog.showModal();
+    (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
+    return new Promise((resolve) => {
+        dialog.onclose = () => {
+            dialog.remove();
+            resolve(dialog.returnValue === "confirmed");
+        };
+    });
+}
+
+/** A control with its label above it. */
+export const field = (label, control) => make("label", { className: "field" }, make("span", {}, label), control);
+
+/** Asks for a name and hands it to `work`. */
+export function askName({ title, label = title, name = "", confirm, work }) {
+    const input = make("input", { value: name, required: true, maxLength: 200, spellcheck: false });
+    const answer = showDialog({ title, content: field(label, input), confirm, work: () => work(input.value.trim()) });
+    input.select();
+    return answer;
+}
+
+/** Asks a question: `{ title, text, confirm, cancel }`. */
+export const confirm = ({ text, ...rest }) => showDialog({ content: make("p", {}, text), ...rest });

@@ -1,0 +1,99 @@
+import { make } from "./dom.js";
+import { icon } from "./icons.js";
+
+let closeOpenMenu = () => {};
+
+function entryButton({ title, disabled, tooltip, checked, multiple, external }, choose) {
+    const role = checked === undefined ? "menuitem" : multiple ? "menuitemcheckbox" : "menuitemradio";
+    return make(
+        "button",
+        {
+            className: "plain",
+            role,
+            tabIndex: -1,
+            title: tooltip,
+            // Not `disabled`: the keyboard still reaches the entry, and the tooltip says why it can't be used.
+            "aria-disabled": disabled ? true : undefined,
+            "aria-checked": checked,
+            onclick: () => disabled || choose(),
+            onpointermove: ({ currentTarget }) => currentTarget.focus({ preventScroll: true }),
+        },
+        checked !== undefined && icon("check"),
+        make("span", { className: "grow" }, title),
+        external && icon("external"),
+    );
+}
+
+/** Below an element or at the pointer, and always inside the page. */
+function place(menu, anchor) {
+    const { clientX: x, clientY: y } = anchor;
+    const box = anchor.getBoundingClientRect?.() ?? { left: x, right: x, top: y, bottom: y };
+    const { offsetWidth: width, offsetHeight: height } = menu;
+    const left = box.left + width < innerWidth ? box.left : box.right - width;
+    const top = box.bottom + height < innerHeight ? box.bottom + 2 : box.top - height - 2;
+    menu.style.left = `${Math.max(4, left)}px`;
+    menu.style.top = `${Math.max(4, top)}px`;
+}
+
+function moveFocus(buttons, { key }) {
+    const at = buttons.indexOf(document.activeElement);
+    const index = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[key];
+    if (index !== undefined) return buttons.at(index % buttons.length)?.focus();
+    const following = [...buttons.slice(at + 1), ...buttons];
+    following.find(({ textContent }) => textContent[0]?.toLowerCase() === key.toLowerCase())?.focus();
+}
+
+/**
+ * Opens a menu at an element or a mouse event. `groups` are lists of entries, with a line between them; empty ones
+ * are left out. An entry is `{ title, run, disabled, tooltip, checked, multiple, external }`, or a text as heading.
+ */
+export function showMenu(anchor, groups) {
+    closeOpenMenu();
+    const opener = document.activeElement;
+    const expandable = anchor.hasAttribute?.("aria-haspopup") ? anchor : null;
+    const listeners = new AbortController();
+    const close = () => {
+        if (listeners.signal.aborted) return;
+        listeners.abort();
+        if (menu.contains(document.activeElement)) opener?.focus({ preventScroll: true });
+        menu.remove();
+        expandable?.setAttribute("aria-expanded", false);
+    };
+    const draw = (entry) =>
+        typeof entry === "string"
+            ? make("div", { className: "caption" }, entry)
+            : entryButton(entry, () => {
+                  close();
+                  entry.run();
+              });
+    const group = (entries) =>
+        make("div", { role: "group", "aria-label": entries.find((entry) => typeof entry === "string") }, entries.map(draw));
+    const filled = groups.map((entries) => entries.filter(Boolean)).filter((entries) => entries.length);
+    const menu = make("div", { className: "menu", role: "menu", tabIndex: -1 }, filled.map(group));
+    const buttons = [...menu.querySelectorAll("button")];
+
+    menu.oncontextmenu = (event) => event.preventDefault();
+    menu.onkeydown = (event) => {
+        event.stopPropagation();
+        if (event.key === "Enter" || event.key === " ") return;
+        event.preventDefault();
+        event.key === "Escape" || event.key === "Tab" ? close() : moveFocus(buttons, event);
+    };
+    const { signal } = listeners;
+    for (const name of ["pointerdown", "wheel"])
+        document.addEventListener(name, ({ target }) => menu.contains(target) || close(), { signal, capture: true });
+    for (const name of ["blur", "resize"]) addEventListener(name, close, { signal });
+
+    // Nothing outside a modal dialog can be clicked.
+    (document.querySelector("dialog[open]") ?? document.body).append(menu);
+    place(menu, anchor);
+    expandable?.setAttribute("aria-expanded", true);
+    (buttons.find((button) => !button.hasAttribute("aria-disabled")) ?? buttons[0] ?? menu).focus();
+    closeOpenMenu = close;
+}
+
+/** A button that opens the menu which `groups()` returns at that moment. */
+export function menuButton(properties, groups, ...children) {
+    const onclick = ({ currentTarget }) => showMenu(currentTarget, groups());
+    return make("button", { type: "button", "aria-haspopup": "menu", onclick, ...properties }, ...children);
+}

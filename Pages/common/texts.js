@@ -1,0 +1,64 @@
+// Texts for people: placeholders, times and sizes.
+
+const language = new URLSearchParams(location.search).get("locale")?.replace("_", "-") || undefined;
+const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
+const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" });
+const date = new Intl.DateTimeFormat(language, { dateStyle: "medium" });
+const dateAndTime = new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" });
+const number = new Intl.NumberFormat(language, { maximumFractionDigits: 1 });
+
+/** Orders names as people expect: "Part 2" before "Part 10", whatever the case. */
+export const compareNames = new Intl.Collator(language, { numeric: true, sensitivity: "base" }).compare;
+
+function filler(values) {
+    let next = 0;
+    return (text) => text.replace(/%(\d+)%|%[sd]/g, (_, place) => values[place ? place - 1 : next++] ?? "");
+}
+
+/** Fills the placeholders "%1%", "%s" and "%d". */
+export const format = (text, ...values) => filler(values)(text);
+
+/** The same for a text with markup. Only <b>, <i> and <br> count, and values never become markup. */
+export function rich(text, ...values) {
+    const fill = filler(values);
+    const whole = document.createDocumentFragment();
+    let place = whole;
+    for (const piece of text.split(/(<\/?[a-z][^>]*>)/i)) {
+        const [, closes, tag] = piece.toLowerCase().match(/^<(\/?)([a-z]+)/) ?? [];
+        if (!tag) place.append(fill(piece));
+        else if (tag === "br") place.append(document.createElement(tag));
+        else if (tag !== "b" && tag !== "i") continue;
+        else place = closes ? (place.parentNode ?? whole) : place.appendChild(document.createElement(tag));
+    }
+    return whole;
+}
+
+/** "14:05" today, "3 Mar" this year, else the whole date. */
+export function when(milliseconds) {
+    if (!milliseconds) return "";
+    const then = new Date(milliseconds);
+    const now = new Date();
+    if (then.toDateString() === now.toDateString()) return clock.format(then);
+    return (then.getFullYear() === now.getFullYear() ? day : date).format(then);
+}
+
+export const exactly = (milliseconds) => (milliseconds ? dateAndTime.format(milliseconds) : "");
+
+/** "820 B", "1.4 MB". */
+export function bytes(count) {
+    if (typeof count !== "number") return "";
+    const units = ["B", "kB", "MB", "GB", "TB"];
+    const step = Math.min(Math.floor(Math.log10(Math.max(count, 1)) / 3), units.length - 1);
+    return `${number.format(count / 1000 ** step)} ${units[step]}`;
+}
+
+/** What the shared parts say by themselves. A page puts its translations here. */
+export const words = {
+    cancel: "Cancel",
+    close: "Close",
+    failed: "Something went wrong.",
+    loading: "Loading...",
+    moreActions: "More actions",
+    slow: "This takes longer than usual.",
+    tryAgain: "Try again",
+};

@@ -1,0 +1,100 @@
+// Keeps the database and the stored contents together. A database may be missing, older than the contents or
+// somebody else's, so contents are deleted only when it carries their seal and is intact.
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Service/LocalServiceData.h"
+
+#include <boost/format.hpp>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("LocalService", key, english);
+}
+
+IString howToRestore(const fs::path& folder) {
+    const IString advice = text("RestoreDatabase",
+                                "To get your designs back, close the application, delete service.db-wal and "
+                                "service.db-shm if they are there, and put a backup of service.db into %1%.");
+    return (boost::wformat(advice) % ToIString(folder)).str();
+}
+
+}  // namespace
+
+Status LocalService::Data::damagedDatabase() const {
+    return StatusCode::makeError(
+        text("DatabaseDamaged", "The list of your projects and designs is damaged. Your files are untouched.") +
+            L" " + howToRestore(folder) + L" " +
+            text("StartWithoutDatabase",
+                 "Without a backup, move service.db elsewhere: the next start puts your files where you can "
+                 "open them."),
+        "DATABASE");
+}
+
+void LocalService::Data::putAside(const std::vector<fs::path>& files, const IString& reason) {
+    for (const fs::path& each : files)
+        contents->putAside(each);
+    const IString where =
+        text("FilesPutAside", "No file was deleted: %1% were moved to %2%, where you can open them.");
+    warnings.addWarning(reason + L" " +
+                            (boost::wformat(where) % files.size() % ToIString(contents->asideFolder())).str() +
+                            L" " + howToRestore(folder),
+                        "PUT_ASIDE");
+}
+
+void LocalService::Data::startOver() {
+    const auto stored = contents->others({});
+    // A first start that was cut off has left nothing but samples.
+    if (contents->seal().empty() && fs::exists(folder / "first.db")) {
+        for (const fs::path& each : stored)
+            contents->putAside(each);
+    } else if (!stored.empty()) {
+        putAside(stored, text("DatabaseMissing", "The list of your projects and designs is missing or empty, so "
+                                                 "the application starts with a new one."));
+    }
+    // The log holds the newest changes of the lost database, and would damage another one.
+    if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
+        fs::create_directories(contents->asideFolder());
+        fs::rename(log, contents->asideFolder() / (std::to_string(Store::now()) + ".db-wal"));
+    }
+    fs::remove(folder / "service.db-shm");
+}
+
+void LocalService::Data::tidyContents() {
+    const auto names = writer->values<HString>(
+        "SELECT content FROM versions UNION SELECT thumbnail FROM versions WHERE thumbnail <> ''");
+    const std::set<HString> used(names.begin(), names.end());
+    const bool allThere = contents->gather(used);
+    // The former seal counts too: a crash may come between a commit and its seal.
+    const bool sealed = writer
+                            ->value<int>("SELECT 1 FROM settings WHERE name IN ('seal', 'formerSeal') AND value = ?",
+                                         contents->seal())
+                            .has_value();
+    const auto unused = contents->others(used);
+    if (!unused.empty() && sealed && allThere && writer->value<HString>("PRAGMA integrity_check") == "ok") {
+        for (const fs::path& each : unused)
+            fs::remove(each);
+    } else if (!unused.empty()) {
+        putAside(unused, text("DatabaseBehind", "The list of your projects and designs doesn't know all stored "
+                                                "files: the newest saves may be missing from it."));
+    }
+    if (!sealed)
+        report(contents->seal(renewSeal()));
+}
+
+HString LocalService::Data::renewSeal() {
+    const HString seal = QUuid::createUuid().toString(QUuid::Id128).toStdString();
+    writer->run(
+        "INSERT OR REPLACE INTO settings SELECT 'formerSeal', value FROM settings WHERE name = 'seal' "
+        "UNION ALL SELECT 'seal', ?",
+        seal);
+    return seal;
+}
+
+}  // namespace Ks

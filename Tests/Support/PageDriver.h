@@ -1,0 +1,102 @@
+#pragma once
+
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Web/WebBrowser.h"
+
+#include <QtTest/QTest>
+#include <QtWebEngineWidgets/QWebEngineView>
+
+namespace Tests {
+
+/// Uses a page in a real browser view as a person does. Expressions are JavaScript, in which `all(selector)`
+/// lists the elements that are shown, `texts(selector)` joins their texts with "|", and `find(selector,
+/// text)` is the first one that has the text in it. An exception that the page does not catch fails the test.
+class PageDriver : private Ku::IWebBrowserObserver {
+public:
+    explicit PageDriver(Ku::WebBrowser* browser)
+        : browser_(browser), view_(qobject_cast<QWebEngineView*>(browser->getQWidget())) {
+        browser_->subscribe(this);
+    }
+    ~PageDriver() override {
+        if (browser_)
+            browser_->unsubscribe(this);
+    }
+
+    /// The value as text, or what was thrown.
+    std::string value(const std::string& expression) const {
+        static const std::string helpers = R"(
+            const all = (selector) => [...document.querySelectorAll(selector)].filter((e) => e.getClientRects().length);
+            const texts = (selector) => all(selector).map((e) => e.textContent).join("|");
+            const find = (selector, text = "") => all(selector).find((e) => e.textContent.includes(text));)";
+        const auto result = std::make_shared<std::optional<std::string>>();
+        view_->page()->runJavaScript(
+            QString::fromStdString("(() => {" + helpers + "try { return String(" + expression +
+                                   "); } catch (error) { return String(error); } })()"),
+            [result](const QVariant& answer) { *result = answer.toString().toStdString(); });
+        Ks::waitFor([&] { return result->has_value(); }, patience);
+        return result->value_or("no answer");
+    }
+
+    using Place = std::source_location;
+
+    /// Waits until the expression has this value.
+    bool expect(const std::string& expression, const std::string& wanted = "true",
+                const Place& place = Place::current()) const {
+        for (const QDeadlineTimer deadline(patience);;) {
+            const std::string last = value(expression);
+            if (last == wanted)
+                return true;
+            if (deadline.hasExpired()) {
+                ADD_FAILURE_AT(place.file_name(), int(place.line()))
+                    << expression << "\n  is " << last << "\n  not " << wanted
+                    << "\nThe page shows: " << value("document.body.innerText.replace(/\\s+/g, ' ')");
+                return false;
+            }
+            Ks::waitFor([] { return false; }, 20);
+        }
+    }
+
+    /// Waits until an element shows a text.
+    bool see(const std::string& selector, const std::string& text = {},
+             const Place& place = Place::current()) const {
+        return expect("Boolean(" + element(selector, text) + ")", "true", place);
+    }
+
+    /// Waits for an element and sends it a mouse event: "click", "dblclick" or "contextmenu".
+    void click(const std::string& selector, const std::string& text = {}, const std::string& event = "click",
+               const Place& place = Place::current()) const {
+        expect("((e) => (e.focus(), e.dispatchEvent(new MouseEvent('" + event +
+                   "', {bubbles: true, cancelable: true, clientX: 300, clientY: 100})), true))(" +
+                   element(selector, text) + ")",
+               "true", place);
+    }
+
+    /// Real keys, to whatever has the focus in the page.
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) const {
+        QTest::keyClick(view_->focusProxy(), key, modifiers);
+    }
+    void type(const QString& text) const { QTest::keyClicks(view_->focusProxy(), text); }
+
+    /// A text as a JavaScript literal.
+    static std::string literal(const std::string& text) {
+        Ks::JSONNode list("[]");
+        list.push_back(text);
+        return list[0].stringify();
+    }
+
+private:
+    void browserDeleted() override { browser_ = nullptr; }
+    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString& message,
+                                  int line, const Ks::IString& source) override {
+        if (message.starts_with(L"Uncaught"))
+            ADD_FAILURE() << Ks::ToHString(source) << ":" << line << ": " << Ks::ToHString(message);
+    }
+    static std::string element(const std::string& selector, const std::string& text) {
+        return "find(" + literal(selector) + ", " + literal(text) + ")";
+    }
+    static constexpr int patience = 20000;
+    Ku::WebBrowser* browser_;
+    QPointer<QWebEngineView> view_;
+};
+
+}  // namespace Tests

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Tests/Support/TestSupport.h"
+
+namespace Tests {
+
+/// The local user, signed in and online, with the service as it is on the first start. A base of fixtures:
+///     class Export : public Tests::OpenWindow, protected Tests::SignedIn {…};
+class SignedIn {
+protected:
+    SignedIn() {
+        Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+    }
+    ~SignedIn() { EXPECT_TRUE(service.answers("good").isOk()); }
+
+    /// The one that the user may write to.
+    Ks::Store::Project ownProject() const {
+        const auto projects = service.projects(service.hubs().at(0).id);
+        return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);
+    }
+
+    Ks::LocalService& service = *Ks::LocalService::get();
+};
+
+}  // namespace Tests

@@ -1,0 +1,120 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Support/PageDriver.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+namespace {
+
+/// A page with a list of 10,000 parts, in which tests reach the shared modules as `kit`.
+class PageKit : public ::testing::Test {
+protected:
+    void SetUp() override {
+        const auto folder = Ks::PathInfo::userDataDirectory() / "Pages";
+        std::filesystem::create_directories(folder);
+        std::filesystem::copy(
+            Tests::sourceFolder() / "Pages/common", folder / "common",
+            std::filesystem::copy_options::recursive | std::filesystem::copy_options::skip_existing);
+        Ks::FileUtil::writeFile(folder / "kit.html", R"(<!doctype html><meta charset=utf-8>
+            <link rel=stylesheet href=common/styles.css><div class=place id=place style="height: 432px"></div>
+            <script type=module src=kit.js></script>)");
+        Ks::FileUtil::writeFile(folder / "kit.js", R"(
+            const names = ["collection", "dialog", "dom", "menu", "state", "texts"];
+            window.kit = Object.assign({}, ...await Promise.all(names.map((name) => import(`./common/${name}.js`))));
+            window.done = [];
+            window.parts = Array.from({ length: 10000 }, (_, id) => ({ id, type: "File", name: `Part ${id}` }));
+            const entry = (title, items, disabled) => ({ title, disabled, run: () => done.push(`${title} ${items.length}`) });
+            window.list = new kit.Collection({
+                label: "Parts",
+                columns: [{ id: "name", title: "Name" }],
+                onOpen: ({ name }) => done.push(name),
+                onMenu: (items, anchor) => kit.showMenu(anchor, [[entry("Cut", items, true)], [], [entry("Copy", items)]]),
+            });
+            place.append(list.element);
+            list.show(parts);
+            list.focus();)");
+        browser.setSize({800, 600});
+        browser.setVisible(true);
+        browser.setFocus();
+        browser.load(QUrl::fromLocalFile(QString::fromStdString((folder / "kit.html").string()))
+                         .toString()
+                         .toStdWString());
+        ASSERT_TRUE(page.see(".item", "Part 0"));
+    }
+    Ku::SingleTabBrowser browser{nullptr};
+    Tests::PageDriver page{&browser};
+};
+
+}  // namespace
+
+TEST_F(PageKit, ALongListDrawsWhatIsVisibleAndFollowsTheKeyboard) {
+    const std::string active = "document.getElementById(list.element.getAttribute('aria-activedescendant'))";
+    page.press(Qt::Key_End);
+    page.press(Qt::Key_Up, Qt::ShiftModifier);
+    page.expect("texts('[aria-selected=true]')", "Part 9998|Part 9999");
+    page.expect(active + ".ariaRowIndex + ' of ' + list.element.ariaRowCount", "10000 of 10001");
+    page.expect("all('.item').length < 25 && all('.item').at(-1).getBoundingClientRect().bottom <= 432");
+
+    // The selection stays with its items when others come and go.
+    page.value("list.show(parts.slice(5000, 9999))");
+    page.expect("list.selection.map(({ name }) => name)", "Part 9998");
+
+    page.value("list.view = 'grid'");
+    page.press(Qt::Key_Home);
+    page.press(Qt::Key_Down);
+    page.press(Qt::Key_Right);
+    page.press(Qt::Key_Return);
+    page.expect("done", "Part 5005");
+    page.expect(active + ".getAttribute('role') + (all('.item').length < 40)", "optiontrue");
+
+    // A disabled entry is reached, and does nothing.
+    page.press(Qt::Key_A, Qt::ControlModifier);
+    page.press(Qt::Key_F10, Qt::ShiftModifier);
+    page.expect("document.activeElement.textContent + all('.menu [role=group]').length", "Copy2");
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return, Qt::Key_Down, Qt::Key_Return})
+        page.press(key);
+    page.expect("done", "Part 5005,Copy 4999");
+    page.expect("!find('.menu') && document.activeElement === list.element");
+}
+
+TEST_F(PageKit, NamesNeverBecomeMarkup) {
+    page.value(R"(window.name_ = "<img src=x onerror=done.push(1)>$&%2%")");
+    page.value("list.show([{ id: 1, type: 'File', name: name_ }])");
+    page.value(
+        "document.body.append(kit.make('p', {}, kit.rich('No <b>%1%</b><img src=x> in %2%', name_, 'it')))");
+    page.expect("texts('.name') === name_ && texts('p b') === name_ && texts('p') === `No ${name_} in it`");
+    page.expect("document.images.length", "0");
+}
+
+TEST_F(PageKit, ADialogStaysWhileItsWorkIsRefused) {
+    page.value(R"(kit.askName({ title: "Rename", name: "Old", confirm: "OK", work(name) {
+        if (name === "Taken") throw new Error("This name is taken.");
+        done.push(name);
+    } }).then((answer) => done.push(answer)))");
+    page.type("Taken");
+    page.press(Qt::Key_Return);
+    page.see("dialog [role=alert]", "This name is taken.");
+    page.type(" 2 ");
+    page.press(Qt::Key_Return);
+    page.expect("done", "Taken 2,true");
+
+    page.value(
+        "kit.confirm({ title: 'Delete', text: 'Sure?', confirm: 'Yes' }).then((answer) => done = [answer])");
+    page.press(Qt::Key_Escape);
+    page.expect("done + !find('dialog')", "falsetrue");
+}
+
+TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
+    page.value(R"((kit.patience.slow = 200, window.asked = [], window.ask = (options) => kit.load(place,
+        () => new Promise((resolve, reject) => asked.push({ resolve, reject })), (x) => void done.push(x), options))())");
+    page.click(".state button", "Try again");
+    page.value("(asked[1].reject(new Error('No answer.')), asked[0].resolve('late'))");
+    page.see(".state[role=alert]", "No answer.");
+    page.click(".state button", "Try again");
+    page.value("asked[2].resolve('new')");
+    page.expect("done + !find('.state')", "newtrue");
+
+    // A refresh that fails leaves the list on screen.
+    page.value("(ask({ quiet: true }), asked[3].reject(new Error('Gone away.')))");
+    page.see(".notice", "Gone away.");
+    page.expect("!find('.state')");
+}

@@ -1,0 +1,409 @@
+#include "UI/Commands/HomeTab/Schemas/Schemas.h"
+#include "UI/Commands/HomeTab/Schemas/Wording.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace Ku::Commands::HomeTabSchemas {
+
+namespace {
+
+// ---- conditions, which the page works out for the items at hand
+
+struct Condition {
+    Ks::HString when;
+    bool is;
+    Ks::HString value{};
+};
+/// Holds when all of its conditions hold.
+using Term = std::vector<Condition>;
+/// Holds when one of its terms holds.
+using Terms = std::vector<Term>;
+
+Term makeCondition(const char* name, bool is) {
+    return {{name, is}};
+}
+Term makeValueCondition(const char* name, const Ks::HString& value, bool is) {
+    return {{name, is, value}};
+}
+Term operator&(Term term, const Term& other) {
+    term.insert(term.end(), other.begin(), other.end());
+    return term;
+}
+Terms operator+(Terms terms, const Terms& others) {
+    terms.insert(terms.end(), others.begin(), others.end());
+    return terms;
+}
+
+Term when(const char* name) {
+    return makeCondition(name, true);
+}
+Term unless(const char* name) {
+    return makeCondition(name, false);
+}
+Term below(const char* level) {
+    return makeValueCondition("minPermissionLevel", level, false);
+}
+
+const Term offline = unless("workingOnline");
+const Term several = when("bulkSelection");
+const Term mixed = when("isMixedBulkSelection");
+const Term searching = when("isSearchActive");
+const Term foreignDesign = when("isFilePlusDatum");
+const Term configuration = makeValueCondition("subTypes", "Configuration", true);
+const Term noDetailsPage = unless("homeDetailsPageEnabled");
+const Term notOptedIn = unless("brightwaterEnabled");
+const Terms cannotBeOpened{when("isVeltraFile") & foreignDesign,
+                           unless("isVeltraFile") & unless("isNonVeltraFileSupported")};
+const Terms cannotBeRead{offline & unless("fileCached"), below("READER")};
+
+/// Disables an entry offline, and for users below a permission level.
+Terms needs(const char* level) {
+    return {offline, below(level)};
+}
+
+Terms getDisableConditions(bool requiresOnline, const char* level) {
+    return Terms{when("isEssentialDataMissing")} + (requiresOnline ? needs(level) : Terms{below(level)});
+}
+
+// ---- what decides whether an entry is there at all
+
+bool isExtendedCommandOn(const Ks::HString& name) {
+    return Ks::FlagsManager::get()->isOn("data-home-show-extended-commands-" + name);
+}
+bool isOptedIn() {
+    return Ks::Utility::isBrightwaterOptInEnabledHub();
+}
+bool isExtendedCommandsArchiveEnabled() {
+    return isExtendedCommandOn("archive");
+}
+bool isExtendedCommandsVersionEnabled() {
+    return isExtendedCommandOn("version") && isOptedIn();
+}
+
+Terms unlessSeveralCanBeOpened() {
+    return isExtendedCommandOn("multi-open") ? Terms{} : Terms{several & unless("appHomeMultiOpenEnabled")};
+}
+
+// ---- entries
+
+struct Action {
+    const char* id;
+    Wording title;
+};
+
+const Action openItem{"openItem", {"MDOpen", "Open"}};
+const Action openInWeb{"openInWeb", {"MDOpenOnTheWeb", "Open on the Web"}};
+const Action showDetails{"showDetails", {"MDShowDetails", "Details"}};
+const Action goTo{"goTo", {"MDGoTo", "Show in location"}};
+const Action convert{"createVeltraDesign", {"MDCreateVeltraDesign", "Create Veltra Design"}};
+const Action createVersion{"createVersion", {"MDCreateVersion", "Create version"}};
+const Action renameItem{"rename", {"MDRename", "Rename"}};
+const Action moveItem{"move", {"MDMove", "Move"}};
+const Action copyItem{"copy", {"MDCopy", "Copy"}};
+const Action share{"share", {"MDShare", "Share"}};
+const Action projectMembers{"projectMembers", {"MDProjectMembers", "Project members"}};
+const Action permissions{"membersAndPermissions", {"MDMembersAndPermissions", "Members and permissions"}};
+const Action leaveProject{"leaveProject", {"MDLeaveProject", "Leave project"}};
+
+Wording getDeleteItemTitle() {
+    return Ks::Utility::DeleteWithReference::enabled() ? Wording{"MDMoveToTrash", "Move to Trash"}
+                                                       : Wording{"MDDelete", "Delete"};
+}
+
+struct Entry {
+    Action action;
+    Terms hide, disable;
+    bool isOffered = true;
+    std::optional<bool> showPunchOutIcon{};
+    bool divider = false;
+};
+using Group = std::vector<Entry>;
+using Menu = std::vector<Group>;
+
+Entry cacheItemsMenuItem() {
+    return {{"cacheItems", {"MDOfflineCache", "Make available offline"}},
+            cannotBeOpened + Terms{when("isLibraryProject"), when("isCacheDisabledForMixedSelection")},
+            needs("READER"),
+            isExtendedCommandOn("cache")};
+}
+
+Entry copyFolderMenuItem() {
+    return {copyItem, {}, needs("VIEWER"), Ks::Utility::selworthCopyMultiSelectEnabled()};
+}
+
+Entry createMilestoneMenuItem() {
+    return {{"createMilestone", {"MDCreateMilestone_cp", "Create milestone"}},
+            {several},
+            needs("EDITOR"),
+            isExtendedCommandOn("version") && !isOptedIn()};
+}
+
+Entry createVersionMenuItem() {
+    return {createVersion, {several}, needs("EDITOR"), isExtendedCommandsVersionEnabled()};
+}
+
+Entry showHistoryMenuItem() {
+    return {{"showHistory", {"MDHistory", "History"}},
+            {several, notOptedIn},
+            getDisableConditions(true, "VIEWER"),
+            Ks::FlagsManager::get()->isOn("data-home-show-history-details-page")};
+}
+
+void appendUploadExcludedFileTypeConditions(Terms& terms) {
+    for (const Ks::HString& type : getUploadExcludedFileTypes())
+        terms.push_back(makeValueCondition("fileType", type, true));
+}
+
+Entry uploadMenuItem(const Action& action, bool fitsHub) {
+    Terms hide{when(action.id), when("isECADProjectFile"), mixed, several};
+    appendUploadExcludedFileTypeConditions(hide);
+    return {action, hide, needs("EDITOR"), fitsHub && isExtendedCommandOn("upload-new-change")};
+}
+Entry uploadNewChangeMenuItem() {
+    return uploadMenuItem({"uploadNewChange", {"MDUploadNewChange", "Upload new change"}}, isOptedIn());
+}
+Entry uploadNewVersionMenuItem() {
+    return uploadMenuItem({"uploadNewVersion", {"MDUploadNewVersion_cp", "Upload new version"}},
+                          !isOptedIn());
+}
+
+// ---- menus
+
+Terms getOpenHideConditions() {
+    return cannotBeOpened + unlessSeveralCanBeOpened() + Terms{several & mixed};
+}
+
+Menu getRecentsFileContextMenu() {
+    return {{{openItem, unlessSeveralCanBeOpened(), cannotBeRead},
+             {openInWeb, {several}, needs("VIEWER")},
+             {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
+             showHistoryMenuItem(),
+             {{"showProperties", {"MDShowProperties", "Properties"}},
+              {several, when("isECADProjectFile"), when("homeDetailsPageEnabled")},
+              needs("VIEWER")},
+             {goTo, {several}, needs("VIEWER")}},
+            {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
+            {createVersionMenuItem(), createMilestoneMenuItem(), cacheItemsMenuItem()},
+            {Entry{share, {several}, needs("EDITOR")}},
+            {Entry{{"removeFromRecent", {"MDRemoveFromRecent", "Remove from Recent"}},
+                   {},
+                   Terms{when("workingOnline") & unless("additionalDataLoaded")} + needs("VIEWER")}}};
+}
+
+Menu projectMenu(const Terms& disableOpen, const Terms& disableMembers) {
+    return {{{openItem, {}, disableOpen}, {openInWeb, {}, {below("VIEWER"), offline}, true, false}},
+            {cacheItemsMenuItem()},
+            {{projectMembers, {when("isControlledProject")}, disableMembers, true, true},
+             {permissions, {when("isLegacyProject")}, needs("VIEWER"), true, true}},
+            {{{"archiveItem", {"MDArchive", "Archive"}},
+              {when("isLibraryProject")},
+              {offline, unless("isManagerOrAdmin")},
+              isExtendedCommandsArchiveEnabled(),
+              false},
+             {leaveProject,
+              {when("isControlledProject"), makeValueCondition("membershipStatusInfo", "SUCCESSFUL", false),
+               when("ownedByMe"), makeValueCondition("permissionType", "ALL_USERS", true),
+               makeValueCondition("permissionType", "CORP_ADMINS", true)},
+              needs("VIEWER") + Terms{unless("canLeaveProject")}}}};
+}
+
+Menu getProjectNavigationProjectContextMenu() {
+    return projectMenu({}, needs("VIEWER"));
+}
+
+Menu getProjectNavigationFolderContextMenu() {
+    return {{{openItem, {}, {below("VIEWER")}}, {openInWeb, {several}, needs("VIEWER")}},
+            {copyFolderMenuItem(), cacheItemsMenuItem()},
+            {Entry{{"deleteItem", getDeleteItemTitle()}, {}, needs("EDITOR")}}};
+}
+
+Menu getProjectNavigationFileContextMenu() {
+    return {{{openItem, cannotBeOpened, cannotBeRead},
+             {openInWeb, {}, needs("VIEWER")},
+             {showDetails, {noDetailsPage, notOptedIn}, needs("VIEWER")},
+             showHistoryMenuItem(),
+             {convert, {unless("isFileConversionSupported")}, needs("EDITOR")}},
+            {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
+            {{copyItem, {}, needs("READER")},
+             {moveItem, {}, needs("EDITOR")},
+             {{"delete", getDeleteItemTitle()}, {}, needs("EDITOR")}},
+            {Entry{share, {foreignDesign}, needs("EDITOR")}}};
+}
+
+Menu getFileFolderNavigationProjectContextMenu() {
+    return projectMenu({below("VIEWER")}, {below("VIEWER")});
+}
+
+Menu getFileFolderNavigationFolderContextMenu() {
+    return {{{openItem, {several}, {}}, {openInWeb, {several}, needs("VIEWER")}},
+            {{renameItem, {several, searching}, needs("EDITOR")}, copyFolderMenuItem(), cacheItemsMenuItem()},
+            {Entry{{"deleteItem", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
+}
+
+Menu getFileFolderNavigationFileContextMenu() {
+    return {{{openItem, getOpenHideConditions(), cannotBeRead},
+             {openInWeb, {several}, needs("VIEWER")},
+             {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
+             showHistoryMenuItem(),
+             {{"showProperties", {"MDProperties", "Properties"}},
+              {several, unless("isVeltraFile"), when("homeDetailsPageEnabled")},
+              needs("VIEWER")},
+             {convert, {unless("isFileConversionSupported"), searching, several}, needs("EDITOR")},
+             {goTo, {unless("isSearchActive"), several}, needs("VIEWER")}},
+            {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
+            {{renameItem, {searching, several}, needs("EDITOR")},
+             {moveItem, {searching, mixed}, needs("EDITOR")},
+             {copyItem, {searching, mixed}, needs("READER")},
+             createVersionMenuItem(),
+             createMilestoneMenuItem(),
+             cacheItemsMenuItem()},
+            {Entry{share, {foreignDesign, several}, needs("EDITOR")}},
+            {Entry{{"delete", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
+}
+
+Menu getSamplesCommonContextMenu() {
+    Menu menu{Group{Entry{openItem, {}, {}}}};
+    if (isExtendedCommandOn("copy-samples"))
+        menu.push_back({Entry{copyItem, {unless("isVeltraFile"), when("isECADFile")}, {offline}}});
+    return menu;
+}
+
+Menu getRelationshipsFileContextMenu() {
+    return {{{openItem, cannotBeOpened, cannotBeRead},
+             {openInWeb, {several}, needs("VIEWER")},
+             {showDetails, {noDetailsPage, configuration}, needs("VIEWER")},
+             showHistoryMenuItem(),
+             {goTo, {several, configuration}, needs("VIEWER")}},
+            {uploadNewChangeMenuItem()},
+            {createVersionMenuItem(), cacheItemsMenuItem()},
+            {Entry{share, {foreignDesign, configuration}, needs("EDITOR")}}};
+}
+
+Menu getSearchFileContextMenu() {
+    const Terms toView = getDisableConditions(true, "VIEWER"), toEdit = getDisableConditions(true, "EDITOR");
+    return {{{{"openSearchResult", openItem.title},
+              getOpenHideConditions(),
+              getDisableConditions(false, "READER")},
+             {.action = openInWeb, .hide = {several}, .disable = toView, .divider = true},
+             {showDetails, {several}, toView},
+             showHistoryMenuItem(),
+             {goTo, {several}, toView}},
+            {uploadNewChangeMenuItem()},
+            {{createVersion, {several}, toEdit, isExtendedCommandsVersionEnabled()}, cacheItemsMenuItem()},
+            {Entry{share, {foreignDesign, several}, toEdit}}};
+}
+
+// ---- writing
+
+Ks::JSONNode toJson(const Condition& condition) {
+    Ks::JSONNode json;
+    json["when"] = condition.when;
+    if (!condition.value.empty())
+        json["value"] = condition.value;
+    json["is"] = condition.is;
+    return json;
+}
+
+Ks::JSONNode toJson(const Terms& terms) {
+    Ks::JSONNode json;
+    json["or"].makeEmptyArray();
+    for (const Term& term : terms) {
+        Ks::JSONNode all;
+        for (const Condition& condition : term)
+            all["and"].push_back(toJson(condition));
+        json["or"].push_back(term.size() == 1 ? toJson(term.front()) : all);
+    }
+    return json;
+}
+
+Ks::JSONNode toJson(const Entry& entry) {
+    Ks::JSONNode json;
+    const Ks::JSONRef item = json["menuItem"];
+    item["title"] = entry.action.title.text();
+    item["type"] = "button";
+    item["id"] = entry.action.id;
+    if (entry.showPunchOutIcon)
+        json["options"]["showPunchOutIcon"] = *entry.showPunchOutIcon;
+    json["conditions"]["hide"] = toJson(entry.hide);
+    json["conditions"]["disable"] = toJson(entry.disable);
+    if (entry.divider)
+        json["divider"] = true;
+    return json;
+}
+
+/// Groups keep their places, also when nothing is left of them.
+Ks::JSONNode toJson(const Menu& menu) {
+    Ks::JSONNode json("[]");
+    for (const Group& group : menu) {
+        Ks::JSONNode entries("[]");
+        for (const Entry& entry : group) {
+            if (entry.isOffered)
+                entries.push_back(toJson(entry));
+        }
+        json.push_back(entries);
+    }
+    return json;
+}
+
+Ks::JSONNode button(const Action& action, std::initializer_list<const char*> roles = {}) {
+    Ks::JSONNode json;
+    json["title"] = action.title.text();
+    json["id"] = action.id;
+    json["type"] = "button";
+    for (const char* role : roles)
+        json["allowedIf"].push_back(role);
+    return json;
+}
+
+}  // namespace
+
+Ks::HString getContextMenuSchema() {
+    const std::tuple<const char*, const char*, Menu (*)()> menus[] = {
+        {"recents", "file", getRecentsFileContextMenu},
+        {"projectNavigation", "project", getProjectNavigationProjectContextMenu},
+        {"projectNavigation", "folder", getProjectNavigationFolderContextMenu},
+        {"projectNavigation", "file", getProjectNavigationFileContextMenu},
+        {"fileFolderNavigation", "project", getFileFolderNavigationProjectContextMenu},
+        {"fileFolderNavigation", "folder", getFileFolderNavigationFolderContextMenu},
+        {"fileFolderNavigation", "file", getFileFolderNavigationFileContextMenu},
+        {"samples", "common", getSamplesCommonContextMenu},
+        {"relationships", "file", getRelationshipsFileContextMenu},
+        {"search", "file", getSearchFileContextMenu}};
+    Ks::JSONNode schema;
+    for (const auto& [section, kind, menu] : menus)
+        schema[section][kind] = toJson(menu());
+    return schema.stringify();
+}
+
+Ks::HString getToolbarButtonsSchema() {
+    Ks::JSONNode inFolder;
+    inFolder.push_back(button({"upload", {"MDUpload", "Upload"}}));
+    inFolder.push_back(Ks::JSONNode(R"({"id": "divider", "type": "divider"})"));
+    inFolder.push_back(button(projectMembers, {"PROJECT_ADMIN", "EDITOR"}));
+    inFolder.push_back(button(permissions, {"PROJECT_ADMIN", "EDITOR"}));
+
+    Ks::JSONNode schema;
+    schema["scopeToolbarButtons"].push_back(button({"createProject", {"MDCreateProject", "Create project"}}));
+    schema["scopeToolbarButtons"].push_back(button({"joinProject", {"AppHomeJoinProject", "Join project"}}));
+    schema["projectToolbarButtons"] = inFolder;
+    schema["projectToolbarButtons"].push_back(button(openInWeb, {"PROJECT_ADMIN"}));
+    schema["projectToolbarButtons"].push_back(button(leaveProject, {"PROJECT_ADMIN", "EDITOR", "VIEWER"}));
+    schema["folderToolbarButtons"] = inFolder;
+    return schema.stringify();
+}
+
+const std::vector<Ks::HString>& getUploadExcludedFileTypes() {
+    static const std::vector<Ks::HString> types{
+        "ZPT",     "V2D",    "X_T",    "X_B", "LUTO", "STP",     "STEP", "STE", "GQA",
+        "GQO",     "SLDPRT", "SLDASM", "SKP", "SAT",  "SAB",     "PRT",  "OBJ", "NEU",
+        "IGS",     "IGE",    "IGES",   "ZAM", "G",    "KVQ",     "QHR",  "QHN", "CATProduct",
+        "CATPart", "ASM",    "3MF",    "3DM", "STL",  "PentraX", "IFC",  "SCH", "BRD"};
+    return types;
+}
+
+bool isUploadExcludedFileType(std::string_view type) {
+    return std::ranges::count(getUploadExcludedFileTypes(), type) > 0;
+}
+
+}  // namespace Ku::Commands::HomeTabSchemas

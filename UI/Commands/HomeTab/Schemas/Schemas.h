@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <vector>
+
+/// What the home tab's pages draw their menus, tables and texts from. Each document is JSON text, made anew
+/// from the flags, options and language of the moment.
+namespace Ku::Commands::HomeTabSchemas {
+
+/// By section of the page and kind of item: groups of entries, each with the conditions under which the page
+/// hides or disables it.
+Ks::HString getContextMenuSchema();
+Ks::HString getToolbarButtonsSchema();
+/// The types of files that take no new version by upload.
+const std::vector<Ks::HString>& getUploadExcludedFileTypes();
+bool isUploadExcludedFileType(std::string_view type);
+
+Ks::HString getFilesFolderOfflineSchema();
+Ks::HString getFilesSampleFolderOfflineSchema();
+Ks::HString getSamplesProjectSchema();
+Ks::HString getRecentsTableSchema(bool online);
+Ks::HString getRecentFilterSchema();
+
+Ks::HString getSidePanelPivots();
+Ks::HString getSidePanelLinks();
+Ks::HString getSidePanelContextMenuOptions();
+Ks::HString getNewDocumentTypes();
+/// The ids of the current hub; "{}" without one.
+Ks::HString getHubPIMProperties();
+
+Ks::HString getHomeTabLocalizedStrings();
+Ks::HString getMilestoneLocalizedStrings();
+Ks::HString getMultiSeatDialogLocalizedStrings();
+/// What a migration status means, for the log.
+Ks::HString getMigrationStatusMessage(std::string_view code);
+
+}  // namespace Ku::Commands::HomeTabSchemas

@@ -1,0 +1,74 @@
+#include "UI/Commands/Projects/ProjectWorkflows.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Widgets/QTConfirmationDialog.h"
+
+namespace Ku::Commands::ProjectWorkflows {
+
+using Ks::CloudBrowser::Browser;
+using Ks::CloudBrowser::Group;
+
+namespace {
+
+/// Empty for a document that is in no project.
+Ks::HString projectOf(const Ks::Document& document) {
+    // Its file may have been moved since it was opened.
+    const auto file = Browser::get()->getFileById(Ks::ToHString(document.lineageUrl()));
+    return file ? file->projectId() : Ks::ToHString(document.projectId());
+}
+
+}  // namespace
+
+int countOpenDocuments(const Ks::HString& projectId) {
+    const auto* documents = Ks::DocumentMgr::get();
+    int count = 0;
+    for (int i = 0; i < documents->documents(); ++i)
+        count += !projectId.empty() && projectOf(*documents->document(i)) == projectId;
+    return count;
+}
+
+bool confirm(const Ks::JSONRef& request) {
+    Ks::appLog(Ks::LogType::information, "showProjectConfirmationDialog is being called");
+    const Ks::HString projectId = request["projectId"].asHString();
+    if (projectId.empty())
+        return false;
+    const int openDocuments = countOpenDocuments(projectId);
+    if (request["automationIsRunning"].asBool() && Ks::Test::TestMgr::testing())
+        return openDocuments == 0;
+
+    // The question names the project that will really be changed, whatever the page calls it.
+    const auto project = Browser::get()->getGroupByIdAsync(projectId);
+    QTConfirmationDialog dialog(request["leave"].asBool(), openDocuments,
+                                project ? Ks::ToIString(project->name()) : request["projectName"].asIString(),
+                                request["projectType"].asIString(), Utility::UI::topLevelWidget());
+    return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0;
+}
+
+void leave(const Ks::HString& projectId, const Completion& completion) {
+    Browser::get()->getGroupByIdAsync(
+        projectId, [completion](const Ks::Status& status, const std::shared_ptr<Group>& project) {
+            status.isOk() ? project->leave(completion) : completion(status);
+        });
+}
+
+void archive(const Ks::HString& projectId, const Completion& completion) {
+    Ks::JSONNode request;
+    request["projectId"] = projectId;
+    Ks::CloudBrowser::Aggregator::get()->openTicket(
+        "deactivate_project", request.stringify(),
+        [completion](const Ks::HString&, const Ks::HString& data, bool, bool, bool failed) {
+            Ks::Status status;
+            if (failed)
+                status.addError(Ks::JSONNode(data)["error_reason"].asIString());
+            Ks::appLog(failed ? Ks::LogType::warning : Ks::LogType::information,
+                       failed ? "Archive Project failed" : "Archive Project completed successfully");
+            completion(status);
+        });
+}
+
+}  // namespace Ku::Commands::ProjectWorkflows

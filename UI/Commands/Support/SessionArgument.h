@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/TextCommandEvents.h"
+#include "UI/Client/Framework/CommandContext.h"
+
+namespace Ku::Commands {
+
+/// For `KuCommands.<name> <session>`, which runs a command for one of the open designs.
+inline void sessionArgument(const Ks::TextCommandParameters& parameters, CommandContext& context) {
+    const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
+    Ks::Object* const session =
+        sessions && parameters.parameters() == 1 ? sessions->deserialize(parameters[0]) : nullptr;
+    if (session)
+        context.addArgument(CommandContext::assetSessionArgumentName(), session);
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,183 @@
+#include "UI/Commands/Widgets/QTConfirmationDialog.h"
+
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+#include <QtGui/QMouseEvent>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+using Commands::localizedQString;
+
+namespace {
+
+const Ks::HString messageHead =
+    R"(<html><head><style type="text/css">p1 { white-space: pre-wrap; font-weight:bold})"
+    R"(li { white-space: pre-wrap; margin-bottom: 5px;}</style></head>)"
+    R"(<body style=" font-family:'Arial'; font-size:16px; font-style:normal;">)";
+
+QString openDocumentsMessage() {
+    return localizedQString(
+        "QTConfirmationDialog_opendocuments_message",
+        messageHead +
+            R"(<ul style=" margin-left: -20px;"><li>You have at least one open document in the project )"
+            "<p1>%1</p1>, which prevents you from leaving the project.</li><p></p><li>Please close the "
+            "document(s) that are opened in this project, then try leaving the project.</li><p></p></ul>"
+            "</body></html>");
+}
+
+QString leaveMessage(QTConfirmationDialog::ProjectKind kind) {
+    if (kind == QTConfirmationDialog::closedProject)
+        return localizedQString("QTConfirmationDialog_leave_closed_message",
+                                "Are you sure you want to leave this project? It is a closed project and "
+                                "can only be rejoined by contacting its administrator.");
+    if (kind == QTConfirmationDialog::secretProject)
+        return localizedQString("QTConfirmationDialog_leave_secret_message",
+                                "Are you sure you want to leave this project? It is a secret project and "
+                                "can only be rejoined by contacting its administrator. You will no longer "
+                                "see it in project lists.");
+    return {};
+}
+
+QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
+    QString message = localizedQString(
+        "QTConfirmationDialog_deactivate_message",
+        messageHead +
+            "<p>You are about to deactivate the project: <p1>%1</p1></p><p></p><p>Once you archive this "
+            R"(project:</p><ul style=" margin-left: -20px;"><li>Project members can no longer access this )"
+            "project.</li><li>Existing content in the project will no longer be accessible to project "
+            "members, including you.</li><li>No new content/activity can be added to the project.</li><li>"
+            "The project and its content will no longer appear in search results or in the Projects list."
+            "</li><li>Referenced files in this project will no longer be available.</li></ul><p></p>"
+            "</body></html>");
+    if (const auto end = message.indexOf("</ul>");
+        end >= 0 && kind == QTConfirmationDialog::controlledProject)
+        message.insert(end, QString(R"(<li style="color:red; font-style:italic;">%1</li>)")
+                                .arg(localizedQString(
+                                    "QTConfirmationDialog_deactivate_folderlevel_message",
+                                    "Any previously assigned security roles will be permanently lost.")));
+    return message;
+}
+
+QPushButton* makeButton(const char* name, const QString& text) {
+    auto* const button = new QPushButton(text);
+    button->setObjectName(name);
+    button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    button->setAutoDefault(false);
+    return button;
+}
+
+}  // namespace
+
+QTConfirmationDialog::QTConfirmationDialog(bool leave, int openDocuments, const Ks::IString& projectName,
+                                           const Ks::IString& projectKind, QWidget* parent)
+    : QDialog(parent, Qt::Window | Qt::FramelessWindowHint),
+      leave_(leave),
+      blocked_(openDocuments > 0),
+      projectName_(projectName),
+      projectKind_(projectKind) {
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::ProjectConfirmationDlgStyle()->asHString(),
+                                           "ProjectConfirmationDlg"));
+    setObjectName("dlgConfirmProjAction");
+    setWindowModality(Qt::ApplicationModal);
+    setContextMenuPolicy(Qt::NoContextMenu);
+    setWindowTitle(leave_ || blocked_ ? localizedQString("QTConfirmationDialog_leave", "Leave Project")
+                                      : localizedQString("QTConfirmationDialog_archive", "Archive Project"));
+
+    auto* const information = new QLabel(message());
+    information->setObjectName("infoLabel");
+    information->setTextFormat(Qt::RichText);
+    information->setMinimumWidth(650);
+    information->setWordWrap(true);
+
+    auto* const layout = new QVBoxLayout(this);
+    layout->setContentsMargins(2, 2, 2, 2);
+    layout->setSpacing(0);
+    layout->addLayout(makeTitle());
+    layout->addWidget(information);
+    layout->addWidget(makeButtons(), 0, Qt::AlignBottom);
+}
+
+QLayout* QTConfirmationDialog::makeTitle() {
+    auto* const title = new QLabel(windowTitle());
+    title->setObjectName("titleLabel");
+    title->setProperty("look", "title");
+    QPushButton* const close = makeButton("CloseButton", {});
+    close->setAccessibleName(localizedQString("QTConfirmationDialog_close", "Close"));
+    close->setFlat(true);
+    close->setIcon(Icons::of(Commands::Resources::SaveAsClose()));
+    connect(close, &QPushButton::clicked, this, &QDialog::reject);
+    auto* const row = new QHBoxLayout;
+    row->setObjectName("titleHorizontalLayout");
+    row->addWidget(title, 0, Qt::AlignLeft);
+    row->addWidget(close, 0, Qt::AlignRight);
+
+    auto* const separator = new QFrame;
+    separator->setObjectName("separator");
+    separator->setFrameShape(QFrame::HLine);
+    auto* const layout = new QVBoxLayout;
+    layout->setContentsMargins(11, 11, 11, 20);
+    layout->setSpacing(6);
+    layout->addLayout(row);
+    layout->addWidget(separator, 0, Qt::AlignTop);
+    return layout;
+}
+
+QWidget* QTConfirmationDialog::makeButtons() {
+    QPushButton* const cancel =
+        makeButton("CancelButton", localizedQString("QTConfirmationDialog_cancel", "Cancel"));
+    QPushButton* const confirm = makeButton(
+        "SaveButton", blocked_ ? localizedQString("QTConfirmationDialog_OK", "OK")
+                      : leave_ ? windowTitle()
+                               : localizedQString("QTConfirmationDialogButton_archive", "Archive"));
+    confirm->setMinimumWidth(leave_ ? 150 : 75);
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    connect(confirm, &QPushButton::clicked, this, &QDialog::accept);
+
+    auto* const frame = new QFrame(this);
+    frame->setObjectName("standardActions");
+    frame->setMinimumHeight(60);
+    auto* const row = new QHBoxLayout(frame);
+    row->setContentsMargins(12, 12, 12, 12);
+    row->addStretch();
+    row->addWidget(cancel);
+    row->addWidget(confirm);
+    cancel->setVisible(!blocked_);
+    confirm->setDefault(true);
+    confirm->setFocus();
+    return frame;
+}
+
+QTConfirmationDialog::ProjectKind QTConfirmationDialog::projectKindCode() const {
+    static constexpr const wchar_t* kinds[] = {L"OPEN", L"CLOSED", L"SECRET", L"CONTROLLED"};
+    return ProjectKind(std::find(std::begin(kinds), std::end(kinds), projectKind_) - std::begin(kinds));
+}
+
+QString QTConfirmationDialog::message() const {
+    if (leave_ && !blocked_)
+        return leaveMessage(projectKindCode());
+    const QString message = blocked_ ? openDocumentsMessage() : archiveMessage(projectKindCode());
+    return message.arg(Ks::toQString(projectName_).toHtmlEscaped());
+}
+
+void QTConfirmationDialog::mousePressEvent(QMouseEvent* event) {
+    if (event->button() == Qt::LeftButton)
+        grabbedAt_ = event->position().toPoint();
+}
+
+void QTConfirmationDialog::mouseMoveEvent(QMouseEvent* event) {
+    if (grabbedAt_)
+        move(event->globalPosition().toPoint() - *grabbedAt_);
+}
+
+void QTConfirmationDialog::mouseReleaseEvent(QMouseEvent* event) {
+    if (event->button() == Qt::LeftButton)
+        grabbedAt_.reset();
+}
+
+}  // namespace Ku

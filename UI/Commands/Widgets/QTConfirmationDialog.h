@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <QtWidgets/QDialog>
+
+#include <optional>
+
+namespace Ku {
+
+/// Asks whether to leave or archive a project, or says that its open documents prevent it. Only the accept
+/// button accepts.
+class QTConfirmationDialog : public QDialog {
+    Q_OBJECT
+public:
+    enum ProjectKind { openProject, closedProject, secretProject, controlledProject, otherProject };
+
+    /// `projectKind` is "OPEN", "CLOSED", "SECRET" or "CONTROLLED".
+    QTConfirmationDialog(bool leave, int openDocuments, const Ks::IString& projectName,
+                         const Ks::IString& projectKind, QWidget* parent = nullptr);
+
+    ProjectKind projectKindCode() const;
+
+protected:
+    // The dialog has no frame, so it is dragged by any free spot.
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    QLayout* makeTitle();
+    QWidget* makeButtons();
+    QString message() const;
+
+    const bool leave_;
+    const bool blocked_;
+    const Ks::IString projectName_, projectKind_;
+    std::optional<QPoint> grabbedAt_;
+};
+
+}  // namespace Ku
