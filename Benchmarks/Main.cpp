@@ -1,4 +1,5 @@
 #include "Benchmarks/BareProgram.h"
+#include "Benchmarks/MeasuredProgram.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
@@ -13,6 +14,8 @@ int main(int count, char** arguments) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
     if (::geteuid() == 0)
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    if (count > 1 && std::string_view(arguments[1]) == measuredProgramArgument)
+        return beMeasuredProgram(count, arguments);
     const QTemporaryDir folder;
     Ks::PathInfo::dataDirectory(folder.path().toStdString());
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);

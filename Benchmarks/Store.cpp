@@ -6,9 +6,6 @@
 
 #include <benchmark/benchmark.h>
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <QtCore/QTemporaryDir>
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
@@ -130,38 +127,5 @@ void recentFilesAsPageData(benchmark::State& state) {
     }
 }
 BENCHMARK(recentFilesAsPageData)->Unit(benchmark::kMillisecond);
-
-/// Promise: at most 1.3 × writing and flushing the same bytes, which is the first of the two.
-void saving100MB(benchmark::State& state) {
-    LargeProject& project = LargeProject::get();
-    std::vector<char> bytes(100 << 20);
-    int round = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
-        std::fill(bytes.begin(), bytes.end(), char(++round));
-        // Both keep all their files: memory that a removed one has just freed would make the next one
-        // quicker.
-        const auto file =
-            project.path(("large" + std::to_string(state.range(0)) + std::to_string(round)).c_str());
-        state.ResumeTiming();
-        const int handle = ::open(file.c_str(), O_WRONLY | O_CREAT, 0644);
-        if (::write(handle, bytes.data(), bytes.size()) != ssize_t(bytes.size()))
-            state.SkipWithError("can't write");
-        if (state.range(0) == 0) {
-            ::fsync(handle);
-        } else {
-            Store::NewVersion version;
-            version.folderId = project.folderId;
-            version.name = "Large";
-            version.file = file;
-            version.shareFile = true;
-            Store::Version created;
-            if (project.service.addVersion(version, created).isError())
-                state.SkipWithError("can't save");
-        }
-        ::close(handle);
-    }
-}
-BENCHMARK(saving100MB)->Arg(0)->Arg(1)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 
 #include "Platform/Base/Event.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Thread.h"
 
@@ -103,6 +104,9 @@ void Application::runPending() {
 }
 
 void Application::turn() {
+    // Nothing changes a design while it is read or written. The end of that work wakes the queues again.
+    if (LongWork::isRunning())
+        return;
     // Work may open a dialog and wait for it. What stands behind it then goes on from the dialog's event
     // loop.
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))

@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Thread.h"
@@ -88,6 +89,8 @@ int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HS
 }
 
 void Scheduler::run(int id) {
+    if (LongWork::isRunning())
+        return Application::get()->tasks()->add([this, id] { run(id); }, "Postponed schedule");
     std::shared_ptr<SchedulerTask> task;
     {
         std::lock_guard lock(mutex_);

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/ZipTarget.h"
 
 #include <zip.h>
 
@@ -45,7 +47,10 @@ using Stream = std::unique_ptr<zip_file_t, Closer>;
 std::uint64_t ZipPart::size() const {
     if (index_ < 0) {
         std::error_code ignored;
-        return file_.empty() ? content_.size() : fs::file_size(file_, ignored);
+        std::uint64_t size = file_.empty() ? 0 : fs::file_size(file_, ignored);
+        for (const std::string_view view : content_.views)
+            size += view.size();
+        return size;
     }
     zip_stat_t info;
     zip_stat_init(&info);
@@ -73,9 +78,14 @@ bool readThrough(zip_t* archive, std::int64_t index,
 }  // namespace
 
 HString ZipPart::read(Status& status) const {
-    if (index_ < 0)
-        return file_.empty() ? content_ : FileUtil::readTextFile(file_).value_or(HString());
+    if (!file_.empty())
+        return FileUtil::readTextFile(file_).value_or(HString());
     HString content;
+    if (index_ < 0) {
+        for (const std::string_view view : content_.views)
+            content += view;
+        return content;
+    }
     const auto append = [&content](const char* data, std::size_t count) {
         content.append(data, count);
         return content.size() <= largestInMemory;
@@ -84,6 +94,32 @@ HString ZipPart::read(Status& status) const {
         return content;
     status.addError(message(package_->path_, getName() + " is damaged."), "ZIP");
     return {};
+}
+
+bool ZipPart::readInPieces(const std::function<bool(const Take&)>& reader) const {
+    const std::uint64_t total = size();
+    std::error_code error;
+    const std::uint64_t packageSize = fs::file_size(package_->path_, error);
+    if (index_ < 0 || total > std::max(largestInMemory, error ? 0 : packageSize))
+        return false;
+    const Stream stream(zip_fopen_index(package_->archive_, zip_uint64_t(index_), 0));
+    Progress& progress = Progress::current();
+    std::uint64_t done = 0;
+    const Take take = [&](void* into, std::size_t count) {
+        // The checksum finds a piece of this size still in the processor's cache.
+        constexpr std::size_t piece = 1 << 19;
+        for (std::size_t at = 0; at < count;) {
+            const auto got =
+                zip_fread(stream.get(), static_cast<char*>(into) + at, std::min(piece, count - at));
+            if (got <= 0 || progress.isCancelled())
+                return false;
+            at += std::size_t(got);
+            progress.report(double(done += std::size_t(got)) / double(total));
+        }
+        return true;
+    };
+    char more;
+    return stream && reader(take) && zip_fread(stream.get(), &more, 1) == 0;
 }
 
 bool ZipPart::writeToFile(const fs::path& target, Status& status) const {
@@ -166,10 +202,24 @@ ZipPart* ZipFolder::makePart(std::string_view path) {
 }
 
 ZipPart* ZipFolder::addPart(std::string_view path, HString content, bool compressed) {
+    const auto kept = std::make_shared<const HString>(std::move(content));
+    return addPart(path, ZipPieces{{std::string_view(*kept)}, kept}, compressed);
+}
+
+ZipPart* ZipFolder::addPart(std::string_view path, ZipPieces content, bool compressed) {
     ZipPart* part = makePart(path);
     part->content_ = std::move(content);
     part->compressed_ = compressed;
     return part;
+}
+
+std::uint64_t ZipFolder::size() const {
+    std::uint64_t size = 0;
+    for (const auto& part : parts_)
+        size += part->size();
+    for (const auto& folder : folders_)
+        size += folder->size();
+    return size;
 }
 
 ZipPart* ZipFolder::addFile(std::string_view path, const fs::path& file) {
@@ -259,6 +309,16 @@ bool ZipPackage::save(Status& status) {
 
 namespace {
 
+zip_source_t* sourceOf(zip_t* target, const ZipPieces& content) {
+    std::vector<zip_buffer_fragment_t> fragments;
+    for (const std::string_view view : content.views) {
+        if (!view.empty())
+            fragments.push_back(
+                {reinterpret_cast<zip_uint8_t*>(const_cast<char*>(view.data())), view.size()});
+    }
+    return zip_source_buffer_fragment(target, fragments.data(), fragments.size(), 0);
+}
+
 struct Writer {
     zip_t* source;
     zip_t* target;
@@ -283,8 +343,7 @@ struct Writer {
 bool ZipPackage::saveAs(const fs::path& file, Status& status) {
     const Status written = FileUtil::writeFile(file, [&](const fs::path& beside) {
         Status result;
-        int code = 0;
-        zip_t* target = zip_open(beside.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code);
+        zip_t* target = createZipFile(beside, root_->size());
         if (!target) {
             result.addError(message(file, "can't be written."), "ZIP");
             return result;
@@ -295,9 +354,8 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
             for (const auto& part : folder.parts_) {
                 zip_source_t* content =
                     part->index_ >= 0 ? zip_source_zip(target, archive_, zip_uint64_t(part->index_), 0, 0, -1)
-                    : part->file_.empty()
-                        ? zip_source_buffer(target, part->content_.data(), part->content_.size(), 0)
-                        : zip_source_file(target, part->file_.c_str(), 0, -1);
+                    : part->file_.empty() ? sourceOf(target, part->content_)
+                                          : zip_source_file(target, part->file_.c_str(), 0, -1);
                 if (!writer.add(prefix + part->getName(), content, part->compressed_))
                     return false;
             }
@@ -312,7 +370,9 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status) {
         };
         if (!add(*root_, {}) || zip_close(target) != 0) {
             zip_error_t* const error = zip_get_error(target);
-            if (zip_error_system_type(error) == ZIP_ET_SYS)
+            if (Progress::current().isCancelled())
+                result += LongWork::cancelled();
+            else if (zip_error_system_type(error) == ZIP_ET_SYS)
                 result += FileUtil::failure(file, zip_error_code_system(error));
             else
                 result.addError(message(file, zip_error_strerror(error)), "ZIP");

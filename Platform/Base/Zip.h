@@ -3,6 +3,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Status.h"
 
+#include <functional>
 #include <memory>
 
 struct zip;
@@ -10,6 +11,12 @@ struct zip;
 namespace Ks {
 
 class ZipFolder;
+
+/// Content that lies in several places, which `owner` keeps alive.
+struct ZipPieces {
+    std::vector<std::string_view> views;
+    std::shared_ptr<const void> owner;
+};
 
 /// A file or folder in a package.
 class ZipData {
@@ -31,6 +38,11 @@ public:
     std::uint64_t size() const;
     /// The whole content; nothing and an error when it is damaged.
     HString read(Status& status) const;
+    /// Fills memory with the next bytes. False when they are damaged, or the thread's progress is cancelled.
+    using Take = std::function<bool(void* into, std::size_t count)>;
+    /// Lets `reader` take the content of a saved part to where it is needed. False when it fails, leaves some
+    /// of it, or the checksum is wrong.
+    bool readInPieces(const std::function<bool(const Take&)>& reader) const;
     bool writeToFile(const std::filesystem::path& target, Status& status) const;
 
 private:
@@ -40,7 +52,7 @@ private:
 
     class ZipPackage* const package_;
     std::int64_t index_ = -1;  // in the file; -1 for a part that was added
-    HString content_;
+    ZipPieces content_;
     std::filesystem::path file_;
     bool compressed_ = true;
 };
@@ -62,6 +74,7 @@ public:
     /// Adds or replaces. A file is read when the package is saved. Large parts that hardly shrink are quicker
     /// written uncompressed.
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
+    ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);
@@ -71,6 +84,7 @@ private:
     friend class ZipPackage;
     ZipFolder(HString name, class ZipPackage* package) : ZipData(std::move(name)), package_(package) {}
     ZipPart* makePart(std::string_view path);
+    std::uint64_t size() const;
 
     class ZipPackage* const package_;
     std::vector<std::unique_ptr<ZipFolder>> folders_;

@@ -10,91 +10,47 @@ namespace Ks::Scene {
 namespace {
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
-constexpr int blockWidth = 4;
-constexpr int tile = 32;
+/// A block of pixels is one packet of rays; a tile is what a thread takes at a time.
+constexpr int block = 4, tile = 32;
+constexpr int emphasisShift = 30;
+constexpr int outlineReach = 2;
 /// On solids edges are dark, whatever lies behind them.
 constexpr Color inkOnSolids{0.09f, 0.10f, 0.12f};
+constexpr std::uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
 template <class Body>
-void forRows(int height, const Body& body) {
-    tbb::parallel_for(tbb::blocked_range<int>(0, height, 16), [&](const tbb::blocked_range<int>& rows) {
+void forRows(int top, int end, const Body& body) {
+    tbb::parallel_for(tbb::blocked_range<int>(top, std::max(top, end), 8), [&](const auto& rows) {
         for (int y = rows.begin(); y < rows.end(); ++y)
             body(y);
     });
 }
 
-std::uint32_t pixel(const Vec& color, float covered) {
-    const auto part = [](float value) { return std::uint32_t(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+std::uint32_t pixel(const Vec& color, float covered = 1) {
+    const auto part = [](float value) {
+        return std::uint32_t(int(std::min(1.0f, std::max(0.0f, value)) * 255 + 0.5f));
+    };
     return part(covered) << 24 | part(color.x) << 16 | part(color.y) << 8 | part(color.z);
 }
 
 /// Mixes whole pixels, all four parts alike.
 std::uint32_t mix(std::uint32_t a, std::uint32_t b, std::uint32_t part256) {
-    const auto even = ((a & 0xFF00FF) * (256 - part256) + (b & 0xFF00FF) * part256) >> 8 & 0xFF00FF;
-    const auto odd = ((a >> 8 & 0xFF00FF) * (256 - part256) + (b >> 8 & 0xFF00FF) * part256) & 0xFF00FF00;
+    const auto rest = 256 - part256;
+    const auto even = ((a & 0xFF00FF) * rest + (b & 0xFF00FF) * part256 + 0x800080) >> 8 & 0xFF00FF;
+    const auto odd = ((a >> 8 & 0xFF00FF) * rest + (b >> 8 & 0xFF00FF) * part256 + 0x800080) & 0xFF00FF00;
     return even | odd;
 }
 
-float fraction(float value) {
-    return value - std::floor(value);
+std::uint32_t of256(float part) {
+    return std::uint32_t(int(part * 256 + 0.5f));
 }
 
-/// Evenly spread over the samples of a pixel, and different in each pixel; the same in every run.
-void spread(int x, int y, int sample, float& a, float& b) {
-    auto hash = std::uint32_t(x) * 0x9E3779B1u ^ std::uint32_t(y) * 0x85EBCA77u;
-    hash = (hash ^ hash >> 15) * 0x2C1B3C6Du;
-    hash ^= hash >> 12;
-    a = fraction(float(hash & 0xFFFF) / 65536 + float(sample) * 0.7548777f);
-    b = fraction(float(hash >> 16) / 65536 + float(sample) * 0.5698403f);
-}
-
-/// A direction round a normal, as light comes from an open sky.
-Vec skyward(const Vec& normal, float a, float b) {
-    const float angle = 6.2831853f * a, height = 1 - 2 * b,
-                across = std::sqrt(std::max(0.0f, 1 - height * height));
-    const Vec inBall(across * std::cos(angle), across * std::sin(angle), height);
-    return (normal * 1.001f + inBall).unit();
-}
-
-/// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
-Vec drawnByHand(const Vec& color, float light, int effect) {
-    if (effect == 0)
-        return color * light;
-    const float tone = std::ceil(std::clamp(light, 0.0f, 1.0f) * 4) / 4;
-    if (effect == 1)
-        return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
-    const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
-    return {grey, grey, grey};
-}
-
-/// How much of a pixel a line of the grid covers, the pixel being `width` wide there.
-float lineAt(float place, float cell, float width) {
-    const float off = std::abs(place - std::round(place / cell) * cell);
-    return std::clamp(1.0f - off / (0.75f * width), 0.0f, 1.0f) *
-           std::clamp(2 - 6 * width / cell, 0.0f, 1.0f);
-}
-
-RTCIntersectContext context(bool coherent) {
-    RTCIntersectContext made;
-    rtcInitIntersectContext(&made);
-    made.flags = coherent ? RTC_INTERSECT_CONTEXT_FLAG_COHERENT : RTC_INTERSECT_CONTEXT_FLAG_INCOHERENT;
-    return made;
-}
-
-template <class Ray8>
-void setRay(Ray8& ray, int lane, const Vec& origin, const Vec& direction, float length) {
-    ray.org_x[lane] = origin.x;
-    ray.org_y[lane] = origin.y;
-    ray.org_z[lane] = origin.z;
-    ray.dir_x[lane] = direction.x;
-    ray.dir_y[lane] = direction.y;
-    ray.dir_z[lane] = direction.z;
-    ray.tnear[lane] = 0;
-    ray.tfar[lane] = length;
-    ray.time[lane] = 0;
-    ray.mask[lane] = ~0u;
-    ray.id[lane] = 0;
-    ray.flags[lane] = 0;
+/// Where in its pixel a sample looks; any four that follow each other lie evenly around the middle.
+QPointF shiftOf(int sample) {
+    const int quarter = sample % 4, round = sample / 4;
+    const QPointF coarse[] = {{-1, -3}, {3, -1}, {1, 3}, {-3, 1}};
+    const QPointF fine[] = {{-1, 3}, {1, -3}, {3, 1}, {-3, -1}};
+    return coarse[quarter] / 8 + fine[(round + quarter) % 4] / 32;
 }
 
 }  // namespace
@@ -106,304 +62,266 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     isFirst_ = isFirst;
     colors_ = colors;
     params_ = fragment.renderParams();
-    scene_ = TracedScene::of(fragment.scene(), params_->hiddenCategories());
+    const auto before = std::exchange(scene_, TracedScene::of(fragment.scene(), params_->hiddenCategories()));
     const auto& camera = *fragment.camera();
     projection_ = Projection(camera.shown(), {width_, height_}, camera.mirrorX(), camera.mirrorY());
     rays_.emplace(projection_, scene_->bounds());
-    diameter_ = float(std::max(scene_->bounds().diameter(), 1e-6));
-    const int style = params_->visualStyle();
-    solidsShown_ = style < Lumo::Scene::wireframe;
-    edgesShown_ = style != Lumo::Scene::shaded;
+    solidsShown_ = params_->visualStyle() < Lumo::Scene::wireframe;
     if (solidsShown_)
         colors_.edge = inkOnSolids;
+    ground_.begin(*params_, scene_, projection_, isFirst && colors.top.alpha > 0);
+    lighting_ = Lighting(*rays_, ground_.daylight().up, params_->nprEffect());
+    reach_ = reachOfSolids();
 
-    const auto &right = rays_->right(), &up = rays_->up(), &forward = rays_->forward();
-    keyLight_ = (up * 0.75f - right * 0.45f - forward).unit();
-    fillLight_ = (right * 0.9f - up * 0.1f - forward * 0.5f).unit();
+    // The shadows stay when only colours change, as they do whenever the mouse moves over a design.
+    Outlook outlook{projection_.camera(),
+                    rays_->right(),
+                    rays_->up(),
+                    width_,
+                    height_,
+                    ground_.daylight(),
+                    params_->ambientOcclusionEnabled()};
+    if (!solidsShown_)
+        outlook = {};
+    if (!before || !before->hasSameSolids(*scene_) || outlook != outlook_)
+        shadows_.clear();
+    outlook_ = outlook;
 
-    const auto plane = params_->calculateGroundPlane(scene_->bounds());
-    const auto u = std::abs(plane.normal().x) > 0.9 ? DrGeVector3d::kYAxis : DrGeVector3d::kXAxis;
-    const auto across = plane.normal().crossProduct(u).normal();
-    ground_.shown =
-        isFirst && colors.top.alpha > 0 && (params_->groundPlaneEnabled() || params_->layoutGrid());
-    ground_.normal = Vec(plane.normal());
-    ground_.u = Vec(across.crossProduct(plane.normal()));
-    ground_.v = Vec(across);
-    // A hair below, so that what stands on the ground hides it.
-    ground_.offset = float(plane.normal().dotProduct(plane.pointOnPlane().asVector())) - diameter_ * 2e-5f;
-    // Cells of 1, 10, 100 …, of which the finest that is not too dense fades in as one comes closer.
-    const double step = std::log10(projection_.pixelSize(std::max(projection_.targetDepth(), 1e-9)) * 14);
-    ground_.cell = float(std::pow(10, std::ceil(step)));
-    ground_.fineness = float(std::clamp((std::ceil(step) - step) * 1.6, 0.0, 1.0));
-    sun_ = (ground_.normal + ground_.u * 0.35f - ground_.v * 0.45f).unit();
-
-    const auto count = std::size_t(width_) * std::size_t(height_);
     samples_ = 0;
     onlyShapes_ = !isFirst && scene_->solids().empty();
+    rounds_ = onlyShapes_ ? shadowRounds : 0;
     if (onlyShapes_) {
-        straightDepths_.assign(count, infinity);
+        straight_.depths.assign(indexOf(0, height_), infinity);
         return;
     }
-    pixels_.resize(count);
-    depths_.resize(count);
-    surfaces_.resize(count);
+    normals_.resize(indexOf(0, height_));
+    trace(straight_, {});
 }
 
-void Layer::trace(int sample) {
-    if (onlyShapes_)
-        return;
-    float shiftX = 0, shiftY = 0;
-    if (sample > 0 && antiAliasing()) {
-        shiftX = fraction(float(sample) * 0.7548777f) - 0.5f;
-        shiftY = fraction(float(sample) * 0.5698403f) - 0.5f;
+QRect Layer::reachOfSolids() const {
+    const QRect whole(0, 0, width_, height_);
+    if (scene_->solids().empty() || !rays_->areTraceable())
+        return {};
+    const auto low = scene_->bounds().minPt(), high = scene_->bounds().maxPt();
+    QPolygonF corners;
+    for (int i = 0; i < 8; ++i) {
+        const auto p = projection_.worldToScreen(
+            {(i & 1 ? high : low).x, (i & 2 ? high : low).y, (i & 4 ? high : low).z});
+        if (projection_.isPerspective() && p.z <= 0)
+            return whole;
+        corners << QPointF(std::clamp(p.x, 0.0, double(width_)),
+                           std::clamp(height_ - p.y, 0.0, double(height_)));
     }
+    constexpr int margin = outlineReach + 2;
+    return corners.boundingRect().toAlignedRect().adjusted(-margin, -margin, margin, margin) & whole;
+}
+
+void Layer::refine() {
+    if (samples_ == rounds_) {
+        ground_.refine();
+        trace(shifted_, params_->antiAliasing() ? shiftOf(samples_) : QPointF());
+        addSample();
+        return;
+    }
+    const bool wanted = !reach_.isEmpty() && (outlook_.inCorners || outlook_.light.hasSun);
+    if (!wanted || shadows_.rounds() > rounds_ ||
+        shadows_.refine({*scene_, *rays_, {width_, height_}, straight_.depths, normals_}, outlook_.light,
+                        outlook_.inCorners))
+        ++rounds_;
+}
+
+void Layer::trace(Frame& frame, QPointF shift) {
+    frame.pixels.resize(indexOf(0, height_));
+    frame.depths.resize(frame.pixels.size());
+    frame.surfaces.resize(frame.pixels.size());
+    const bool reflects = ground_.isShown() && solidsShown_ && params_->groundReflectionEnabled();
     const int across = (width_ + tile - 1) / tile, down = (height_ + tile - 1) / tile;
     tbb::parallel_for(0, across * down, [&](int number) {
         const int left = number % across * tile, top = number / across * tile;
-        for (int y = top; y < std::min(top + tile, height_); y += 8 / blockWidth)
-            for (int x = left; x < std::min(left + tile, width_); x += blockWidth)
-                traceBlock(x, y, sample, shiftX, shiftY);
-    });
-    if (edgesShown_)
-        drawEdges();
-    if (sample == 0)
-        straightDepths_ = depths_;
-    else
-        addSample();
-}
-
-void Layer::traceBlock(int x, int y, int sample, float shiftX, float shiftY) {
-    alignas(32) int valid[8];
-    RTCRayHit8 rays;
-    std::array<Sight, 8> sights;
-    for (int lane = 0; lane < 8; ++lane) {
-        const int column = x + lane % blockWidth, row = y + lane / blockWidth;
-        valid[lane] = column < width_ && row < height_ ? -1 : 0;
-        auto& sight = sights[std::size_t(lane)];
-        rays_->at(float(column) + 0.5f + shiftX, float(row) + 0.5f + shiftY, sight.origin, sight.direction);
-        setRay(rays.ray, lane, sight.origin, sight.direction, infinity);
-        rays.hit.geomID[lane] = RTC_INVALID_GEOMETRY_ID;
-        rays.hit.instID[0][lane] = RTC_INVALID_GEOMETRY_ID;
-    }
-    auto coherent = context(true);
-    rtcIntersect8(valid, scene_->scene(), &coherent, &rays);
-
-    std::uint32_t surfaces[8];
-    for (int lane = 0; lane < 8; ++lane) {
-        auto& sight = sights[std::size_t(lane)];
-        const float down = (float(y + lane / blockWidth) + 0.5f) / float(height_);
-        surfaces[lane] = 0;
-        sight.covered = isFirst_ ? colors_.top.alpha : 0;
-        sight.color = Vec(colors_.top).mix(Vec(colors_.bottom), down) * sight.covered;
-        sight.open = 0;
-        sight.onGround = false;
-        const bool hit = rays.hit.geomID[lane] != RTC_INVALID_GEOMETRY_ID;
-        if (hit)
-            lookAtSolid(sight, rays, lane, surfaces[lane]);
-        if (ground_.shown)
-            lookAtGround(sight, hit && solidsShown_ ? rays.ray.tfar[lane] : infinity);
-    }
-    if (sample > 0) {
-        if (ground_.shown && params_->groundReflectionEnabled())
-            addReflections(sights);
-        addShadows(sights, x, y, sample);
-    }
-    for (int lane = 0; lane < 8; ++lane) {
-        if (!valid[lane])
-            continue;
-        const auto at =
-            std::size_t(y + lane / blockWidth) * std::size_t(width_) + std::size_t(x + lane % blockWidth);
-        pixels_[at] = pixel(sights[std::size_t(lane)].color, sights[std::size_t(lane)].covered);
-        depths_[at] = rays.ray.tfar[lane] + rays_->begin();
-        surfaces_[at] = surfaces[lane];
-    }
-}
-
-void Layer::lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uint32_t& surface) const {
-    const auto& solid = scene_->solids()[rays.hit.instID[0][lane]];
-    const auto& triangle = solid.mesh->triangles()[rays.hit.primID[lane]];
-    surface = solid.firstSurface + triangle.face;
-    if (!solidsShown_)
-        return;
-    const float u = rays.hit.u[lane], v = rays.hit.v[lane];
-    const auto corner = [&](int i) {
-        const auto n = TracedMesh::unpack(triangle.normals[i]);
-        return Vec(n.x, n.y, n.z);
-    };
-    const Vec own = corner(0) * (1 - u - v) + corner(1) * u + corner(2) * v;
-    const float* m = solid.normalToWorld;
-    Vec normal(m[0] * own.x + m[1] * own.y + m[2] * own.z, m[3] * own.x + m[4] * own.y + m[5] * own.z,
-               m[6] * own.x + m[7] * own.y + m[8] * own.z);
-    normal = normal.unit();
-    if (normal.dot(sight.direction) > 0)
-        normal = normal * -1;
-
-    Vec color(solid.node->color());
-    if (solid.emphasized) {
-        const auto emphasis = solid.node->emphasis(triangle.face);
-        if (emphasis == Emphasis::selected)
-            color = color.mix(Vec(colors_.selection), 0.6f * colors_.selection.alpha);
-        else if (emphasis == Emphasis::highlighted)
-            color = color.mix(Vec(colors_.highlight), 0.35f * colors_.highlight.alpha);
-    }
-    const float key = std::max(0.0f, normal.dot(keyLight_)), fill = std::max(0.0f, normal.dot(fillLight_));
-    float shine = std::max(0.0f, normal.dot((keyLight_ - rays_->forward()).unit()));
-    for (int i = 0; i < 5; ++i)
-        shine *= shine;
-    const float sky = 0.5f + 0.5f * normal.dot(ground_.normal);
-    const int effect = params_->nprEffect();
-    sight.color = drawnByHand(color, 0.34f + 0.10f * sky + 0.58f * key + 0.12f * fill, effect);
-    if (effect == 0)
-        sight.color = sight.color + Vec(1, 1, 1) * (shine * 0.10f);
-    sight.covered = 1;
-    sight.normal = normal;
-    sight.point = sight.origin + sight.direction * rays.ray.tfar[lane];
-    sight.open = 0.55f;
-}
-
-void Layer::lookAtGround(Sight& sight, float hitDistance) const {
-    const float slope = ground_.normal.dot(sight.direction);
-    if (std::abs(slope) < 1e-4f)
-        return;
-    const float distance = (ground_.offset - ground_.normal.dot(sight.origin)) / slope;
-    if (!(distance > 0 && distance < hitDistance))
-        return;
-    const Vec point = sight.origin + sight.direction * distance;
-    if (hitDistance == infinity && slope < 0) {
-        sight.onGround = true;
-        sight.point = point;
-        sight.normal = ground_.normal;
-        // Wires throw no shadow.
-        const bool shaded = solidsShown_ && params_->groundPlaneEnabled() && params_->groundShadowEnabled();
-        sight.open = shaded ? 0.38f : 0;
-    }
-    if (!params_->layoutGrid())
-        return;
-    // How far the place on the ground moves from one pixel to the next.
-    const float pixel = rays_->pixelSize(distance + rays_->begin());
-    const auto width = [&](const Vec& axis) {
-        const auto along = [&](const Vec& step) {
-            return std::abs(axis.dot(step) - axis.dot(sight.direction) * ground_.normal.dot(step) / slope);
-        };
-        return pixel * (along(rays_->right()) + along(rays_->up()));
-    };
-    const float u = ground_.u.dot(point), v = ground_.v.dot(point), du = width(ground_.u),
-                dv = width(ground_.v);
-    const float fine = std::max(lineAt(u, ground_.cell, du), lineAt(v, ground_.cell, dv)) * ground_.fineness;
-    const float coarse = std::max(lineAt(u, ground_.cell * 10, du), lineAt(v, ground_.cell * 10, dv));
-    const float flat = std::clamp(std::abs(slope) * 6, 0.0f, 1.0f) * (slope < 0 ? 1 : 0.4f);
-    const float line = std::max(fine * 0.12f, coarse * 0.24f) * flat;
-    sight.color = sight.color.mix(Vec(colors_.grid), line);
-}
-
-void Layer::addShadows(std::array<Sight, 8>& sights, int x, int y, int sample) const {
-    alignas(32) int valid[8];
-    RTCRay8 rays;
-    auto scattered = context(false);
-    const auto darken = [&](auto&& isWanted, auto&& towards, float solidReach, float part) {
-        bool any = false;
-        for (int lane = 0; lane < 8; ++lane) {
-            const auto& sight = sights[std::size_t(lane)];
-            valid[lane] = sight.open > 0 && isWanted(sight) ? -1 : 0;
-            if (!valid[lane])
-                continue;
-            any = true;
-            float a, b;
-            spread(x + lane % blockWidth, y + lane / blockWidth, sample, a, b);
-            setRay(rays, lane, sight.point + sight.normal * (diameter_ * 2e-4f), towards(sight, a, b),
-                   sight.onGround ? diameter_ : solidReach);
+        const int columns = std::min(tile, width_ - left), bottom = std::min(top + tile, height_);
+        for (int y = top; y < bottom; ++y) {
+            std::fill_n(&frame.pixels[indexOf(left, y)], columns, background(y));
+            std::fill_n(&frame.depths[indexOf(left, y)], columns, infinity);
+            std::fill_n(&frame.surfaces[indexOf(left, y)], columns, 0);
         }
-        if (!any)
-            return;
-        rtcOccluded8(valid, scene_->scene(), &scattered, &rays);
-        for (int lane = 0; lane < 8; ++lane)
-            if (auto& sight = sights[std::size_t(lane)]; valid[lane] && rays.tfar[lane] < 0)
-                sight.color = sight.color * (1 - sight.open * part);
-    };
-    const bool occlusion = params_->ambientOcclusionEnabled();
-    darken([&](const Sight& sight) { return sight.onGround || occlusion; },
-           [](const Sight& sight, float a, float b) { return skyward(sight.normal, a, b); },
-           diameter_ * 0.12f, 1);
-    if (params_->objectShadowEnabled())
-        darken([&](const Sight& sight) { return sight.normal.dot(sun_) > 0; },
-               [&](const Sight&, float a, float b) {
-                   return (sun_ + ground_.u * ((a - 0.5f) * 0.12f) + ground_.v * ((b - 0.5f) * 0.12f)).unit();
-               },
-               diameter_ * 2, 0.6f);
+        for (int y = top; y < bottom; y += block) {
+            for (int x = left; x < left + columns; x += block) {
+                if (x <= reach_.right() && x + block > reach_.left() && y <= reach_.bottom() &&
+                    y + block > reach_.top())
+                    traceBlock(frame, {x, y}, shift);
+                if (reflects)
+                    addReflections(frame, {x, y}, shift);
+                if (ground_.isShown())
+                    paintGround(frame, {x, y}, shift);
+            }
+        }
+    });
+    // A wireframe gets all of its lines from the meshes.
+    if (const int style = params_->visualStyle();
+        style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
+        drawEdges(frame);
+    if (std::ranges::any_of(scene_->solids(), &TracedScene::Solid::emphasized))
+        drawOutlines(frame);
 }
 
-void Layer::addReflections(std::array<Sight, 8>& sights) const {
-    alignas(32) int valid[8];
-    RTCRayHit8 rays;
-    bool any = false;
-    std::array<Sight, 8> mirrored;
-    for (int lane = 0; lane < 8; ++lane) {
-        const auto& sight = sights[std::size_t(lane)];
-        valid[lane] = sight.onGround ? -1 : 0;
-        any |= sight.onGround;
-        auto& image = mirrored[std::size_t(lane)];
-        image.origin = sight.point;
-        image.direction = sight.direction - sight.normal * (2 * sight.normal.dot(sight.direction));
-        setRay(rays.ray, lane, image.origin, image.direction, infinity);
-        rays.hit.geomID[lane] = RTC_INVALID_GEOMETRY_ID;
-        rays.hit.instID[0][lane] = RTC_INVALID_GEOMETRY_ID;
+std::uint32_t Layer::background(int y) const {
+    const float covered = isFirst_ ? colors_.top.alpha : 0;
+    return pixel(Vec(colors_.top).mix(Vec(colors_.bottom), (float(y) + 0.5f) / float(height_)) * covered,
+                 covered);
+}
+
+void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
+    RayPacket rays;
+    const float left = float(corner.x() + 0.5 + shift.x()), top = float(corner.y() + 0.5 + shift.y());
+    for (int row = 0; row < std::min(block, height_ - corner.y()); ++row) {
+        for (int column = 0; column < std::min(block, width_ - corner.x()); ++column) {
+            Vec origin, direction;
+            rays_->at(left + float(column), top + float(row), origin, direction);
+            rays.set(row * block + column, origin, direction, infinity);
+        }
     }
-    if (!any || !solidsShown_)
-        return;
-    auto coherent = context(true);
-    rtcIntersect8(valid, scene_->scene(), &coherent, &rays);
-    for (int lane = 0; lane < 8; ++lane) {
-        if (!valid[lane] || rays.hit.geomID[lane] == RTC_INVALID_GEOMETRY_ID)
+    rays.intersect(*scene_);
+    for (int lane = 0; lane < RayPacket::size; ++lane) {
+        if (!rays.isHit(lane))
             continue;
-        auto& image = mirrored[std::size_t(lane)];
-        std::uint32_t surface;
-        lookAtSolid(image, rays, lane, surface);
-        // Polished, but no mirror: what is further up fades.
-        const float height = ground_.normal.dot(image.point) - ground_.offset;
-        auto& sight = sights[std::size_t(lane)];
-        sight.color =
-            sight.color.mix(image.color, 0.32f * std::clamp(1 - 1.5f * height / diameter_, 0.0f, 1.0f));
+        const auto at = indexOf(corner.x() + lane % block, corner.y() + lane / block);
+        const Hit hit = hitOf(rays, lane);
+        frame.depths[at] = rays.distance(lane) + rays_->begin();
+        frame.surfaces[at] = hit.surface;
+        if (solidsShown_)
+            frame.pixels[at] = pixel(hit.color);
+        if (&frame == &straight_)
+            normals_[at] = hit.normal;
     }
 }
 
-void Layer::drawEdges() {
-    const auto line = pixel(Vec(colors_.edge), 1);
-    forRows(height_, [&](int y) {
-        const auto row = std::size_t(y) * std::size_t(width_);
-        const auto below = y + 1 < height_ ? row + std::size_t(width_) : row;
-        const auto above = y > 0 ? row - std::size_t(width_) : row;
-        for (int x = 0; x < width_; ++x) {
+Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
+    const RTCHit16& hits = rays.hits();
+    const auto& solid = scene_->solids()[hits.instID[0][lane]];
+    const std::uint32_t face = solid.mesh->faceOf(hits.primID[lane]);
+    const Emphasis emphasis = solid.emphasized ? solid.node->emphasis(face) : Emphasis::none;
+    Hit hit{(solid.firstSurface + face) | std::uint32_t(emphasis) << emphasisShift, {}, {}};
+    if (!solidsShown_)
+        return hit;
+    hit.normal = solid.normalAt(hits.primID[lane], hits.u[lane], hits.v[lane],
+                                {hits.Ng_x[lane], hits.Ng_y[lane], hits.Ng_z[lane]}, rays.direction(lane));
+    hit.color = lighting_.lit(emphasized(Vec(solid.node->color()), emphasis), hit.normal);
+    return hit;
+}
+
+/// Mixing with the selection's colour would give another hue for each body, so it takes the body's place.
+/// Under the mouse a body keeps its hue and brightens.
+Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
+    if (emphasis == Emphasis::selected)
+        return color.mix(Vec(colors_.selection).mix({0.75f, 0.9f, 1}, 0.45f), colors_.selection.alpha);
+    if (emphasis == Emphasis::highlighted)
+        return color.mix({1, 1, 1}, 0.2f * colors_.highlight.alpha);
+    return color;
+}
+
+void Layer::paintGround(Frame& frame, QPoint corner, QPointF shift) const {
+    const auto grid = pixel(Vec(colors_.grid));
+    const int columns = std::min(block, width_ - corner.x());
+    for (int y = corner.y(); y < std::min(corner.y() + block, height_); ++y) {
+        const auto sight =
+            ground_.look(*rays_, float(corner.x() + 0.5 + shift.x()), float(y + 0.5 + shift.y()));
+        auto* const pixels = &frame.pixels[indexOf(corner.x(), y)];
+        const auto* const depths = &frame.depths[indexOf(corner.x(), y)];
+        for (int i = 0; i < columns; ++i) {
+            if (solidsShown_ && !(sight.distance[i] + rays_->begin() < depths[i]))
+                continue;
+            if (sight.line[i] > 0)
+                pixels[i] = mix(pixels[i], grid, of256(sight.line[i]));
+            if (sight.shade[i] > 0 && depths[i] == infinity)
+                pixels[i] = mix(pixels[i], black, of256(sight.shade[i]));
+        }
+    }
+}
+
+void Layer::addReflections(Frame& frame, QPoint corner, QPointF shift) const {
+    const Vec& up = ground_.daylight().up;
+    RayPacket rays;
+    for (int lane = 0; lane < RayPacket::size; ++lane) {
+        const int x = corner.x() + lane % block, y = corner.y() + lane / block;
+        if (x >= width_ || y >= height_ || frame.depths[indexOf(x, y)] != infinity)
+            continue;
+        Vec origin, direction;
+        rays_->at(float(x + 0.5 + shift.x()), float(y + 0.5 + shift.y()), origin, direction);
+        const float falls = -up.dot(direction), height = ground_.heightOf(origin);
+        const Vec point = origin + direction * (height / falls);
+        if (falls > 0 && height > 0 && point.isTraceable() && direction.isTraceable())
+            rays.set(lane, point, direction + up * (2 * falls), infinity);
+    }
+    rays.intersect(*scene_);
+    const auto reach = float(scene_->bounds().diameter()) / 1.5f;
+    for (int lane = 0; lane < RayPacket::size; ++lane) {
+        if (!rays.isHit(lane))
+            continue;
+        // Polished, but no mirror: what is further up fades.
+        const float height = up.dot(rays.direction(lane)) * rays.distance(lane);
+        auto& target = frame.pixels[indexOf(corner.x() + lane % block, corner.y() + lane / block)];
+        target =
+            mix(target, pixel(hitOf(rays, lane).color), of256(0.32f * std::max(0.0f, 1 - height / reach)));
+    }
+}
+
+void Layer::drawEdges(Frame& frame) const {
+    const auto line = pixel(Vec(colors_.edge));
+    const auto* const surfaces = frame.surfaces.data();
+    const auto* const depths = frame.depths.data();
+    forRows(reach_.top(), reach_.bottom() + 1, [&](int y) {
+        const auto row = indexOf(0, y), below = indexOf(0, std::min(y + 1, height_ - 1)),
+                   above = indexOf(0, std::max(y - 1, 0));
+        for (int x = reach_.left(); x <= reach_.right(); ++x) {
             const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at,
                        left = x > 0 ? at - 1 : at;
-            const auto surface = surfaces_[at];
             const auto under = below + std::size_t(x), over = above + std::size_t(x);
-            if (surface != surfaces_[right] || surface != surfaces_[under]) {
-                pixels_[at] = mix(pixels_[at], line, 205);
-                continue;
-            }
-            if (surface == 0)
-                continue;
+            const auto surface = surfaces[at];
             // A face that hides a part of itself: its depth makes a step that no slope explains.
-            const float depth = depths_[at], step = 30 * rays_->pixelSize(depth);
             const auto breaks = [&](std::size_t a, std::size_t b) {
-                const float before = depth - depths_[a], after = depths_[b] - depth;
-                return std::abs(after - before) > step && std::abs(after) > 4 * std::abs(before);
+                const float before = depths[at] - depths[a], after = depths[b] - depths[at];
+                return std::abs(after - before) > 30 * rays_->pixelSize(depths[at]) &&
+                       std::abs(after) > 4 * std::abs(before) && surface == surfaces[a];
             };
-            if ((surface == surfaces_[left] && breaks(left, right)) ||
-                (surface == surfaces_[over] && breaks(over, under)))
-                pixels_[at] = mix(pixels_[at], line, 205);
+            if (surface != surfaces[right] || surface != surfaces[under] ||
+                (surface != 0 && (breaks(left, right) || breaks(over, under))))
+                frame.pixels[at] = mix(frame.pixels[at], line, 205);
+        }
+    });
+}
+
+/// A line around what is selected or under the mouse. A light rim sets the selection off against any colour.
+void Layer::drawOutlines(Frame& frame) const {
+    const auto emphasisAt = [&](int x, int y) {
+        const auto at = indexOf(std::clamp(x, 0, width_ - 1), std::clamp(y, 0, height_ - 1));
+        return Emphasis(frame.surfaces[at] >> emphasisShift);
+    };
+    const auto around = [&](int x, int y, int step) {
+        return std::minmax({emphasisAt(x, y), emphasisAt(x - step, y), emphasisAt(x + step, y),
+                            emphasisAt(x, y - step), emphasisAt(x, y + step)});
+    };
+    forRows(reach_.top(), reach_.bottom() + 1, [&](int y) {
+        for (int x = reach_.left(); x <= reach_.right(); ++x) {
+            auto& target = frame.pixels[indexOf(x, y)];
+            if (const auto [least, most] = around(x, y, 1); least != most) {
+                const Color& color = most == Emphasis::selected ? colors_.selection : colors_.highlight;
+                target = mix(target, pixel(Vec(color)), of256(color.alpha));
+            } else if (most != Emphasis::selected &&
+                       around(x, y, outlineReach).second == Emphasis::selected) {
+                target = mix(target, white, of256(0.75f * colors_.selection.alpha));
+            }
         }
     });
 }
 
 void Layer::addSample() {
-    if (samples_++ == 0)
-        sums_.assign(pixels_.size(), {});
-    forRows(height_, [&](int y) {
-        const auto row = std::size_t(y) * std::size_t(width_);
-        for (auto at = row; at < row + std::size_t(width_); ++at)
+    const bool isFirstSample = samples_++ == 0;
+    sums_.resize(shifted_.pixels.size());
+    forRows(0, height_, [&](int y) {
+        for (auto at = indexOf(0, y); at < indexOf(0, y + 1); ++at)
             for (std::size_t i = 0; i < 4; ++i)
-                sums_[at][i] = std::uint16_t(sums_[at][i] + (pixels_[at] >> (8 * i) & 0xFF));
+                sums_[at][i] = std::uint16_t((isFirstSample ? 0 : sums_[at][i]) +
+                                             (shifted_.pixels[at] >> (8 * i) & 0xFF));
     });
 }
 
@@ -411,27 +329,26 @@ void Layer::paint(QImage& picture) const {
     // Before the first parallel access, since that would make a copy of a shared picture.
     auto* bits = reinterpret_cast<std::uint32_t*>(picture.bits());
     const auto stride = std::size_t(picture.bytesPerLine()) / 4;
-    forRows(onlyShapes_ ? 0 : height_, [&](int y) {
+    const auto& shade = shadows_.shade();
+    const std::uint32_t share = 65536 / std::uint32_t(std::max(samples_, 1));
+    forRows(0, onlyShapes_ ? 0 : height_, [&](int y) {
         auto* target = bits + std::size_t(area_.topLeft().y + y) * stride + std::size_t(area_.topLeft().x);
-        const auto row = std::size_t(y) * std::size_t(width_);
-        if (samples_ == 0 && isFirst_) {
-            std::copy_n(pixels_.data() + row, width_, target);
+        if (samples_ == 0 && shade.empty() && isFirst_) {
+            std::copy_n(straight_.pixels.data() + indexOf(0, y), width_, target);
             return;
         }
         for (int x = 0; x < width_; ++x) {
-            auto value = pixels_[row + std::size_t(x)];
-            if (samples_ > 0) {
-                const auto& sum = sums_[row + std::size_t(x)];
-                const auto count = unsigned(samples_), half = count / 2;
-                value = (sum[0] + half) / count | (sum[1] + half) / count << 8 |
-                        (sum[2] + half) / count << 16 | (sum[3] + half) / count << 24;
-            }
+            const auto at = indexOf(x, y);
+            const auto mean = [&](std::size_t i) { return (sums_[at][i] * share + 32768) >> 16 << (8 * i); };
+            auto value = samples_ > 0 ? mean(0) | mean(1) | mean(2) | mean(3) : straight_.pixels[at];
+            if (!shade.empty() && shade[at] > 0)
+                value = mix(value, value & black, shade[at]);
             const auto covered = value >> 24;
             target[x] =
                 isFirst_ || covered == 255 ? value : value + mix(target[x], 0, covered + (covered >> 7));
         }
     });
-    ShapePainter(picture, area_, projection_, straightDepths_, colors_)
+    ShapePainter(picture, area_, projection_, straight_.depths, colors_)
         .paint(*scene_, params_->visualStyle());
 }
 

@@ -1,48 +1,65 @@
 #pragma once
 
-#include "Platform/Scene/Rays.h"
+#include "Platform/Scene/Ground.h"
+#include "Platform/Scene/Lighting.h"
+#include "Platform/Scene/RayPacket.h"
 #include "Platform/Scene/ViewFragment.h"
 
 #include <QtGui/QImage>
 
 namespace Ks::Scene {
 
-/// The pixels of one view fragment while its picture grows.
+/// The pixels of one view fragment while its picture grows. Each state of it can be shown: edges get smoother
+/// and shadows finer, but nothing is ever grainy.
 class Layer {
 public:
-    /// Takes over what the fragment shows now. Only the first layer has a background and a ground.
+    /// Looks once through the middle of each pixel. Only the first layer has a background and a ground.
     void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, bool isFirst);
-    /// Looks once through each pixel. The first time straight through the middle and without shadows; then
-    /// each time a little beside it, so that the mean of all becomes smooth.
-    void trace(int sample);
+    /// A short step of a round. Each round looks through the pixels a little beside their middle, and sends
+    /// more rays for shadows.
+    void refine();
+    /// How many rounds are complete, of `shadowRounds`.
+    int rounds() const { return rounds_; }
+    bool covers(const QImage& picture) const { return picture.size() == QSize(width_, height_); }
     /// Puts what there is now over the picture.
     void paint(QImage& picture) const;
 
-    bool antiAliasing() const { return params_->antiAliasing(); }
-
 private:
-    /// One line of sight on its way to a colour.
-    struct Sight {
-        Vec origin, direction, point, normal, color;
-        float covered;
-        /// The part of the colour that light from above, which something may keep off, adds.
-        float open;
-        bool onGround;
+    /// One look through all pixels. They are blue, green, red and how much is covered, as in a QImage with
+    /// premultiplied colours.
+    struct Frame {
+        std::vector<std::uint32_t> pixels;
+        std::vector<float> depths;
+        /// The number of the face, 0 for none, with its emphasis in the two highest bits.
+        std::vector<std::uint32_t> surfaces;
     };
-    struct Ground {
-        bool shown = false;
-        Vec normal, u, v;
-        float offset = 0;
-        float cell = 1;
-        float fineness = 1;
+    /// What a ray has met.
+    struct Hit {
+        std::uint32_t surface;
+        Vec normal, color;
     };
-    void traceBlock(int x, int y, int sample, float shiftX, float shiftY);
-    void lookAtSolid(Sight& sight, const RTCRayHit8& rays, int lane, std::uint32_t& surface) const;
-    void lookAtGround(Sight& sight, float hitDistance) const;
-    void addShadows(std::array<Sight, 8>& sights, int x, int y, int sample) const;
-    void addReflections(std::array<Sight, 8>& sights) const;
-    void drawEdges();
+    /// All that the shadows on solids depend on, besides the solids.
+    struct Outlook {
+        CameraParameters camera;
+        Vec right, up;
+        int width = 0, height = 0;
+        Daylight light;
+        bool inCorners = false;
+        friend bool operator==(const Outlook&, const Outlook&) = default;
+    };
+
+    QRect reachOfSolids() const;
+    void trace(Frame& frame, QPointF shift);
+    void traceBlock(Frame& frame, QPoint corner, QPointF shift);
+    void paintGround(Frame& frame, QPoint corner, QPointF shift) const;
+    void addReflections(Frame& frame, QPoint corner, QPointF shift) const;
+    std::uint32_t background(int y) const;
+    Hit hitOf(const RayPacket& rays, int lane) const;
+    Vec emphasized(const Vec& color, Emphasis emphasis) const;
+    void drawEdges(Frame& frame) const;
+    void drawOutlines(Frame& frame) const;
     void addSample();
+    std::size_t indexOf(int x, int y) const { return std::size_t(y) * std::size_t(width_) + std::size_t(x); }
 
     Rect2 area_;
     int width_ = 0, height_ = 0;
@@ -53,21 +70,20 @@ private:
     Projection projection_;
     std::optional<Rays> rays_;
     Ground ground_;
-    Vec keyLight_, fillLight_, sun_;
-    float diameter_ = 1;
+    Lighting lighting_;
     bool solidsShown_ = true;
-    bool edgesShown_ = true;
     /// Lines over the view, such as a reticle: there is nothing to trace.
     bool onlyShapes_ = false;
+    /// Outside it no ray meets a solid.
+    QRect reach_;
 
-    // Pixels are blue, green, red and how much is covered, as in a QImage with premultiplied colours.
-    std::vector<std::uint32_t> pixels_;
-    std::vector<float> depths_;
-    std::vector<std::uint32_t> surfaces_;
-    /// The depths of the first time, for what is painted over the picture.
-    std::vector<float> straightDepths_;
+    Frame straight_, shifted_;
+    /// Of the straight look.
+    std::vector<Vec> normals_;
+    Outlook outlook_;
+    SolidShadows shadows_;
     std::vector<std::array<std::uint16_t, 4>> sums_;
-    int samples_ = 0;
+    int samples_ = 0, rounds_ = 0;
 };
 
 }  // namespace Ks::Scene

@@ -1,5 +1,7 @@
 #include "Platform/Scene/Node.h"
 
+#include "Platform/Scene/TracedMesh.h"
+
 namespace Lumo::Graphics {
 
 void ARenderNode::visible(bool value) {
@@ -71,11 +73,11 @@ Ks::BBox GroupNode::bounds() const {
 
 namespace Ks::Scene {
 
-BBox Mesh::bounds() const {
-    BBox box;
-    for (const auto& p : points)
-        box.add(DrGePoint3d{p.x, p.y, p.z});
-    return box;
+MeshNode::MeshNode(const std::shared_ptr<const Mesh>& mesh, Color color)
+    : mesh_(TracedMesh::of(mesh)), color_(color) {}
+
+BBox MeshNode::bounds() const {
+    return mesh_->bounds();
 }
 
 void MeshNode::color(const Color& color) {

@@ -1,13 +1,15 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
+#include "Platform/Base/Geometry.h"
 #include "Platform/Base/Ref.h"
 #include "Platform/Base/Text.h"
-#include "Platform/Scene/Mesh.h"
+#include "Platform/Data/Documents/Mesh.h"
 
 namespace Ks::Scene {
+class TracedMesh;
 class TracedScene;
-}
+}  // namespace Ks::Scene
 
 namespace Lumo::Graphics {
 
@@ -87,22 +89,20 @@ class MeshNode : public ARenderNode {
 public:
     static constexpr std::uint32_t allFaces = 0xFFFFFFFF;
 
-    explicit MeshNode(std::shared_ptr<const Mesh> mesh, Color color = {0.72f, 0.75f, 0.79f})
-        : mesh_(std::move(mesh)), color_(color), bounds_(mesh_->bounds()) {}
+    explicit MeshNode(const std::shared_ptr<const Mesh>& mesh, Color color = {0.72f, 0.75f, 0.79f});
 
-    const std::shared_ptr<const Mesh>& mesh() const { return mesh_; }
+    const std::shared_ptr<const TracedMesh>& mesh() const { return mesh_; }
     const Color& color() const { return color_; }
     void color(const Color& color);
     /// Marks a face, or the whole solid.
     void emphasize(Emphasis emphasis, std::uint32_t face = allFaces);
     Emphasis emphasis(std::uint32_t face) const;
     const std::map<std::uint32_t, Emphasis>& emphases() const { return emphases_; }
-    BBox bounds() const override { return bounds_; }
+    BBox bounds() const override;
 
 private:
-    std::shared_ptr<const Mesh> mesh_;
+    std::shared_ptr<const TracedMesh> mesh_;
     Color color_;
-    BBox bounds_;
     std::map<std::uint32_t, Emphasis> emphases_;
 };
 

@@ -61,6 +61,8 @@ struct SolidHit {
 
 SolidHit hitSolid(const Look& look, double x, double y) {
     const Rays rays(look.projection, look.scene->bounds());
+    if (!rays.areTraceable())
+        return {};
     Vec origin, direction;
     rays.at(float(x), float(y), origin, direction);
     RTCIntersectContext context;
@@ -79,7 +81,7 @@ SolidHit hitSolid(const Look& look, double x, double y) {
             return {};
         const auto& solid = look.scene->solids()[ray.hit.instID[0]];
         if (look.selectable(*solid.node))
-            return {&solid, solid.mesh->triangles()[ray.hit.primID].face, double(ray.ray.tfar) + rays.begin(),
+            return {&solid, solid.mesh->faceOf(ray.hit.primID), double(ray.ray.tfar) + rays.begin(),
                     DrGeVector3d{ray.hit.Ng_x, ray.hit.Ng_y, ray.hit.Ng_z}.normal()};
         begin = std::nextafter(ray.ray.tfar * 1.000001f, std::numeric_limits<float>::infinity());
     }

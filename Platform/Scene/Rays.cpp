@@ -12,12 +12,19 @@ Rays::Rays(const Projection& projection, const BBox& scene)
       right_(projection.right()),
       up_(projection.up()),
       forward_(projection.direction()) {
+    (perspective_ ? directionStep_ : originStep_) = right_ * scale_;
     if (!perspective_) {
         const double nearest =
             (scene.midPt() - projection.camera().position).dotProduct(projection.direction());
         begin_ = float(std::min(0.0, nearest - scene.diameter()));
         eye_ = eye_ + forward_ * begin_;
     }
+}
+
+bool Rays::areTraceable() const {
+    Vec origin, direction;
+    at(0, 0, origin, direction);
+    return eye_.isTraceable() && origin.isTraceable() && direction.isTraceable();
 }
 
 }  // namespace Ks::Scene

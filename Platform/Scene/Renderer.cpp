@@ -6,34 +6,40 @@ namespace Ks::Scene {
 
 namespace {
 
-/// After so many looks through each pixel nobody sees a difference any more.
-constexpr int finished = 64;
-/// Shadows of fewer looks are grainy: until then the first picture stays.
-constexpr int presentable = 16;
+/// The looks through a pixel lie evenly around its middle after each so many rounds.
+constexpr int roundsPerPicture = 4;
 constexpr int largestSide = 16384;
+/// Then the window gets its turn.
+constexpr int millisecondsPerCall = 10;
 
 }  // namespace
 
 struct Renderer::State {
     std::vector<Layer> layers;
-    Size2 size;
-    int samples = 0;
+    QSize size;
+    Color empty;
 
-    void begin(ViewNode& view, Size2 picture) {
-        size = picture;
-        samples = 0;
+    void begin(ViewNode& view, QSize wanted, const ViewColors& colors) {
+        size = wanted.boundedTo({largestSide, largestSide});
+        empty = colors.top;
         const auto& fragments = view.viewFragments();
-        layers.resize(fragments.size());
-        for (std::size_t i = 0; i < fragments.size(); ++i)
-            layers[i].begin(*fragments[i], view.colors(), size, i == 0);
+        layers.resize(size.isEmpty() ? 0 : fragments.size());
+        for (std::size_t i = 0; i < layers.size(); ++i)
+            layers[i].begin(*fragments[i], colors, {size.width(), size.height()}, i == 0);
     }
-    void trace(int sample) {
-        for (auto& layer : layers)
-            layer.trace(sample);
+    int rounds() const {
+        return layers.empty() ? shadowRounds : std::ranges::min_element(layers, {}, &Layer::rounds)->rounds();
     }
-    void paint(QImage& picture) const {
+    void refine() { std::ranges::min_element(layers, {}, &Layer::rounds)->refine(); }
+    QImage picture() const {
+        QImage picture(size, QImage::Format_ARGB32_Premultiplied);
+        if (picture.isNull())
+            return picture;
+        if (layers.empty() || !layers.front().covers(picture))
+            picture.fill(QColor::fromRgbF(empty.red, empty.green, empty.blue, empty.alpha));
         for (const auto& layer : layers)
             layer.paint(picture);
+        return picture;
     }
 };
 
@@ -41,53 +47,33 @@ Renderer::Renderer() : state_(std::make_unique<State>()) {}
 Renderer::~Renderer() = default;
 
 QImage Renderer::draw(ViewNode& view, QSize size) {
-    size = size.boundedTo({largestSide, largestSide});
-    if (size.isEmpty())
-        return {};
-    state_->begin(view, {size.width(), size.height()});
-    state_->trace(0);
-    QImage picture(size, QImage::Format_ARGB32_Premultiplied);
-    if (state_->layers.empty())
-        picture.fill(
-            QColor::fromRgbF(view.colors().top.red, view.colors().top.green, view.colors().top.blue));
-    state_->paint(picture);
-    return picture;
+    state_->begin(view, size, view.colors());
+    return state_->picture();
 }
 
 bool Renderer::refine(QImage& picture) {
     auto& state = *state_;
-    if (state.layers.empty() || state.samples >= finished ||
-        picture.size() != QSize(state.size.width, state.size.height))
+    if (state.rounds() == shadowRounds || picture.size() != state.size)
         return false;
-    state.trace(++state.samples);
-    if (state.samples % presentable == 0)
-        state.paint(picture);
-    return state.samples < finished;
+    const int next = (state.rounds() / roundsPerPicture + 1) * roundsPerPicture;
+    const QDeadlineTimer enough(millisecondsPerCall, Qt::PreciseTimer);
+    do
+        state.refine();
+    while (state.rounds() < next && !enough.hasExpired());
+    if (state.rounds() == next)
+        picture = state.picture();
+    return state.rounds() < shadowRounds;
 }
 
 QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
-    const auto colors = view.colors();
-    auto background = colors;
+    auto colors = view.colors();
     if (options.transparentBackground)
-        background.top.alpha = background.bottom.alpha = 0;
-    Renderer renderer;
-    auto& state = *renderer.state_;
-    size = size.boundedTo({largestSide, largestSide});
-    if (size.isEmpty())
-        return {};
-    state.size = {size.width(), size.height()};
-    const auto& fragments = view.viewFragments();
-    state.layers.resize(fragments.size());
-    for (std::size_t i = 0; i < fragments.size(); ++i)
-        state.layers[i].begin(*fragments[i], background, state.size, i == 0);
-    QImage picture(size, QImage::Format_ARGB32_Premultiplied);
-    picture.fill(0);
-    state.trace(0);
-    if (options.antiAliasing)
-        for (int sample = 1; sample <= std::clamp(options.samples, 1, finished); ++sample)
-            state.trace(sample);
-    state.paint(picture);
-    return picture;
+        colors.top.alpha = colors.bottom.alpha = 0;
+    State state;
+    state.begin(view, size, colors);
+    while (options.antiAliasing && state.rounds() < std::clamp(options.samples, 1, shadowRounds))
+        state.refine();
+    return state.picture();
 }
 
 }  // namespace Ks::Scene

@@ -15,15 +15,16 @@ public:
 
     /// The picture at once, for a view that moves. The size is in pixels of the screen.
     QImage draw(ViewNode& view, QSize size);
-    /// Makes the last picture smoother. False, and the picture stays, when it is as good as it gets.
+    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
+    /// picture stays, when it is as good as it gets.
     bool refine(QImage& picture);
 
     /// A finished picture, for files.
     struct Picture {
         bool transparentBackground = false;
         bool antiAliasing = true;
-        /// Looks through each pixel. Shadows need many, edges few.
-        int samples = 64;
+        /// Looks through each pixel, at most 16. Shadows need many, edges few.
+        int samples = 16;
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }

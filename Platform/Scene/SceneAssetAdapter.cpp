@@ -2,7 +2,6 @@
 
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
-#include "Platform/Scene/DesignMesh.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
@@ -27,7 +26,7 @@ StrongRef<ARenderNode> makeNode(const Geometry::Body& body) {
     if (!mesh)
         return {};
     const auto color = body.color();
-    auto node = makeRef<MeshNode>(designMesh(mesh));
+    auto node = makeRef<MeshNode>(mesh);
     if (color.size() >= 3)
         node->color({float(color[0]), float(color[1]), float(color[2])});
     node->category(Category::bodies);
@@ -116,6 +115,8 @@ SceneAssetAdapter::~SceneAssetAdapter() {
 
 void SceneAssetAdapter::build() {
     marked_.clear();
+    // The new nodes take over the traced meshes of these.
+    const auto before = design_->children();
     design_->clear();
     shown_ = {asset_};
     incomplete_ = false;

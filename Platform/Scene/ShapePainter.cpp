@@ -2,6 +2,8 @@
 
 #include <QtGui/QPainter>
 
+#include <tbb/parallel_for.h>
+
 namespace Ks::Scene {
 
 namespace {
@@ -9,6 +11,41 @@ namespace {
 /// Nothing nearer to the eye than this is painted in a perspective view.
 constexpr double nearest = 1e-6;
 constexpr double dash = 6, gap = 4;
+
+using Piece = std::array<Vec, 2>;
+
+/// Where the smooth surface turns away from the eye: the outline of what has no edges, such as a ball.
+/// `sightAt(point)` is the line of sight there, in the mesh's frame.
+template <class SightAt>
+std::vector<Piece> outlineOf(const TracedMesh& traced, const SightAt& sightAt) {
+    constexpr std::size_t chunk = 1 << 14;
+    const Mesh& mesh = traced.mesh();
+    std::vector<float> facing(mesh.points.size());
+    tbb::parallel_for(tbb::blocked_range<std::size_t>(0, facing.size(), chunk), [&](const auto& range) {
+        // A plane that is seen from its side has no outline, whatever rounding does.
+        for (auto i = range.begin(); i < range.end(); ++i)
+            facing[i] = Vec(traced.normals()[i]).dot(sightAt(Vec(mesh.points[i])).unit()) + 1e-4f;
+    });
+    std::vector<std::vector<Piece>> found(mesh.triangles.size() / chunk + 1);
+    tbb::parallel_for(std::size_t(0), found.size(), [&](std::size_t part) {
+        for (auto t = part * chunk; t < std::min((part + 1) * chunk, mesh.triangles.size()); ++t) {
+            Piece piece;
+            std::size_t ends = 0;
+            for (std::size_t side = 0; side < 3; ++side) {
+                const auto a = mesh.triangles[t][side], b = mesh.triangles[t][(side + 1) % 3];
+                if ((facing[a] > 0) != (facing[b] > 0))
+                    piece[ends++] =
+                        Vec(mesh.points[a]).mix(Vec(mesh.points[b]), facing[a] / (facing[a] - facing[b]));
+            }
+            if (ends > 0)
+                found[part].push_back(piece);
+        }
+    });
+    std::vector<Piece> pieces;
+    for (const auto& some : found)
+        pieces.insert(pieces.end(), some.begin(), some.end());
+    return pieces;
+}
 
 }  // namespace
 
@@ -24,9 +61,9 @@ ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection&
 void ShapePainter::paint(const TracedScene& scene, int visualStyle) {
     using namespace Lumo::Scene;
     if (visualStyle == wireframe)
-        solidEdges(scene, {colors_.edge, 1, 0.8f, false, Part::all});
+        solidEdges(scene, {colors_.edge, 1.15f, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
-        solidEdges(scene, {colors_.edge, 1, 0.35f, true, Part::hidden});
+        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::covered, true});
     for (const auto& shape : scene.shapes())
         if (shape.node->fill() > 0)
             paint(shape);
@@ -163,7 +200,7 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
         last = std::min(last, std::max(in, out));
     };
     clip(from.x(), way.x(), -reach, area_.width() + reach);
-    clip(from.y(), way.y(), -reach, area_.height() + reach);
+    clip(from.y(), way.y(), top_ - reach, end_ + reach);
     if (!(first <= last))
         return dashEnd;
 
@@ -173,41 +210,87 @@ double ShapePainter::line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double d
     const QPointF begin = from + way * first, end = from + way * last;
     const double slope = along(way) != 0 ? across(way) / along(way) : 0;
     const double spread = reach * std::sqrt(1 + slope * slope);
-    const int limit = steep ? area_.height() : area_.width(),
-              otherLimit = steep ? area_.width() : area_.height();
-    const int start = std::max(0, int(std::floor(std::min(along(begin), along(end)) - reach)));
+    const int limit = steep ? end_ : area_.width(), otherLimit = steep ? area_.width() : end_;
+    const int start = std::max(steep ? top_ : 0, int(std::floor(std::min(along(begin), along(end)) - reach)));
     const int stop = std::min(limit - 1, int(std::ceil(std::max(along(begin), along(end)) + reach)));
     for (int i = start; i <= stop; ++i) {
         const double middle = across(from) + (i + 0.5 - along(from)) * slope;
-        const int low = std::max(0, int(std::floor(middle - spread)));
+        const int low = std::max(steep ? 0 : top_, int(std::floor(middle - spread)));
         const int high = std::min(otherLimit - 1, int(std::ceil(middle + spread)));
         for (int j = low; j <= high; ++j) {
             const int x = steep ? j : i, y = steep ? i : j;
             const QPointF offset(x + 0.5 - from.x(), y + 0.5 - from.y());
-            const double part =
-                length > 0 ? std::clamp(QPointF::dotProduct(offset, way) / (length * length), 0.0, 1.0) : 0;
+            const double beside = length > 0 ? QPointF::dotProduct(offset, way) / (length * length) : -1;
+            if (pen.cutEnds && (beside < 0 || beside >= 1))
+                continue;
+            const double part = std::clamp(beside, 0.0, 1.0);
             const QPointF off = offset - way * part;
-            const double covered = std::clamp(pen.width / 2 + 0.5 - std::hypot(off.x(), off.y()), 0.0, 1.0);
+            const double covered =
+                std::clamp(pen.width / 2 + 0.5 - std::sqrt(QPointF::dotProduct(off, off)), 0.0, 1.0);
             if (covered <= 0 || (pen.dashed && std::fmod(dashAt + part * length, dash + gap) > dash))
                 continue;
             const double depth =
                 projection_.isPerspective() ? 1 / ((1 - part) / a.z + part / b.z) : a.z + (b.z - a.z) * part;
-            if (pen.part == Part::all || isBehind(x, y, depth) == (pen.part == Part::hidden))
+            if (isIn(pen.part, x, y, depth))
                 blend(x, y, pen.color, float(covered) * pen.opacity);
         }
     }
     return dashEnd;
 }
 
-void ShapePainter::solidEdges(const TracedScene& scene, const Pen& pen) {
-    for (const auto& solid : scene.solids()) {
-        const auto& points = solid.mesh->mesh().points;
-        const auto place = [&](std::uint32_t i) {
-            return toCamera(solid.toWorld * DrGePoint3d{points[i].x, points[i].y, points[i].z});
-        };
-        for (const auto& [a, b] : solid.mesh->edges())
-            line(place(a), place(b), pen, 0);
+std::vector<ShapePainter::Wire> ShapePainter::wiresOf(const TracedScene::Solid& solid) const {
+    const auto toLocal = solid.toWorld.inverse();
+    const Vec eye(toLocal * projection_.camera().position), forward(toLocal * projection_.direction());
+    auto pieces = outlineOf(
+        *solid.mesh, [&](const Vec& point) { return projection_.isPerspective() ? point - eye : forward; });
+    const Mesh& mesh = solid.mesh->mesh();
+    for (const auto& [a, b] : mesh.edges)
+        pieces.push_back({Vec(mesh.points[a]), Vec(mesh.points[b])});
+
+    const bool isSelected =
+        solid.node->emphasis(MeshNode::allFaces) == Emphasis::selected && colors_.selection.alpha > 0;
+    std::vector<Wire> wires;
+    wires.reserve(pieces.size());
+    for (const auto& [a, b] : pieces) {
+        Wire wire{toCamera(solid.toWorld * DrGePoint3d{a.x, a.y, a.z}),
+                  toCamera(solid.toWorld * DrGePoint3d{b.x, b.y, b.z}), 0, float(area_.height()), isSelected};
+        if (!projection_.isPerspective() || std::min(wire.from.z, wire.to.z) > nearest) {
+            const QPointF from = toScreen(wire.from), to = toScreen(wire.to);
+            wire.top = float(std::min(from.y(), to.y())) - 2;
+            wire.bottom = float(std::max(from.y(), to.y())) + 2;
+        }
+        wires.push_back(wire);
     }
+    return wires;
+}
+
+void ShapePainter::solidEdges(const TracedScene& scene, const Pen& pen) {
+    std::vector<std::vector<Wire>> wires(scene.solids().size());
+    tbb::parallel_for(std::size_t(0), wires.size(),
+                      [&](std::size_t i) { wires[i] = wiresOf(scene.solids()[i]); });
+    Pen selectedPen = pen;
+    selectedPen.color = colors_.selection;
+    selectedPen.opacity = 1;
+    constexpr int bands = 16;
+    tbb::parallel_for(0, bands, [&](int number) {
+        ShapePainter band(*this);
+        band.top_ = area_.height() * number / bands;
+        band.end_ = area_.height() * (number + 1) / bands;
+        for (const auto& ofSolid : wires) {
+            for (const Wire& wire : ofSolid) {
+                if (wire.bottom < float(band.top_) || wire.top > float(band.end_))
+                    continue;
+                // The pieces of a curve come in any order, so their place in the picture tells where dashes
+                // lie.
+                const QPointF from = toScreen(wire.from), to = toScreen(wire.to), way = to - from;
+                const bool steep = std::abs(way.y()) > std::abs(way.x());
+                const double start = steep ? std::min(from.y(), to.y()) : std::min(from.x(), to.x());
+                const bool backwards = (steep ? way.y() : way.x()) < 0;
+                band.line(backwards ? wire.to : wire.from, backwards ? wire.from : wire.to,
+                          wire.isSelected ? selectedPen : pen, std::max(0.0, start));
+            }
+        }
+    });
 }
 
 void ShapePainter::blend(int x, int y, const Color& color, float part) {
@@ -217,6 +300,13 @@ void ShapePainter::blend(int x, int y, const Color& color, float part) {
         return std::uint32_t(old + (value * 255 - old) * part + 0.5f) << shift;
     };
     target = mixed(24, 1) | mixed(16, color.red) | mixed(8, color.green) | mixed(0, color.blue);
+}
+
+bool ShapePainter::isIn(Part part, int x, int y, double depth) const {
+    if (part != Part::covered)
+        return part == Part::all || isBehind(x, y, depth) == (part == Part::hidden);
+    return isBehind(std::max(x - 1, 0), y, depth) && isBehind(std::min(x + 1, area_.width() - 1), y, depth) &&
+           isBehind(x, std::max(y - 1, 0), depth) && isBehind(x, std::min(y + 1, area_.height() - 1), depth);
 }
 
 bool ShapePainter::isBehind(int x, int y, double depth) const {

@@ -18,13 +18,16 @@ public:
     void paint(const TracedScene& scene, int visualStyle);
 
 private:
-    enum class Part { visible, hidden, all };
+    /// `covered` is hidden with the pixels around it: beside a visible outline a solid hides its own lines.
+    enum class Part { visible, hidden, covered, all };
     struct Pen {
         Color color;
         float width = 1;
         float opacity = 1;
         bool dashed = false;
         Part part = Part::visible;
+        /// For the short pieces of a faint curve, whose round ends would add up to a dark one.
+        bool cutEnds = false;
     };
     /// In the camera's frame: x to the right, y up, z the depth.
     using Points = std::vector<DrGePoint3d>;
@@ -36,8 +39,16 @@ private:
     void lines(const Points& points, const Pen& pen);
     /// Answers where on its dashes the next line begins.
     double line(DrGePoint3d a, DrGePoint3d b, const Pen& pen, double dashAt);
+    /// A piece of a solid's edge or outline in the camera's frame, and the rows that it may touch.
+    struct Wire {
+        DrGePoint3d from, to;
+        float top, bottom;
+        bool isSelected;
+    };
+    std::vector<Wire> wiresOf(const TracedScene::Solid& solid) const;
     void solidEdges(const TracedScene& scene, const Pen& pen);
     void blend(int x, int y, const Color& color, float part);
+    bool isIn(Part part, int x, int y, double depth) const;
     bool isBehind(int x, int y, double depth) const;
 
     const Rect2 area_;
@@ -46,6 +57,8 @@ private:
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;
+    /// The rows that lines are painted into: each thread has some of its own.
+    int top_ = 0, end_ = area_.height();
 };
 
 }  // namespace Ks::Scene

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "Platform/Scene/Mesh.h"
+#include "Platform/Base/Geometry.h"
+#include "Platform/Data/Documents/Mesh.h"
 
 #include <cmath>
 
@@ -32,9 +33,9 @@ public:
                 const auto corner = first + row * width + column;
                 mesh_->triangles.push_back({corner, corner + 1, corner + width + 1});
                 mesh_->triangles.push_back({corner, corner + width + 1, corner + width});
-                mesh_->faces.insert(mesh_->faces.end(), 2, faces_);
             }
-        ++faces_;
+        const auto triangles = std::uint32_t(2 * rows * columns);
+        mesh_->faces.push_back({L"Face", std::uint32_t(mesh_->triangles.size()) - triangles, triangles});
         return *this;
     }
 
@@ -82,11 +83,10 @@ public:
             steps, around);
     }
 
-    std::shared_ptr<const Ks::Scene::Mesh> mesh() const { return mesh_; }
+    std::shared_ptr<const Ks::Mesh> mesh() const { return mesh_; }
 
 private:
-    std::shared_ptr<Ks::Scene::Mesh> mesh_ = std::make_shared<Ks::Scene::Mesh>();
-    std::uint32_t faces_ = 0;
+    std::shared_ptr<Ks::Mesh> mesh_ = std::make_shared<Ks::Mesh>();
 };
 
 }  // namespace Tests

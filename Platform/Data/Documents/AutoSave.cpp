@@ -1,15 +1,21 @@
 #include "Platform/Data/Documents/AutoSave.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+
+#include <future>
 
 namespace fs = std::filesystem;
 
@@ -108,6 +114,7 @@ public:
     }
     void documentSaved(DocumentEvent& event) override { controller_->forget(event.document()); }
     void documentClosed(DocumentEvent& event) override {
+        controller_->awaitBackup(event.document());
         if (!controller_->remoteTermination())
             controller_->forget(event.document());
     }
@@ -139,14 +146,30 @@ void AutoSaveController::saveChanged() {
     minutes_ = 0;
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
         if (DocumentMgr::get()->isValid(document) && document->needsAutoSave() &&
-            !document->documentSaving() && !document->transactionMgr()->currentTransaction())
-            forceCrashRecoveryBackup(document);
+            !inBackground_.contains(document) && !document->documentSaving() &&
+            !document->transactionMgr()->currentTransaction())
+            backUpInBackground(document);
     }
 }
 
-bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
-    if (!DocumentMgr::get()->isValid(document))
-        return false;
+/// A recovery copy on its way to the disk.
+struct AutoSaveController::Backup {
+    StrongRef<Document> document;
+    std::uint64_t changeCount = 0;
+    Record record;
+    std::unique_ptr<ZipPackage> package;
+    Status status;
+    std::future<void> written;
+
+    /// On any thread.
+    void save() {
+        if (DesignFile::save(*package, status))
+            write(record);
+    }
+};
+
+std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Document* document) {
+    awaitBackup(document);
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     const IString extension = document->documentType()->extension();
     IString file = getAutoSavedFile(document);
@@ -154,37 +177,83 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
         file = (folder / (UuidGenerator::generateRandomUuid() + ToHString(extension))).wstring();
     AutoSaveEvent before(file, document, Event::before);
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
-    Status status;
-    const bool written = DesignFile::write(*document, file, status);
-    if (written) {
-        const IString name = document->displayName();
-        const auto hub = document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
-        write({{.autoSavedFile = file,
-                .oriSourceFile = document->path(),
-                .fileName = name,
-                .fileNameWithExt = name + extension,
-                .fileSavedTime = now(),
-                .contextFolderName = DocumentMgr::get()->getContextFolderName(topLevelOf(document)),
-                .lineageID = ToHString(document->lineageId()),
-                .docFolderUrn = ToHString(document->parentFolderUrn()),
-                .docHubId = hub ? hub->id() : HString(),
-                .docHubName = hub ? ToIString(hub->name()) : IString()},
-               document->openedForReference()});
-        document->autoSaved();
+
+    const IString name = document->displayName();
+    const auto hub = document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
+    auto backup = std::make_shared<Backup>();
+    backup->document = document;
+    backup->changeCount = document->changeCount();
+    backup->package = DesignFile::pack(*document, file);
+    backup->record = {{.autoSavedFile = file,
+                       .oriSourceFile = document->path(),
+                       .fileName = name,
+                       .fileNameWithExt = name + extension,
+                       .fileSavedTime = now(),
+                       .contextFolderName = DocumentMgr::get()->getContextFolderName(topLevelOf(document)),
+                       .lineageID = ToHString(document->lineageId()),
+                       .docFolderUrn = ToHString(document->parentFolderUrn()),
+                       .docHubId = hub ? hub->id() : HString(),
+                       .docHubName = hub ? ToIString(hub->name()) : IString()},
+                      document->openedForReference()};
+    return backup;
+}
+
+bool AutoSaveController::endBackup(Backup& backup) {
+    Document* const document = backup.document.get();
+    const IString& file = backup.record.info.autoSavedFile;
+    if (backup.status.isOk()) {
+        // What was changed meanwhile needs another copy.
+        if (document->changeCount() == backup.changeCount)
+            document->autoSaved();
         own_[document] = file;
         failing_.erase(document);
     } else {
-        appLog(LogType::error, L"No recovery copy of " + document->displayName() + L": " + status.toString());
+        appLog(LogType::error,
+               L"No recovery copy of " + document->displayName() + L": " + backup.status.toString());
         failing_.insert(document);
     }
     AutoSaveEvent after(file, document, Event::after);
     AutoSaveEventSource::get()->fireAutoSaveFinished(after);
-    return written;
+    return backup.status.isOk();
+}
+
+/// Whoever replaces or deletes a copy lets the one that is being written arrive first.
+void AutoSaveController::awaitBackup(const Document* document) {
+    if (const auto running = inBackground_.extract(document)) {
+        running.mapped()->written.wait();
+        endBackup(*running.mapped());
+    }
+}
+
+bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
+    if (!DocumentMgr::get()->isValid(document))
+        return false;
+    const auto backup = beginBackup(document);
+    LongWork::run(
+        StringTable::getLocalizedString("Platform", "SavingRecoveryCopy", "Saving a recovery copy of ") +
+            document->displayName(),
+        [&](Progress&) { backup->save(); });
+    return endBackup(*backup);
+}
+
+void AutoSaveController::backUpInBackground(Document* document) {
+    const auto backup = beginBackup(document);
+    inBackground_[document] = backup;
+    const auto end = [this, document, running = std::weak_ptr(backup)] {
+        if (!running.expired())
+            awaitBackup(document);
+    };
+    backup->written = std::async(std::launch::async, [&backup = *backup, end] {
+        backup.save();
+        Application::get()->tasks()->add(end, "Recovery copy");
+    });
 }
 
 /// Whether the copy belongs to a document that is open.
 bool AutoSaveController::isOwn(const IString& file) const {
-    return std::any_of(own_.begin(), own_.end(), [&](const auto& entry) { return entry.second == file; });
+    const auto isWriting = [&](const auto& entry) { return entry.second->record.info.autoSavedFile == file; };
+    return std::any_of(own_.begin(), own_.end(), [&](const auto& entry) { return entry.second == file; }) ||
+           std::any_of(inBackground_.begin(), inBackground_.end(), isWriting);
 }
 
 std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromEarlierRuns, bool all) const {
@@ -230,6 +299,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
 
 /// The document's work is kept elsewhere, or no longer wanted.
 void AutoSaveController::forget(const Document* document) {
+    awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
     if (const auto own = own_.extract(document)) {
         claimed_.erase(own.mapped());

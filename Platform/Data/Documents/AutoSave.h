@@ -70,6 +70,8 @@ public:
     }
     /// Writes the document's recovery copy now.
     bool forceCrashRecoveryBackup(Document* document);
+    /// Writes it while the user goes on working. It holds the design as it is now.
+    void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
@@ -108,12 +110,17 @@ private:
     friend class AutoSaveDisabler;
     AutoSaveController();
     void saveChanged();
+    struct Backup;
+    std::shared_ptr<Backup> beginBackup(Document* document);
+    bool endBackup(Backup& backup);
+    void awaitBackup(const Document* document);
     void forget(const Document* document);
     bool isOwn(const IString& file) const;
 
     std::set<Document*> failing_;
     std::set<IString> claimed_;
     std::map<const Document*, IString> own_;
+    std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
     int minutes_ = 0;
     class Watch;

@@ -1,6 +1,6 @@
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Translator.h"
-#include "Platform/Data/Documents/Triangles.h"
 
 #include <QtCore/QLibrary>
 
@@ -25,7 +25,7 @@ public:
 
 protected:
     bool read(const IString& path, Asset* into, Status& status) const override {
-        using Read = void (*)(const IString&, std::vector<Triangles>&, Status&);
+        using Read = void (*)(const IString&, std::vector<Mesh>&, Status&);
         const auto read = reinterpret_cast<Read>(QLibrary::resolve(module(), "readCadFile"));
         if (!read) {
             status.addError(StringTable::getLocalizedString("Platform", "NoCadFiles",
@@ -33,9 +33,13 @@ protected:
                             path);
             return false;
         }
-        std::vector<Triangles> solids;
+        std::vector<Mesh> solids;
         read(path, solids, status);
-        return addBodies(solids, into) && status.isOk();
+        std::erase_if(solids, [](const Mesh& mesh) { return mesh.triangles.empty(); });
+        auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
+        for (Mesh& mesh : solids)
+            into->create<Geometry::Body>(root, L"Body")->mesh(std::make_shared<const Mesh>(std::move(mesh)));
+        return !solids.empty() && status.isOk();
     }
 };
 

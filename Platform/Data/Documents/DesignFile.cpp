@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
@@ -9,6 +11,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshFile.h"
+#include "Platform/Data/Documents/MeshPreparer.h"
 
 #include <boost/uuid/string_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -70,7 +73,7 @@ public:
         auto& name = names_[mesh.get()];
         if (name.empty()) {
             name = "Breps.BlobParts/" + std::to_string(names_.size()) + ".mesh";
-            folder_->addPart(name, MeshFile::write(*mesh), false);
+            folder_->addPart(name, MeshFile::pieces(mesh), false);
         }
         return name;
     }
@@ -79,9 +82,8 @@ public:
         auto& mesh = meshes_[name];
         if (mesh)
             return mesh;
-        Status status;
         const ZipPart* part = folder_->getPart(name);
-        mesh = part ? MeshFile::read(part->read(status)) : nullptr;
+        mesh = part ? MeshFile::read(*part) : nullptr;
         if (!mesh)
             throw Damage{name + " is damaged"};
         return mesh;
@@ -237,6 +239,8 @@ Result guarded(const IString& path, Status& status, const Read& read) {
     try {
         return read(*package);
     } catch (const Damage& damage) {
+        if (Progress::current().isCancelled())
+            return status += LongWork::cancelled(), Result();
         appLog(LogType::error, ToHString(path) + ": " + damage.what);
     } catch (const std::exception& error) {
         appLog(LogType::error, ToHString(path) + ": " + error.what());
@@ -292,7 +296,21 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
-    const auto package = ZipPackage::create(path);
+    // Pages and timers are still heard while the window waits. Should one of them change the design, the file
+    // is written again: the caller takes it for the design as it is.
+    for (;;) {
+        const auto package = pack(document, path);
+        const auto changes = document.changeCount();
+        bool saved = false;
+        LongWork::run(text("SavingDesign", "Saving ") + document.displayName(),
+                      [&](Progress&) { saved = save(*package, status); });
+        if (!saved || document.changeCount() == changes)
+            return saved;
+    }
+}
+
+std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path) {
+    auto package = ZipPackage::create(path);
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
                   {"softwareVersion", SoftwareVersion::versionInfo().number()},
@@ -332,13 +350,19 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
         links.push_back(link);
     root->addPart("links.json", print(linksToJson(links)));
     root->addPart("properties.json", print(flags));
+    return package;
+}
+
+bool DesignFile::save(ZipPackage& package, Status& status) {
     Status own;
-    if (!package->save(own)) {
-        appLog(LogType::error, own.toString());
+    if (package.save(own))
+        return true;
+    appLog(LogType::error, own.toString());
+    if (own.matchingError("CANCELLED"))
+        status += own;
+    else
         status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(), "WRITE");
-        return false;
-    }
-    return true;
+    return false;
 }
 
 void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
@@ -416,6 +440,24 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->clearChange();
         return document;
     });
+}
+
+StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
+    StrongRef<Document> document;
+    Status own;
+    const IString title = text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem());
+    const bool wanted = LongWork::run(title, [&](Progress&) {
+        constexpr double readingPart = 0.2;
+        {
+            const Progress::Step step(0, toBeShown ? readingPart : 1);
+            document = read(path, own);
+        }
+        const Progress::Step step(readingPart, 1);
+        if (document && toBeShown)
+            MeshPreparer::prepareAll(*document);
+    });
+    status += wanted ? own : LongWork::cancelled();
+    return wanted ? document : nullptr;
 }
 
 HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {

@@ -7,6 +7,8 @@
 
 namespace Ks {
 
+class ZipPackage;
+
 /// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset
 /// with its segments, meshes and previews. The same design always gives the same bytes. From any thread, as
 /// long as the document is not open.
@@ -16,8 +18,13 @@ public:
     static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
                                        const HString& subType = {});
     static bool write(Document& document, const IString& path, Status& status);
+    /// The two halves of that. The package holds the design as it is now, and is saved on any thread.
+    static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
+    static bool save(ZipPackage& package, Status& status);
     /// Null, and the status says why, when the file is damaged or no design at all.
     static StrongRef<Document> read(const IString& path, Status& status);
+    /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
+    static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
 
     // What can be read and changed without opening the design.
     static JSONNode readManifest(const IString& path, Status& status);

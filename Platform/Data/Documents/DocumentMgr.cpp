@@ -120,7 +120,7 @@ Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
 }
 
 Document* DocumentMgr::create(const IString& templatePath, Status& status) {
-    StrongRef<Document> document = DesignFile::read(templatePath, status);
+    StrongRef<Document> document = DesignFile::load(templatePath, true, status);
     if (!document)
         return nullptr;
     document->renewIdentity();
@@ -138,9 +138,11 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
         return already;
     }
     const ClockPerfLog time("Read " + ToHString(path));
-    StrongRef<Document> document = DesignFile::read(path, status);
+    StrongRef<Document> document = DesignFile::load(path, !noGraphics, status);
     if (!document)
         return nullptr;
+    if (Document* meanwhile = this->document(path))
+        return meanwhile;
     document->isNoUI(noUI);
     document->isNoGraphics(noGraphics);
     Document* const opened = add(document);

@@ -1,7 +1,10 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Documents/BinaryStl.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -84,7 +87,14 @@ protected:
     virtual Status write(const std::vector<Triangles>& solids, const IString& path) const = 0;
 
     bool read(const IString& path, Asset* into, Status& status) const override {
-        return addBodies(solidsFrom(path, status), into) && status.isOk();
+        constexpr double readingPart = 0.2;
+        std::vector<Triangles> solids;
+        {
+            const Progress::Step step(0, readingPart);
+            solids = solidsFrom(path, status);
+        }
+        const Progress::Step step(readingPart, 1);
+        return addBodies(std::move(solids), into) && status.isOk();
     }
 
     static HString contentOf(const IString& path, Status& status) {
@@ -102,27 +112,13 @@ public:
     StlTranslator() : MeshTranslator("STLTranslator", L"STL Files", L"*.stl") {}
 
 private:
-    static constexpr std::size_t header = 80, start = header + 4, record = 50;
-
     std::vector<Triangles> solidsFrom(const IString& path, Status& status) const override {
-        const HString content = contentOf(path, status);
-        std::uint32_t count = 0;
-        if (content.size() >= start)
-            std::memcpy(&count, content.data() + header, sizeof count);
-        // Some binary files begin with "solid" too, so their size decides.
-        return content.size() == start + std::size_t(count) * record ? binary(content, count) : text(content);
-    }
-
-    static std::vector<Triangles> binary(const HString& content, std::uint32_t count) {
-        Triangles solid;
-        solid.corners.resize(std::size_t(count) * 3);
-        for (std::size_t i = 0; i < count; ++i) {
-            constexpr std::size_t normal = 12, corners = 36;
-            std::memcpy(&solid.corners[i * 3], content.data() + start + i * record + normal, corners);
-        }
-        for (auto& corner : solid.corners)
-            corner = scaled(corner, millimetre);
-        return {std::move(solid)};
+        auto binary = BinaryStl::read(toPath(path), millimetre);
+        if (!binary)
+            return text(contentOf(path, status));
+        std::vector<Triangles> solids;
+        solids.push_back(std::move(*binary));
+        return solids;
     }
 
     static std::vector<Triangles> text(const HString& content) {
@@ -142,7 +138,7 @@ private:
 
     Status write(const std::vector<Triangles>& solids, const IString& path) const override {
         HString content("Veltra");
-        content.resize(start);
+        content.resize(BinaryStl::start);
         std::uint32_t count = 0;
         for (const Triangles& solid : solids) {
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, ++count) {
@@ -154,7 +150,7 @@ private:
                 content.append(2, '\0');
             }
         }
-        std::memcpy(content.data() + header, &count, sizeof count);
+        std::memcpy(content.data() + BinaryStl::header, &count, sizeof count);
         return FileUtil::writeFile(path, content);
     }
 };

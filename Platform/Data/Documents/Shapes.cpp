@@ -120,12 +120,18 @@ std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& o
         if (!goesOn)
             builder.face(L"Face " + std::to_wstring(i + 1));
         const auto last = std::exchange(rings, {});
+        // A blunt end on the axis is one point, so that its surface is smooth there. A tip has one for each
+        // side.
+        const bool blunt = std::abs(direction.y) < smoothTurn * std::abs(direction.x);
+        const auto point = [&](std::size_t end, double away, double z, double angle) {
+            return away == 0 && blunt && !rings.empty()
+                       ? rings.front()[end]
+                       : builder.point(away * std::cos(angle), away * std::sin(angle), z);
+        };
         for (int s = 0; s < segments; ++s) {
             const double angle = 2 * std::numbers::pi * s / segments;
-            rings.push_back(
-                {goesOn ? last[std::size_t(s)][1]
-                        : builder.point(radius * std::cos(angle), radius * std::sin(angle), height),
-                 builder.point(nextRadius * std::cos(angle), nextRadius * std::sin(angle), nextHeight)});
+            rings.push_back({goesOn ? last[std::size_t(s)][1] : point(0, radius, height, angle),
+                             point(1, nextRadius, nextHeight, angle)});
         }
         for (std::size_t s = 0; s < rings.size(); ++s) {
             const auto& [a, d] = rings[s];

@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Translator.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshPreparer.h"
 
 namespace fs = std::filesystem;
 
@@ -41,7 +43,22 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
     const fs::path file = options.fileName();
-    if (!read(file.wstring(), document->activeAsset(), status)) {
+    const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
+                          ToIString(file.filename().string());
+    bool translated = false;
+    Status own;
+    const bool wanted = LongWork::run(title, [&](Progress&) {
+        constexpr double readingPart = 0.6;
+        {
+            const Progress::Step step(0, readingPart);
+            translated = read(options.fileName(), document->activeAsset(), own);
+        }
+        const Progress::Step step(readingPart, 1);
+        if (translated)
+            MeshPreparer::prepareAll(*document);
+    });
+    status += wanted ? own : LongWork::cancelled();
+    if (!translated || !wanted) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +

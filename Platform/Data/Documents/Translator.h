@@ -46,6 +46,7 @@ public:
     static const std::vector<Translator*>& translators();
 
 protected:
+    /// Runs as long work, on a worker thread.
     virtual bool read(const IString& path, Asset* into, Status& status) const = 0;
 
 private:

@@ -11,11 +11,11 @@ struct Triangles {
 };
 
 /// Joins triangles to a mesh: faces end where the surface bends sharply, and edges run between them.
-/// Triangles without area are left out. Null when nothing remains.
-std::shared_ptr<const Mesh> joinTriangles(const Triangles& solid);
+/// Triangles without area are left out. Null when nothing remains, or the thread's progress is cancelled.
+std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 
 /// Adds a body for each solid to the design's root. False when there was nothing to add.
-bool addBodies(const std::vector<Triangles>& solids, Asset* into);
+bool addBodies(std::vector<Triangles> solids, Asset* into);
 
 /// The visible bodies of a design, at their places.
 std::vector<Triangles> visibleTriangles(const Asset* asset);

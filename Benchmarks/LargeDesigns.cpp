@@ -1,0 +1,151 @@
+#include "Benchmarks/MeasuredProgram.h"
+
+#include <QtCore/QDir>
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QTemporaryDir>
+
+#include <benchmark/benchmark.h>
+#include <embree3/rtcore.h>
+
+#include <unistd.h>
+
+#include <cmath>
+
+// Each of these runs the whole program, and compares it with the bare work in the same round. All promise
+// that the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
+
+namespace {
+
+/// A wavy sheet of 5.6 million triangles: 278 MB as an STL file, 100 MB as a design.
+class Sheet {
+public:
+    static const Sheet& get() {
+        static const Sheet sheet;
+        return sheet;
+    }
+    QString path(const QString& name) const { return folder_.filePath(name); }
+
+    /// What any program has to do to show the file: read its bytes, and build a scene of the triangles.
+    double millisecondsToShow(const QString& name) const {
+        static const RTCDevice device = rtcNewDevice(nullptr);
+        QElapsedTimer clock;
+        clock.start();
+        const QByteArray bytes = contentOf(name);
+        const RTCScene scene = rtcNewScene(device);
+        const RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
+        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, points_.data(), 0,
+                                   sizeof points_[0], points_.size() - 1);
+        rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, triangles_.data(), 0,
+                                   sizeof triangles_[0], triangles_.size());
+        rtcCommitGeometry(geometry);
+        rtcAttachGeometry(scene, geometry);
+        rtcCommitScene(scene);
+        const auto taken = double(clock.elapsed());
+        rtcReleaseGeometry(geometry);
+        rtcReleaseScene(scene);
+        return taken;
+    }
+
+    /// The copies stay, as the versions of a design do.
+    double millisecondsToWrite(const QString& name) const {
+        static int copies = 0;
+        const QByteArray bytes = contentOf(name);
+        QElapsedTimer clock;
+        clock.start();
+        QFile copy(path("copy" + QString::number(++copies)));
+        if (!copy.open(QFile::WriteOnly | QFile::Unbuffered) || copy.write(bytes) < 0 ||
+            ::fsync(copy.handle()) != 0)
+            return 0;
+        return double(clock.elapsed());
+    }
+
+private:
+    Sheet() {
+        constexpr std::uint32_t side = 1669;
+        for (std::uint32_t y = 0; y < side; ++y) {
+            for (std::uint32_t x = 0; x < side; ++x) {
+                points_.push_back(
+                    {float(x), float(y), 40 * std::sin(float(x) / 70) * std::cos(float(y) / 90)});
+                if (const std::uint32_t at = y * side + x; x > 0 && y > 0)
+                    triangles_.insert(triangles_.end(),
+                                      {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
+            }
+        }
+        points_.emplace_back();  // the last point is read as four numbers
+        writeStl();
+        runProgram(path("data"),
+                   {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});
+        ::sync();
+    }
+
+    void writeStl() const {
+        QFile file(path("Sheet.stl"));
+        file.open(QFile::WriteOnly);
+        const auto count = std::uint32_t(triangles_.size());
+        file.write(QByteArray(80, ' ').append(reinterpret_cast<const char*>(&count), sizeof count));
+        for (const auto& [a, b, c] : triangles_) {
+            // A normal, the corners, and two bytes that nobody reads.
+            const std::array<std::array<float, 3>, 5> record{{{}, points_[a], points_[b], points_[c], {}}};
+            file.write(reinterpret_cast<const char*>(record.data()), 50);
+        }
+    }
+
+    QByteArray contentOf(const QString& name) const {
+        QFile file(path(name));
+        return file.open(QFile::ReadOnly | QFile::Unbuffered) ? file.readAll() : QByteArray();
+    }
+
+    QTemporaryDir folder_;
+    std::vector<std::array<float, 3>> points_;
+    std::vector<std::array<std::uint32_t, 3>> triangles_;
+};
+
+/// Reports the last measured line, against what `bare` takes.
+void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare) {
+    double own = 0, least = 0, freeze = 0, peak = 0;
+    for (auto _ : state) {
+        const auto found = runProgram(Sheet::get().path("data"), lines);
+        if (found.empty())
+            return state.SkipWithError("the program failed");
+        state.SetIterationTime(found.back().milliseconds / 1000);
+        own += found.back().milliseconds;
+        least += bare();
+        freeze = std::max(freeze, found.back().longestFreeze);
+        peak = std::max(peak, found.back().peakMegabytes);
+    }
+    state.counters["timesBareWork"] = own / least;
+    state.counters["longestFreeze"] = freeze;
+    state.counters["peakMB"] = peak;
+}
+
+void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+
+/// Promise: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
+void openingLarge(benchmark::State& state, const char* name) {
+    const Sheet& sheet = Sheet::get();
+    compare(state, {measured("Document.Open " + sheet.path(name))},
+            [&] { return sheet.millisecondsToShow(name); });
+}
+BENCHMARK_CAPTURE(openingLarge, design, "Sheet.v3d")->Apply(inThreeRounds);
+BENCHMARK_CAPTURE(openingLarge, stl, "Sheet.stl")->Apply(inThreeRounds);
+
+/// Promise: the new version is stored after at most 1.3 times writing and flushing the same bytes.
+void saving100MB(benchmark::State& state) {
+    const Sheet& sheet = Sheet::get();
+    compare(state,
+            {"Document.Open " + sheet.path("Sheet.stl"), "Dashboard.SaveCmd First Sheet", "Benchmark.Change",
+             measured("Dashboard.SaveCmd Second")},
+            [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
+}
+BENCHMARK(saving100MB)->Apply(inThreeRounds);
+
+void autoSaving100MB(benchmark::State& state) {
+    const Sheet& sheet = Sheet::get();
+    compare(state, {"Document.Open " + sheet.path("Sheet.v3d"), measured("Benchmark.AutoSave")},
+            [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
+}
+BENCHMARK(autoSaving100MB)->Apply(inThreeRounds);
+
+}  // namespace

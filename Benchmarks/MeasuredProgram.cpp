@@ -1,0 +1,117 @@
+#include "Benchmarks/MeasuredProgram.h"
+
+#include "Application/Program.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QProcess>
+#include <QtCore/QTimer>
+
+#include <sys/resource.h>
+
+namespace {
+
+constexpr char resultMark[] = "measured:";
+constexpr int untilCalm = 2500, patience = 120'000;
+
+double millisecondsOf(const QElapsedTimer& clock) {
+    return double(clock.nsecsElapsed()) / 1e6;
+}
+
+void rest(int milliseconds) {
+    QEventLoop loop;
+    QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
+    rest(untilCalm);
+    Measurement found;
+    QElapsedTimer clock, sinceBeat;
+    QTimer beat;
+    QObject::connect(&beat, &QTimer::timeout, [&] {
+        found.longestFreeze = std::max(found.longestFreeze, millisecondsOf(sinceBeat));
+        sinceBeat.start();
+    });
+    beat.start(4);
+    sinceBeat.start();
+    clock.start();
+    if (auto result = Ks::TextCommandMgr::get()->executeCommand(parameters[0]); result.code != 0)
+        return result;
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    if (!Ks::waitFor([&] { return !store->isUploading() && !Ku::GraphicsCanvas::allCanvases().empty(); },
+                     patience))
+        return {1, L"There is no result to be seen."};
+    QCoreApplication::processEvents();
+    Ku::GraphicsCanvas::allCanvases().front()->repaint();
+    found.milliseconds = millisecondsOf(clock);
+    rest(untilCalm);
+
+    rusage usage{};
+    ::getrusage(RUSAGE_SELF, &usage);
+    found.peakMegabytes = double(usage.ru_maxrss) / 1024;
+    return {0, QString("%1 %2 %3 %4")
+                   .arg(resultMark)
+                   .arg(found.milliseconds)
+                   .arg(found.longestFreeze)
+                   .arg(found.peakMegabytes)
+                   .toStdWString()};
+}
+
+Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
+    Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
+    if (!document)
+        return {1, L"No design is open."};
+    // New bytes, since the store keeps equal ones only once.
+    document->setCustomFlag("Changed", std::to_string(QDateTime::currentMSecsSinceEpoch()));
+    document->markDirty(false);
+    return {};
+}
+
+Ks::TextCommandResult backUp(const Ks::TextCommandParameters& parameters) {
+    const auto changed = change(parameters);
+    if (changed.code != 0)
+        return changed;
+    Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
+    Ks::AutoSaveController::get()->backUpInBackground(document);
+    return Ks::waitFor([&] { return !document->needsAutoSave(); }, patience)
+               ? changed
+               : Ks::TextCommandResult{1, L"No copy was made."};
+}
+
+}  // namespace
+
+int beMeasuredProgram(int count, char** arguments) {
+    const Ks::TextCommandFunction commands[] = {
+        {"Benchmark", "Measure", "Run a line and measure it.", "%s", measure},
+        {"Benchmark", "Change", "Change the current design.", "", change},
+        {"Benchmark", "AutoSave", "Change the current design and wait for its recovery copy.", "", backUp}};
+    arguments[1] = arguments[0];
+    --count;
+    return Veltra::Program(count, arguments + 1).run();
+}
+
+QString measured(const QString& line) {
+    return "Benchmark.Measure " + QString::fromStdWString(Ks::Strings::quote(line.toStdWString()));
+}
+
+std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines) {
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    program.start(QCoreApplication::applicationFilePath(),
+                  QStringList{measuredProgramArgument, "-data", dataFolder, "execute"} + lines);
+    std::vector<Measurement> found;
+    if (!program.waitForFinished(-1) || program.exitStatus() != QProcess::NormalExit ||
+        program.exitCode() != 0)
+        return found;
+    for (const QByteArray& line : program.readAllStandardOutput().split('\n')) {
+        if (const auto words = line.split(' '); words.size() == 4 && words[0] == resultMark)
+            found.push_back({words[1].toDouble(), words[2].toDouble(), words[3].toDouble()});
+    }
+    return found;
+}

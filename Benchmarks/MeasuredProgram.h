@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QtCore/QStringList>
+
+#include <vector>
+
+/// Called with this word, the benchmarks are the program itself, with a few more text commands.
+inline constexpr char measuredProgramArgument[] = "beProgram";
+int beMeasuredProgram(int count, char** arguments);
+
+/// What a user meets, from a text command to its result in the window and in the store.
+struct Measurement {
+    double milliseconds = 0;
+    /// The longest time in which the window couldn't paint, until the picture was as good as it gets.
+    double longestFreeze = 0;
+    /// Of the program since its start.
+    double peakMegabytes = 0;
+};
+
+QString measured(const QString& line);
+/// Runs the lines in a program of their own. Returns what was found for the measured ones; nothing after a
+/// failure.
+std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);

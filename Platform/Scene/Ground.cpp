@@ -1,0 +1,117 @@
+#include "Platform/Scene/Ground.h"
+
+namespace Ks::Scene {
+
+namespace {
+
+constexpr float infinity = std::numeric_limits<float>::infinity();
+
+Floats all(float value) {
+    return Floats{value, value, value, value};
+}
+Floats abs(Floats value) {
+    return value < 0 ? -value : value;
+}
+Floats max(Floats a, Floats b) {
+    return a > b ? a : b;
+}
+/// Between 0 and 1; 0 for what is no number.
+Floats limited(Floats value) {
+    value = max(value, all(0));
+    return value < 1 ? value : all(1);
+}
+Floats rounded(Floats value) {
+    constexpr float withoutFraction = 12582912;  // numbers of this size have no digits behind the point
+    return value + withoutFraction - withoutFraction;
+}
+
+/// How much of a pixel the lines of one direction cover. They fade before they come too close together.
+Floats lineAt(Floats place, Floats perPixel, float cell) {
+    const Floats off = abs(place - rounded(place * (1 / cell)) * cell);
+    return limited(1 - off / (0.75f * perPixel)) * limited(2 - perPixel * (6 / cell));
+}
+
+}  // namespace
+
+void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
+                   const Projection& projection, bool isShown) {
+    const auto plane = params.calculateGroundPlane(scene->bounds());
+    const auto first = std::abs(plane.normal().x) > 0.9 ? DrGeVector3d::kYAxis : DrGeVector3d::kXAxis;
+    const auto across = plane.normal().crossProduct(first).normal();
+    const Vec up(plane.normal());
+    u_ = Vec(across.crossProduct(plane.normal()));
+    v_ = Vec(across);
+    light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
+    // A hair below, so that what stands on the ground hides it.
+    height_ =
+        float(plane.normal().dotProduct(plane.pointOnPlane().asVector()) - scene->bounds().diameter() * 2e-5);
+
+    isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());
+    hasGrid_ = params.layoutGrid();
+    chooseCells(projection);
+    // Wires throw no shadow.
+    hasShadow_ = isShown_ && params.groundPlaneEnabled() && params.groundShadowEnabled() &&
+                 params.visualStyle() < Lumo::Scene::wireframe && !scene->solids().empty();
+    if (hasShadow_)
+        shadow_.begin(std::move(scene), light_, u_, v_, height_);
+    else
+        shadow_ = {};
+}
+
+/// Cells of 1, 10, 100 …, of which the finest that is not too dense fades in as one comes closer.
+void Ground::chooseCells(const Projection& projection) {
+    const double step = std::log10(projection.pixelSize(std::max(projection.targetDepth(), 1e-9)) * 14);
+    fineCell_ = float(std::pow(10, std::ceil(step)));
+    coarseCell_ = fineCell_ * 10;
+    fineness_ = float(std::clamp((std::ceil(step) - step) * 1.6, 0.0, 1.0));
+}
+
+void Ground::refine() {
+    if (hasShadow_)
+        shadow_.refine();
+}
+
+Floats Ground::gridLines(Floats u, Floats v, Floats uPerPixel, Floats vPerPixel) const {
+    const auto lines = [&](float cell) {
+        return max(lineAt(u, uPerPixel, cell), lineAt(v, vPerPixel, cell));
+    };
+    return max(lines(fineCell_) * (fineness_ * 0.12f), lines(coarseCell_) * 0.24f);
+}
+
+Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
+    if (!isShown_)
+        return {all(infinity), all(0), all(0)};
+    Vec origin, direction;
+    rays.at(x, y, origin, direction);
+    const auto along = [](const Vec& axis, const Vec& first, const Vec& step) {
+        return axis.dot(first) + axis.dot(step) * Floats{0, 1, 2, 3};
+    };
+    const auto start = [&](const Vec& axis) { return along(axis, origin, rays.originStep()); };
+    const auto heading = [&](const Vec& axis) { return along(axis, direction, rays.directionStep()); };
+
+    const Floats slope = heading(light_.up), perSlope = 1 / slope;
+    const Floats distance = (height_ - start(light_.up)) * perSlope;
+    const auto isHit = (abs(slope) > 1e-4f) & (distance > 0);
+    const Floats uHeading = heading(u_), vHeading = heading(v_);
+    const Floats u = start(u_) + uHeading * distance, v = start(v_) + vHeading * distance;
+
+    Sight sight{isHit ? distance : all(infinity), all(0), all(0)};
+    for (int i = 0; hasShadow_ && i < 4; ++i)
+        sight.shade[i] = isHit[i] && slope[i] < 0 ? shadow_.at(u[i], v[i]) : 0;
+    if (!hasGrid_)
+        return sight;
+    // How far the place on the ground moves from one pixel to the next.
+    const Floats pixel = rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance;
+    const auto perPixel = [&](const Vec& axis, Floats axisHeading) {
+        const auto moves = [&](const Vec& step) {
+            return abs(axis.dot(step) - axisHeading * perSlope * light_.up.dot(step));
+        };
+        return pixel * (moves(rays.right()) + moves(rays.up()));
+    };
+    // The grid fades towards the horizon, and is fainter from below.
+    const Floats clear = limited(abs(slope) * 6) * (slope < 0 ? all(1) : all(0.4f));
+    sight.line = isHit ? gridLines(u, v, perPixel(u_, uHeading), perPixel(v_, vHeading)) * clear : all(0);
+    return sight;
+}
+
+}  // namespace Ks::Scene

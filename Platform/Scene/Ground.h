@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Scene/RenderParams.h"
+#include "Platform/Scene/Shadows.h"
+
+namespace Ks::Scene {
+
+/// Four numbers that are worked on at once.
+using Floats = float __attribute__((vector_size(16)));
+
+/// The plane that a design stands on, with its grid and the shadow on it.
+class Ground {
+public:
+    /// What four lines of sight, side by side, see of it.
+    struct Sight {
+        /// Along the ray; infinite where it misses the ground.
+        Floats distance;
+        /// How strongly a line of the grid shows, and how much light a shadow takes.
+        Floats line, shade;
+    };
+
+    /// `isShown` is false for pictures without a background.
+    void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
+               const Projection& projection, bool isShown);
+    /// One round towards a sharper shadow.
+    void refine();
+
+    /// Through the place x, y of the picture and the three pixels to its right.
+    Sight look(const Rays& rays, float x, float y) const;
+    bool isShown() const { return isShown_; }
+    const Daylight& daylight() const { return light_; }
+    float heightOf(const Vec& point) const { return light_.up.dot(point) - height_; }
+
+private:
+    void chooseCells(const Projection& projection);
+    Floats gridLines(Floats u, Floats v, Floats uPerPixel, Floats vPerPixel) const;
+
+    bool isShown_ = false, hasGrid_ = false, hasShadow_ = false;
+    Daylight light_;
+    Vec u_, v_;
+    float height_ = 0;
+    /// The spacing of the fine and the coarse lines, and how clearly the fine ones show.
+    float fineCell_ = 1, coarseCell_ = 10, fineness_ = 1;
+    GroundShadow shadow_;
+};
+
+}  // namespace Ks::Scene

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Scene/Rays.h"
+
+namespace Ks::Scene {
+
+/// The lamps of a studio. They move with the camera, so that no side of a design is ever in the dark.
+class Lighting {
+public:
+    Lighting() = default;
+    /// `effect` draws as if by hand: 0 off, 1 pastel, 3 graphite.
+    Lighting(const Rays& view, const Vec& skyward, int effect)
+        : eye_(view.forward() * -1),
+          key_((view.up() * 0.75f - view.right() * 0.55f + eye_ * 0.8f).unit()),
+          fill_((view.right() * 0.9f - view.up() * 0.15f + eye_ * 0.35f).unit()),
+          mirror_((key_ + eye_).unit()),
+          skyward_(skyward),
+          effect_(effect) {}
+
+    /// How a surface of this colour looks. Its normal points to the eye's side.
+    Vec lit(const Vec& color, const Vec& normal) const {
+        const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
+        const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.38f * from(key_) + 0.19f * from(fill_) +
+                            0.12f * from(eye_);
+        if (effect_ != 0)
+            return drawnByHand(color, light);
+        float shine = from(mirror_);
+        for (int i = 0; i < 5; ++i)
+            shine *= shine;
+        return color * light + Vec(1, 1, 1) * (shine * 0.13f);
+    }
+
+private:
+    /// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
+    Vec drawnByHand(const Vec& color, float light) const {
+        const float tone = std::ceil(std::clamp((light - 0.4f) * 1.4f, 0.0f, 1.0f) * 4) / 4;
+        if (effect_ == 1)
+            return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
+        const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
+        return {grey, grey, grey};
+    }
+
+    Vec eye_, key_, fill_, mirror_, skyward_;
+    int effect_ = 0;
+};
+
+}  // namespace Ks::Scene

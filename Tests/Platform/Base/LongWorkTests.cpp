@@ -1,0 +1,44 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
+#include "Tests/Support/TestSupport.h"
+
+#include <QtCore/QTimer>
+
+using namespace Ks;
+using namespace std::chrono_literals;
+
+TEST(LongWork, KeepsTheEventLoopGoingWhileTasksWait) {
+    bool taskRan = false;
+    Application::get()->tasks()->add([&] { taskRan = true; });
+    std::atomic<int> beats = 0;
+    QTimer beat;
+    QObject::connect(&beat, &QTimer::timeout, [&] { ++beats; });
+    beat.start(1);
+    EXPECT_TRUE(LongWork::run(L"Waiting", [&](Progress&) {
+        for (int i = 0; beats < 5 && i < 2000; ++i)
+            std::this_thread::sleep_for(5ms);
+    }));
+    EXPECT_GE(beats, 5);
+    EXPECT_FALSE(taskRan);
+
+    QEventLoop loop;
+    Application::get()->tasks()->add([&] { loop.quit(); });
+    loop.exec();
+    EXPECT_TRUE(taskRan);
+}
+
+TEST(LongWork, StepsShareTheProgressAndFailuresReachTheCaller) {
+    EXPECT_FALSE(LongWork::run(L"Counting", [](Progress& progress) {
+        const Progress::Step half(0.5, 1);
+        {
+            const Progress::Step quarter(0, 0.5);
+            Progress::current().report(0.5);
+            EXPECT_EQ(progress.done(), 0.625);
+        }
+        progress.report(1);
+        EXPECT_EQ(progress.done(), 1);
+        progress.cancel();
+    }));
+    EXPECT_THROW(LongWork::run(L"Failing", [](Progress&) { throw std::bad_alloc(); }), std::bad_alloc);
+    EXPECT_FALSE(LongWork::isRunning());
+}

@@ -1,0 +1,116 @@
+#include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Scene/Picking.h"
+#include "Platform/Scene/Renderer.h"
+#include "Tests/Support/TestSupport.h"
+
+using namespace Ks;
+using namespace Ks::Scene;
+
+namespace {
+
+constexpr QSize size(200, 200);
+
+struct Look : testing::Test {
+    Look() {
+        fragment->scene(root.get());
+        view->addFragment(fragment.get());
+        fragment->renderParams()->layoutGrid(false);
+    }
+    MeshNode* add(const std::shared_ptr<const Mesh>& mesh, Color color = {0.7f, 0.7f, 0.7f}) {
+        const auto node = makeRef<MeshNode>(mesh, color);
+        root->addChild(node.get());
+        return node.get();
+    }
+    /// 200 pixels show 20 centimetres.
+    void lookFrom(const DrGePoint3d& position, const DrGeVector3d& up = DrGeVector3d::kYAxis) {
+        CameraParameters camera;
+        camera.position = position;
+        camera.up = up;
+        camera.extentsWidth = camera.extentsHeight = 20;
+        fragment->camera()->parameters(camera);
+    }
+
+    StrongRef<GroupNode> root = makeRef<GroupNode>();
+    StrongRef<ViewFragment> fragment = ViewFragment::make();
+    StrongRef<ViewNode> view = makeViewNode();
+    Renderer renderer;
+};
+
+/// The most by which a pixel stands out from the two beside it.
+int grainOf(const QImage& picture, const QRect& area) {
+    int grain = 0;
+    for (int y = area.top(); y <= area.bottom(); ++y)
+        for (int x = area.left(); x <= area.right(); ++x)
+            grain = std::max(grain, std::abs(2 * qGray(picture.pixel(x, y)) - qGray(picture.pixel(x - 1, y)) -
+                                             qGray(picture.pixel(x + 1, y))) /
+                                        2);
+    return grain;
+}
+
+}  // namespace
+
+TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
+    // A wall on a plate, from above.
+    add(Shapes::box({-8, 0, 0}, {8, 0.5, 9}));
+    MeshNode* const wall = add(Shapes::box({-1, 0, -9}, {0, 8, 9}));
+    lookFrom({0, 50, 0}, -DrGeVector3d::kZAxis);
+    const QRect ground(104, 30, 70, 50), plate(104, 120, 70, 50);
+    QImage picture = renderer.draw(*view, size);
+    const auto contrastIn = [&](const QRect& area) {
+        return qGray(picture.pixel(area.topRight())) - qGray(picture.pixel(area.topLeft()));
+    };
+    EXPECT_GT(contrastIn(ground), 15) << "also while the view moves";
+    for (bool more = true; more; more = renderer.refine(picture)) {
+        ASSERT_LE(grainOf(picture, ground), 1);
+        ASSERT_LE(grainOf(picture, plate), 2);
+    }
+    EXPECT_GT(contrastIn(plate), 15);
+
+    const QImage finished = picture.copy(plate);
+    wall->emphasize(Emphasis::highlighted);
+    EXPECT_EQ(renderer.draw(*view, size).copy(plate), finished) << "they don't flicker under the mouse";
+}
+
+TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {
+    MeshNode* const red = add(Shapes::box({-8, -3, 0}, {-2, 3, 1}), {0.76f, 0.24f, 0.2f});
+    MeshNode* const brass = add(Shapes::box({2, -3, 0}, {8, 3, 1}), {0.8f, 0.62f, 0.3f});
+    lookFrom({0, 0, 50});
+    red->emphasize(Emphasis::selected);
+    brass->emphasize(Emphasis::selected);
+    const Color mark = view->colors().selection;
+    for (const int style : {Lumo::Scene::shaded, Lumo::Scene::wireframeWithVisibleEdges}) {
+        fragment->renderParams()->visualStyle(style);
+        const QImage picture = renderer.draw(*view, size);
+        EXPECT_EQ(picture.pixel(50, 100), picture.pixel(150, 100));
+        EXPECT_NEAR(qBlue(picture.pixel(20, 100)), mark.blue * 255, 1);
+        EXPECT_NEAR(qRed(picture.pixel(20, 100)), mark.red * 255, 1);
+    }
+}
+
+TEST_F(Look, WireframesShowAHiddenBall) {
+    std::vector<std::array<double, 2>> half;
+    for (int i = 0; i <= 12; ++i)
+        half.push_back({i % 12 ? 4 * std::sin(i * 0.2618) : 0, -4 * std::cos(i * 0.2618)});
+    add(Shapes::revolved(half));
+    add(Shapes::box({-8, -8, -8}, {8, 8, 8}));
+    lookFrom({50, 0, 0});
+    fragment->renderParams()->visualStyle(Lumo::Scene::wireframe);
+    const QImage picture = renderer.draw(*view, size);
+    EXPECT_GT(grainOf(picture, {137, 100, 6, 1}), 30);
+    EXPECT_EQ(grainOf(picture, {70, 100, 60, 1}), 0);
+}
+
+TEST_F(Look, AbsurdSolidsAreLeftOutAndTheRestIsShown) {
+    fragment->renderParams()->groundReflectionEnabled(true);
+    add(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    add(Shapes::box({0, 0, 0}, {1e25, 1, 1}));
+    for (const double scale : {0.0, 1e-30, 1e30}) {
+        const auto group = makeRef<GroupNode>();
+        group->transform(DrGeMatrix3d::scaling(scale));
+        group->addChild(makeRef<MeshNode>(Shapes::box({0, 0, 0}, {1, 1, 1})).get());
+        root->addChild(group.get());
+    }
+    lookFrom({50, 50, 50});
+    EXPECT_FALSE(Renderer::picture(*view, {40, 40}).isNull());
+    EXPECT_FALSE(pick(*view, {200, 200}, {100, 100})->isBackground());
+}

@@ -1,0 +1,29 @@
+#include "Platform/Base/LongWork.h"
+#include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
+using namespace std::chrono_literals;
+
+TEST(ProgressWindow, CancelsTheWorkAndStaysUntilItHasEnded) {
+    std::atomic<int> seenAfterCancel = 0;
+    bool cancelled = false;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        if (!QApplication::activeModalWidget())
+            return;
+        if (std::exchange(cancelled, true))
+            ++seenAfterCancel;
+        else
+            Ku::DialogScript::get()->add(L"cancel", L"click", false);
+    });
+    user.start(5);
+    EXPECT_FALSE(Ks::LongWork::run(L"Waiting", [&](Ks::Progress&) {
+        for (int i = 0; seenAfterCancel < 3 && i < 4000; ++i)
+            std::this_thread::sleep_for(5ms);
+    }));
+    EXPECT_GE(seenAfterCancel, 3);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+}

@@ -1,0 +1,72 @@
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QVBoxLayout>
+
+namespace Ku {
+
+namespace {
+
+/// Shows how far long work has come. It stays until the work has ended, also after Cancel, so that nobody
+/// changes a design under it.
+class ProgressWindow : public QTFrameWindow {
+public:
+    ProgressWindow(const Ks::IString& title, Ks::Progress& progress) : progress_(progress) {
+        setObjectName("LongWorkProgress");
+        setWindowTitle(QString::fromStdWString(title));
+        setModal(true);
+        auto* const heading = new QLabel(windowTitle());
+        heading->setTextFormat(Qt::PlainText);
+        heading->setProperty("look", "title");
+        heading->setWordWrap(true);
+        bar_->setTextVisible(false);
+        cancel_->setObjectName("cancel");
+        cancel_->setAutoDefault(false);
+        connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
+
+        auto* const column = new QVBoxLayout(this);
+        column->setContentsMargins(24, 20, 24, 20);
+        column->setSpacing(12);
+        column->addWidget(heading);
+        column->addWidget(bar_);
+        column->addWidget(cancel_, 0, Qt::AlignRight);
+        setFixedSize(width, column->totalHeightForWidth(width));
+        setupUI();
+        follow();
+        startTimer(refreshInterval);
+        show();
+    }
+
+    void reject() override {
+        progress_.cancel();
+        cancel_->setEnabled(false);
+    }
+
+private:
+    static constexpr int width = 400, refreshInterval = 50, steps = 1000;
+
+    void timerEvent(QTimerEvent*) override { follow(); }
+    void follow() {
+        const double done = progress_.done();
+        bar_->setRange(0, done < 0 ? 0 : steps);
+        bar_->setValue(std::max(bar_->value(), int(done * steps)));
+    }
+
+    Ks::Progress& progress_;
+    QProgressBar* const bar_ = new QProgressBar;
+    QPushButton* const cancel_ = new QPushButton(
+        QString::fromStdWString(Ks::StringTable::getLocalizedString("KuClient", "Cancel", "Cancel")));
+};
+
+std::unique_ptr<QObject> makeWindow(const Ks::IString& title, Ks::Progress& progress) {
+    return std::make_unique<ProgressWindow>(title, progress);
+}
+
+[[maybe_unused]] const bool registered = (Ks::LongWork::showWith(makeWindow), true);
+
+}  // namespace
+}  // namespace Ku
