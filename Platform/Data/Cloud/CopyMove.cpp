@@ -1,10 +1,10 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
@@ -174,7 +174,7 @@ private:
         if (!CloudFileUtility::isNativeFile(copy.item.mimeType))
             return {};
         Status status;
-        const StrongRef<Document> document = DesignFile::read(ToIString(version.file.string()), status);
+        const StrongRef<Document> document = DesignFile::read(ToIString(version.file), status);
         // What can't be opened is copied as it is.
         if (!document)
             return status.matchingError("DAMAGED") ? Status() : status;
@@ -190,7 +190,7 @@ private:
         version.properties = PartNumbers::versionProperties(*document);
         version.file = files_.emplace_back(version.extension).path();
         if (status.isOk())
-            DesignFile::write(*document, ToIString(version.file.string()), status);
+            DesignFile::write(*document, ToIString(version.file), status);
         return status;
     }
 
@@ -295,19 +295,11 @@ Status move(const JSONRef& items, const HString& folderId) {
     });
 }
 
-/// Tells cached and open designs where they are now.
+/// Tells open designs where they are now.
 void followMove() {
-    auto* const store = CloudService::CloudFileStore::get();
-    for (const CloudService::CloudFile& cached : store->files()) {
-        const auto item = service().item(cached.lineageUrn);
-        if (!item || (item->folderId == cached.parentFolderUrn && item->projectId == cached.projectId))
-            continue;
-        CloudService::CloudFile file = cached;
-        file.parentFolderUrn = item->folderId;
-        file.projectId = item->projectId;
-        file.name = ToIString(item->name);
-        store->update(file);
-        for (Document* document : DocumentMgr::get()->documentsByLineage(ToIString(item->id))) {
+    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+        Document* const document = DocumentMgr::get()->document(i);
+        if (const auto item = service().item(ToHString(document->lineageUrl()))) {
             document->parentFolderUrn(ToIString(item->folderId));
             document->projectId(ToIString(item->projectId));
         }

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CopyMove.h"
@@ -71,7 +72,7 @@ void DocumentSaveAsMgr::copyLater(const IString& path) {
 }
 
 void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalUrn) {
-    const auto design = CloudFileStore::get()->fileByPath(ToHString(path));
+    const auto design = CloudFileStore::get()->fileByPath(toPath(path));
     const Status status = design ? CloudBrowser::copyDrawings(originalUrn, design->versionUrn) : Status();
     if (status.isError())
         CloudFileStore::fireErrorMessage(Strings::sanitizeName(

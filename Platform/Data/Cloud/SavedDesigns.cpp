@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -33,7 +34,7 @@ void describeReferences(const Document& document, const JSONRef& references) {
 /// A configured design gets its members when it arrives, and may take over a standard design as the first.
 void describeConfigurations(const Document& document, const JSONRef& version) {
     auto* const store = CloudFileStore::get();
-    const auto file = document.isConfiguredDesign() ? store->fileByPath(ToHString(document.path())) : nullptr;
+    const auto file = document.isConfiguredDesign() ? store->fileByPath(toPath(document.path())) : nullptr;
     if (!file)
         return;
     version["subType"] = CloudFileUtility::ConfiguredDesignSubType;
@@ -55,7 +56,7 @@ private:
     /// A cached file is what its record says, also when it is only opened as a component of another design.
     void documentHalfOpened(DocumentEvent& event) override {
         Document* const document = event.document();
-        const auto file = CloudFileStore::get()->fileByPath(ToHString(document->path()));
+        const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
         if (!file)
             return;
         document->lineageId(ToIString(file->lineageUrn));
@@ -110,7 +111,7 @@ private:
         if (worked_.erase(event.filePath))
             CloudBrowser::Browser::get()->addRecentItemToTop(ToHString(event.lineageUri));
         // A converted design is no longer on its way out: it is a configuration now.
-        if (const auto file = CloudFileStore::get()->fileByPath(ToHString(event.filePath)))
+        if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
             CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(), CloudBrowser::File::complete);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/StoredDesign.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -32,7 +33,7 @@ std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& 
 StrongRef<Document> translate(const Store::Item& item, const HString& version, Status& status) {
     // Translators go by the ending, which stored contents don't have.
     const TemporaryFile file(item.extension);
-    const IString path = ToIString(file.path().string());
+    const IString path = ToIString(file.path());
     const Translator* const translator = TranslatorFileRecognizer().translator(path);
     if (translator)
         status += LocalService::get()->fetch(version, file.path());
@@ -67,7 +68,7 @@ Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
     const auto [known, isNew] = documents_.try_emplace(found->first.id);
     if (!isNew)
         return known->second.get();
-    known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second).string()), status);
+    known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);
     Document* const document = known->second.get();
     for (const auto& [name, link] : document ? document->linkMgr()->allLinkInfos() : LinkInfos()) {
         if (link->linkType() != LinkInfo::reference)

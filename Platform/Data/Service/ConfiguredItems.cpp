@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -27,7 +28,7 @@ Status DesignVersion::prepare() {
     if (version_.subType != CloudFileUtility::ConfiguredDesignSubType)
         return {};
     Status status;
-    const StrongRef<Document> design = DesignFile::read(ToIString(version_.file.string()), status);
+    const StrongRef<Document> design = DesignFile::read(ToIString(version_.file), status);
     const StrongRef<ConfigurationTable> table = ConfigurationTable::of(design.get());
     if (!table)
         return status;
@@ -60,7 +61,7 @@ Status DesignVersion::prepare() {
         design->setDocumentNameSilently(row->name());
         PartNumbers::set(*design, isFirst ? partNumber : partNumber + L"-" + std::to_wstring(position));
         table->reduceTo(row);
-        if (!DesignFile::write(*design, ToIString(member.file.string()), status))
+        if (!DesignFile::write(*design, ToIString(member.file), status))
             return status;
         const JSONNode properties(PartNumbers::versionProperties(*design));
         properties["row"] = rowId;

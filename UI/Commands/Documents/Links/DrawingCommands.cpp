@@ -1,5 +1,6 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -84,7 +85,7 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     const Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    const auto file = design ? Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(design->path())) : nullptr;
+    const auto file = design ? Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design->path())) : nullptr;
     if (!file || design->isDirty())
         status.addError(localizedString("DrawingNeedsSave",
                                         "A drawing shows a saved version. Save the design in a project first."));
