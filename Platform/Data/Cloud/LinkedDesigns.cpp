@@ -108,7 +108,7 @@ Status update(Document& document) {
         Analytics::Report report(L"ManyformRecompute");
         report.addAttribute(L"updated", confirmed ? L"true" : L"false");
         report.addAttribute(L"learnMore", learnMore ? L"true" : L"false");
-        Analytics::trackEvent(report, true);
+        Analytics::trackEvent(report);
         if (!confirmed)
             return {};
     }

@@ -242,7 +242,7 @@ void QTCopyDocumentDialog::_onDestinationClicked() {
     picker.wantToShowNewProjectBtn(true);
     picker.setFolderUrn(m_destination ? m_destination->id() : Ks::HString());
     if (picker.doModal() != 0)
-        setDestination(picker.getFolder(true));
+        setDestination(picker.getFolder());
     raise();
 }
 

@@ -110,7 +110,7 @@ void QTDrawingListDialog::reportSkipped() const {
     report.addAttribute(L"Total", std::to_wstring(m_summary.drawings.size()));
     report.addAttribute(L"OOD", std::to_wstring(m_summary.outOfDateDrawingUrns.size()));
     report.addAttribute(L"Inaccessible", std::to_wstring(m_summary.inaccessibleDrawingUrns.size()));
-    Ks::Analytics::trackEvent(report, true);
+    Ks::Analytics::trackEvent(report);
 }
 
 void QTDrawingListDialog::autoButtonClick(const QString& objectName) const {

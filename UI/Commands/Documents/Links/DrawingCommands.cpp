@@ -54,7 +54,7 @@ private:
         if (!document_ || !document_->isOpen())
             return end("cancelled");
         const auto first = drawing_.views.begin();
-        Ks::LinkedGeometry::showViews(*document_, drawing_.link->name(), {first, first + ++shown_});
+        Ks::LinkedGeometry::showViews(*document_.get(), drawing_.link->name(), {first, first + ++shown_});
         document_->transactionMgr()->trimUndo();
         const int all = int(drawing_.views.size());
         job_->update([&](const Ks::JSONRef& job) { job["progress"] = 100 * shown_ / all; });
@@ -111,7 +111,7 @@ void newDrawing(const CommandContext& context, Ks::Status& status, bool automate
         Ks::LinkedGeometry::showViews(*document, drawing.link->name(), drawing.views);
     Ks::DocumentMgr::get()->addNew(document);
     if (DocumentSession* const session = SessionMgr::documentSession(document.get()))
-        session->activateDocument(true, true);
+        session->activateDocument();
     if (automated)
         new Automation(document.get(), std::move(drawing));
 }
@@ -191,7 +191,7 @@ private:
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session = document ? SessionMgr::documentSession(document.get()) : nullptr) {
-                session->activateDocument(true, true);
+                session->activateDocument();
                 CommandDefinitionMgr::get()->executeCommand(L"XRefsBUComputeCmd",
                                                             CommandContext::activeContext(CommandContext::menu));
             }

@@ -74,7 +74,7 @@ void QTMissingLocationDialog::onFolderSelectionButtonClicked() {
     picker.setProjectIdToShow(onlyProjectId_);
     picker.wantToShowNewProjectBtn(onlyProjectId_.empty());
     if (picker.doModal() != 0)
-        select(picker.getFolder(true));
+        select(picker.getFolder());
 }
 
 bool QTMissingLocationDialog::select(const FolderPointer& folder) {
