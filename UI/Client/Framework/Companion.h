@@ -2,6 +2,10 @@
 
 #include "UI/Client/Framework/InputControl.h"
 
+#include <QtCore/QScopeGuard>
+
+#include <list>
+
 namespace Ku {
 
 /// Adds something to a command or definition without its knowing: mostly the user-interface side of it.
@@ -25,7 +29,7 @@ public:
 };
 
 /// Makes the companions of one class of definitions or commands. Creators register while their library loads:
-///     static const int registered = CompanionFactory<OpenCmdDef>::get()->add(
+///     static const auto registered = CompanionFactory<OpenCmdDef>::get()->add(
 ///         [](OpenCmdDef* definition) { return Ks::makeRef<OpenCmdDefUI>(definition); });
 template <class Notifier>
 class CompanionFactory {
@@ -33,13 +37,13 @@ public:
     using Creator = std::function<Ks::StrongRef<ScCompanionBase>(Notifier*)>;
 
     static CompanionFactory* get() {
-        // Never destroyed: at the exit, the code of its creators has been unloaded.
-        static auto* const instance = new CompanionFactory;
-        return instance;
+        static CompanionFactory instance;
+        return &instance;
     }
-    int add(Creator creator) {
-        creators_.push_back(std::move(creator));
-        return int(creators_.size());
+    /// The creator is known until the result ends, which is before its library is unloaded.
+    [[nodiscard]] auto add(Creator creator) {
+        const auto place = creators_.insert(creators_.end(), std::move(creator));
+        return qScopeGuard([this, place] { creators_.erase(place); });
     }
     std::vector<Ks::StrongRef<ScCompanionBase>> make(Notifier* notifier) const {
         std::vector<Ks::StrongRef<ScCompanionBase>> made;
@@ -53,7 +57,7 @@ public:
     }
 
 private:
-    std::vector<Creator> creators_;
+    std::list<Creator> creators_;
 };
 
 /// A definition whose control is made by its companions. They are made when somebody first asks for them,

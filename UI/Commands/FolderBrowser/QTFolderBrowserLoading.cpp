@@ -181,6 +181,10 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     m_shownFiles = files;
     m_shownFolders = folders;
     m_folderTable->setUpdatesEnabled(false);
+    // What is known is shown first, and the service's answer later: the user may have chosen in between.
+    std::set<QString> chosen;
+    for (const QTableWidgetItem* item : m_folderTable->selectedItems())
+        chosen.insert(getIdFromTableRow(item->row()));
     if (!justCreatingFolder())
         removeFolderRows();
 
@@ -236,6 +240,11 @@ void QTFolderBrowser::fillFolderContent(const FileColl& files, const FolderColl&
     m_folderTable->doItemsLayout();
     m_folderTable->setUpdatesEnabled(true);
     onFilledFolderContent(files, folders);
+    for (int each = 0; !chosen.empty() && each < m_folderTable->rowCount(); ++each) {
+        if (chosen.erase(getIdFromTableRow(each)))
+            m_folderTable->selectionModel()->select(m_folderTable->model()->index(each, 0),
+                                                    QItemSelectionModel::Select | QItemSelectionModel::Rows);
+    }
     adjustFolderTableForSamples();
     updateBreadcrumbs();
     updateSaveButtonState();

@@ -41,7 +41,7 @@ private:
     std::unique_ptr<ListControl> control_;
 };
 
-static const int registered = CompanionFactory<ActivateEnvironmentCmdDef>::get()->add(
+static const auto registered = CompanionFactory<ActivateEnvironmentCmdDef>::get()->add(
     [](ActivateEnvironmentCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
         return Ks::makeRef<ActivateEnvironmentCmdDefUI>(definition);
     });

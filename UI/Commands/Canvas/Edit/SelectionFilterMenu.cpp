@@ -64,7 +64,7 @@ private:
     MenuControl* menu_ = nullptr;
 };
 
-const int registered = CompanionFactory<SelectionFilterCmdDef>::get()->add(
+const auto registered = CompanionFactory<SelectionFilterCmdDef>::get()->add(
     [](SelectionFilterCmdDef* definition) { return Ks::makeRef<SelectionFilterMenu>(definition); });
 
 }  // namespace

@@ -134,7 +134,7 @@ private:
     std::vector<int> shown_;
 };
 
-const int registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(
+const auto registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(
     [](UndoRedoDropDownCommandDef* definition) { return Ks::makeRef<UndoRedoList>(definition); });
 
 }  // namespace

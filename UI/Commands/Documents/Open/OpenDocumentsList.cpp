@@ -104,7 +104,7 @@ void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
     definition_->executeCommand(context);
 }
 
-static const int registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
+static const auto registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
     [](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
         return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
     });
