@@ -1,6 +1,9 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -45,6 +48,15 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 }
 
 }  // namespace
+
+HString savedVersion(const Document& design) {
+    const auto* const store = CloudService::CloudFileStore::get();
+    const HString lineage = ToHString(design.lineageId());
+    const auto path = toPath(design.path());
+    waitFor([&] { return !store->isLineageUploading(lineage); }, 10'000);
+    const auto file = store->isLineageQueued(lineage) ? nullptr : store->fileByPath(path);
+    return file ? file->versionUrn : HString();
+}
 
 Status draw(const HString& sourceUrn, Drawing& drawing) {
     StoredDesign source;

@@ -8,6 +8,10 @@
 /// stays alive while a source is fetched.
 namespace Ks::LinkedDesigns {
 
+/// The version that an open design was last saved as. Waits a little for one that is on its way to its
+/// project; empty when it hasn't arrived.
+HString savedVersion(const Document& design);
+
 /// What a drawing of one version consists of.
 struct Drawing {
     std::shared_ptr<LinkInfo> link;

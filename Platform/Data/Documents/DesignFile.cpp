@@ -289,6 +289,8 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
             settings->sceneFront(DrGeVector3d::kZAxis);
             settings->currentHomeUp(DrGeVector3d::kYAxis);
             settings->currentHomePosition({0, 0, 10});
+            constexpr int orthographic = 1;
+            settings->currentProjection(orthographic);
         }
     }
     document->clearChange();

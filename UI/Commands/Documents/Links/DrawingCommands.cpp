@@ -1,7 +1,5 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -85,14 +83,16 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     const Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    const auto file = design ? Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design->path())) : nullptr;
-    if (!file || design->isDirty())
+    if (!design || !design->isCloud() || design->isDirty()) {
         status.addError(localizedString("DrawingNeedsSave",
                                         "A drawing shows a saved version. Save the design in a project first."));
-    else if (!file->isReady() || Ks::CloudService::CloudFileStore::get()->isLineageQueued(file->lineageUrn))
+        return {};
+    }
+    const Ks::HString version = Ks::LinkedDesigns::savedVersion(*design);
+    if (version.empty())
         status.addError(localizedString("DrawingNeedsUpload",
                                         "The design is still on its way to its project. Try again when it has arrived."));
-    return file ? file->versionUrn : Ks::HString();
+    return version;
 }
 
 void newDrawing(const CommandContext& context, Ks::Status& status, bool automated) {

@@ -221,11 +221,13 @@ OpCode saveInPlace(const Save& save) {
     Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
     if (ask) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
-        if (!askForLabel(save, usual, label) || !checkIfProperLocationSetForCIP(document, document->projectId()))
+        if (!askForLabel(save, usual, label))
             return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()))
+        return OpCode::keepOpen;
     if (useDefault || label.description.empty())
         label.description = usual;
     if (save.description)
