@@ -252,7 +252,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Comp::ComponentInstance* const instance = root(again)->instances().at(0);
     ASSERT_TRUE(instance->targetComponent());
     Status status;
-    EIPMgr::get()->startEditInPlace(again, ObjectPath({instance}), status);
+    EIPMgr::get()->startEditInPlace(again, ObjectPath(std::vector<StrongRef<Entity>>{instance}), status);
     addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
     ASSERT_TRUE(notice(L"editInPlace"));
     notice(L"editInPlace")->linkAction();
