@@ -47,7 +47,7 @@ protected:
     /// Answers its lineage. The name counts at the first save.
     static Ks::HString save(Ks::Document* document, const Ks::HString& name = {}) {
         activate(document);
-        run("Dashboard.SaveCmd Saved " + name);
+        run("Dashboard.SaveCmd Saved" + (name.empty() ? name : " \"" + name + "\""));
         waitForUploads();
         return Ks::ToHString(document->lineageId());
     }

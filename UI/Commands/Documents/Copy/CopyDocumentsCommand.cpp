@@ -98,7 +98,8 @@ public:
             goesOn = askAboutDrawings();
         if (!goesOn)
             return cancelCopy(items_);
-        showPicker(argument(context_, "source") == "AppHome" ? file_->parentFolderUrn() : Ks::HString());
+        // Nothing can be copied to where a sample lies.
+        showPicker(argument(context_, "source") == "AppHome" && !file_->isSample() ? file_->parentFolderUrn() : Ks::HString());
     }
 
 private:

@@ -1,6 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -213,7 +213,7 @@ TEST_F(Copies, StopAtTheLimits) {
     QElapsedTimer time;
     time.start();
     EXPECT_EQ(Summary(top, true, true).totals(), "221 0 0");
-    RecordProperty("milliseconds", int(time.elapsed()));
+    std::cout << "MS " << time.elapsed() << std::endl;
 
     parts.push_back({{}, add("One more", "v3d"), 1});
     add("Top", "v3d", parts, {}, top);
@@ -277,6 +277,20 @@ TEST_F(Copies, OfSamplesTakeTheirComponentsAfterAQuestion) {
     click({L"SaveButton"});
     copyCommand(request(assembly));
     EXPECT_THAT(names(home), ElementsAre("Desk Lamp", "Lamp Arm", "Lamp Base", "Lamp Shade"));
+}
+
+TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
+    Utility::selworthCopyDrawingsEnabled.set(true);
+    Document* const block = design("Block");
+    drawingOf(block, "Sheet");
+    addBody(block, L"Tower", 8);
+    const HString id = save(block), target = folder("Target");
+    Ku::DialogScript::get()->add(L"folderTable", L"Target");
+    click({L"IncludeDrawingsButton", L"SaveButton"});
+    CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + request(id) + "}", {});
+    Tests::waitUntil([&] { return service.items(target).size() == 2; });
+    const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
+    EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
 }
 
 TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
