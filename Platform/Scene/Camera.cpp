@@ -369,21 +369,24 @@ void Camera::constrainedOrbit(double amount, bool vertical, const DrGeVector3d& 
     set(next, Change::attitude);
 }
 
-void Camera::toggleProjection(EProjection projection, double) {
-    if (projection == now_.projection || projection == EProjection::screenSpace ||
-        now_.projection == EProjection::screenSpace)
-        return;
-    auto next = now_;
-    next.projection = projection;
-    const double unit = defaultExtentsWidthAtUnitDistance();
-    if (projection == EProjection::perspective) {
-        next.position = now_.target - now_.direction() * (now_.extentsWidth / unit);
+CameraParameters CameraParameters::in(EProjection wanted) const {
+    auto next = *this;
+    if (wanted == projection || wanted == EProjection::screenSpace || projection == EProjection::screenSpace)
+        return next;
+    next.projection = wanted;
+    const double unit = Camera::defaultExtentsWidthAtUnitDistance();
+    if (wanted == EProjection::perspective) {
+        next.position = target - direction() * (extentsWidth / unit);
         next.extentsWidth = next.extentsHeight = unit;
     } else {
         next.extentsWidth = next.extentsHeight =
-            std::max(smallestExtent, now_.extentsWidth * now_.position.distanceTo(now_.target));
+            std::max(smallestExtent, extentsWidth * position.distanceTo(target));
     }
-    set(next, Change::projection);
+    return next;
+}
+
+void Camera::toggleProjection(EProjection projection) {
+    set(now_.in(projection), Change::projection);
 }
 
 void Camera::show(const std::optional<CameraParameters>& parameters) {

@@ -31,6 +31,8 @@ struct CameraParameters {
     DrGeVector3d right() const;
     DrGeVector3d upright() const;
 
+    /// The same sight in another projection, with the same size at the target.
+    CameraParameters in(EProjection projection) const;
     /// The camera on its way from one to the other; 0 is `from`, 1 is `to`.
     static CameraParameters between(const CameraParameters& from, const CameraParameters& to, double part);
 };
@@ -112,7 +114,7 @@ public:
     /// The same while a direction of the world stays upright. `vertical` tilts, up to the poles.
     void constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
     /// Changes the projection and keeps the size at the target.
-    void toggleProjection(EProjection projection, double aspect = 1);
+    void toggleProjection(EProjection projection);
     void turn(const DrGeMatrix3d& rotation);
 
     /// What is painted: while a transition plays, the camera is already at its end, and this on its way.

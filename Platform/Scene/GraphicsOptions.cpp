@@ -1,10 +1,74 @@
 #include "Platform/Scene/GraphicsOptions.h"
 
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Scene/RenderParams.h"
+
 namespace Ks::Scene {
+
+namespace {
+
+/// Calls `visit(option, performance, quality)` for each effect that presets decide.
+template <class Visit>
+void forEachPresetEffect(GraphicsOptionGroup& graphics, const Visit& visit) {
+    visit(graphics.displayDome, false, true);
+    visit(graphics.displayGroundPlane, false, true);
+    visit(graphics.groundShadowEnabled, false, true);
+    visit(graphics.groundReflectionEnabled, false, true);
+    visit(graphics.ambientOccludedEnabled, false, true);
+    visit(graphics.objectShadowType, 0, 3);
+    visit(graphics.selectionEffectOption, int(fastSelection), int(normalSelection));
+    visit(DisplayOptionGroup::get()->MSAA, false, true);
+}
+
+using Throttler = EffectsAutoThrottler;
+
+/// In the order in which they are given up.
+constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = {
+    {Throttler::groundReflection, L"GroundReflection"},
+    {Throttler::objectShadow, L"ObjectShadow"},
+    {Throttler::ambientOcclusion, L"AmbientOcclusion"},
+    {Throttler::groundShadow, L"GroundShadow"},
+    {Throttler::MSAA, L"MSAA"},
+    {Throttler::pressure, L"Pressure"}};
+
+const TextCommandFunction throttleText{
+    "Graphics", "ThrottleEffect",
+    "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|Pressure> [/off] Holds an effect "
+    "back, as on a machine that is too slow for it",
+    "%s", [](const TextCommandParameters& parameters) -> TextCommandResult {
+        for (const auto& [effect, name] : effects) {
+            if (parameters[0] != name)
+                continue;
+            Throttler::get()->throttle(effect, !parameters.hasFlag("off"));
+            return {};
+        }
+        return {1, L"There is no effect of this name."};
+    }};
+
+}  // namespace
 
 GraphicsOptionGroup* GraphicsOptionGroup::get() {
     static auto* instance = new GraphicsOptionGroup;
     return instance;
+}
+
+void GraphicsOptionGroup::applyGraphicsPreset(int preset) {
+    JSONNode custom(customEffects_());
+    if (graphicsPresetOption() == customPreset) {
+        forEachPresetEffect(*this,
+                            [&](const auto& option, auto, auto) { option.write(custom[option.id()]); });
+        customEffects_(custom.stringify());
+    }
+    forEachPresetEffect(*this, [&](auto& option, auto performance, auto quality) {
+        auto own = option.defaultValue();
+        custom[option.id()].get(own);
+        option(preset == performancePreset ? performance : preset == qualityPreset ? quality : own);
+    });
+    graphicsPresetOption(preset);
+}
+
+IString GraphicsOptionGroup::themeToEnvironmentID(const IString& theme) {
+    return theme.ends_with(L"blue") ? L"Night" : theme.find(L"dark") != IString::npos ? L"Grey" : L"Studio";
 }
 
 DisplayOptionGroup* DisplayOptionGroup::get() {
@@ -15,6 +79,43 @@ DisplayOptionGroup* DisplayOptionGroup::get() {
 GridOptionsGroup* GridOptionsGroup::get() {
     static auto* instance = new GridOptionsGroup;
     return instance;
+}
+
+GridOptionsGroup::FixedGrid GridOptionsGroup::fixedGrid(std::wstring_view unit) {
+    const std::pair<std::wstring_view, FixedGrid> grids[] = {
+        {L"mm", {fixedGridSpacingInMM, fixedGridSubdivisionsMM}},
+        {L"cm", {fixedGridSpacingInCM, fixedGridSubdivisionsCM}},
+        {L"m", {fixedGridSpacingInM, fixedGridSubdivisionsM}},
+        {L"in", {fixedGridSpacingInIN, fixedGridSubdivisionsIN}},
+        {L"ft", {fixedGridSpacingInFT, fixedGridSubdivisionsFT}},
+        {L"mil", {fixedGridSpacingInMIL, fixedGridSubdivisionsMIL}}};
+    for (const auto& [abbreviation, grid] : grids)
+        if (abbreviation == unit)
+            return grid;
+    return grids[0].second;
+}
+
+EffectsAutoThrottler* EffectsAutoThrottler::get() {
+    static auto* instance = new EffectsAutoThrottler;
+    return instance;
+}
+
+void EffectsAutoThrottler::throttle(PriotizedEffects effect, bool on) {
+    if (on)
+        throttled_.insert(effect);
+    else
+        throttled_.erase(effect);
+    // To views and menus this is a change of the effects in force.
+    OptionEvent event(&GraphicsOptionGroup::get()->graphicsPresetOption, Event::after);
+    OptionEventSource::get()->fireOptionValueChanged(event);
+}
+
+void EffectsAutoThrottler::ThrottleEffectUnderPressure() {
+    for (const auto& [effect, name] : effects) {
+        if (throttled_.insert(effect).second)
+            break;
+    }
+    throttle(pressure, false);
 }
 
 }  // namespace Ks::Scene

@@ -2,9 +2,14 @@
 
 #include "Platform/Base/Option.h"
 
+#include <set>
+
 namespace Ks::Scene {
 
-/// How designs are shown. All views follow a change at once, except that each keeps its own visual style.
+enum GraphicsPresetOptions { performancePreset = 0, qualityPreset = 1, customPreset = 2 };
+
+/// How designs are shown. All views follow a change at once, except that each keeps its own visual style and
+/// projection.
 class GraphicsOptionGroup : public OptionGroup {
 public:
     static GraphicsOptionGroup* get();
@@ -16,18 +21,41 @@ public:
 
     /// The style of new views, as `Lumo::Scene::EVisualStyle`.
     Option<int> visualStyle{"VisualStyle", 2, this};
+    /// The `EProjection` of designs that have none of their own.
+    Option<int> cameraProjection{"CameraProjection", 2, this};
+    /// A perspective view turns orthographic while it looks straight along an axis.
+    Option<bool> cameraPerspWithOrthoFaces{"CameraPerspWithOrthoFaces", false, this};
+
+    Option<bool> displayDome{"DisDomeId", false, this};
     Option<bool> displayGroundPlane{"DisGroundPlaneId", true, this};
     Option<bool> groundShadowEnabled{"GroundShadowEnabledId", true, this};
     Option<bool> groundReflectionEnabled{"GroundReflectionEnabledId", false, this};
     Option<bool> ambientOccludedEnabled{"AmbientOccludedEnabledId", true, this};
     /// 0 none, 3 soft.
     Option<int> objectShadowType{"ObjectShadowTypeId", 0, this};
+    /// As `SelectionEffectOptions`.
+    Option<int> selectionEffectOption{"SelectionEffect", 1, this};
+    /// Only names the current effects; `applyGraphicsPreset` changes them.
+    Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
+    /// The custom effects are kept while another preset is in force.
+    void applyGraphicsPreset(int preset);
 
     /// As if drawn by hand: 0 off, 1 pastel, 3 graphite.
     Option<int> NPREffect{"NPREffect", 0, this};
+    /// Each component in a colour of its own.
+    Option<bool> MaterialColorCycling{"MaterialColorCycling", false, this};
+
+    static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";
+    Option<bool> themedEnvironment{"ThemedEnvironment", true, this};
+    Option<IString> environmentID{"EnvironmentID", s_ThemeDefault, this};
+    static IString themeToEnvironmentID(const IString& theme);
+
+    /// Where the user last put the dividers of four viewports, for designs that don't say. A JSON array.
+    Option<HString> SplitViewportRects{"SplitViewportRects", "[]", this};
 
 private:
     GraphicsOptionGroup() : OptionGroup("Graphics") {}
+    Option<HString> customEffects_{"CustomPresetEffects", "{}", this};
 };
 
 class DisplayOptionGroup : public OptionGroup {
@@ -44,12 +72,64 @@ class GridOptionsGroup : public OptionGroup {
 public:
     static GridOptionsGroup* get();
 
+    /// Whether the active workspace has a grid at all.
+    Option<bool> enableLayoutGrid{"EnableLayoutGrid", true, this};
     Option<bool> showLayoutGrid{"ShowLayoutGrid", true, this};
     /// The ground stays at the origin, however far down the design reaches.
     Option<bool> lockLayoutGrid{"LockLayoutGrid", false, this};
+    Option<bool> showGridRefNumbers{"ShowGridRefNumbers", false, this};
+    Option<bool> wantGridSnapping{"WantGridSnapping", false, this};
+    Option<bool> wantAdaptiveGrid{"WantAdaptiveGrid", true, this};
+    Option<bool> wantFixedGrid{"WantFixedGrid", false, this};
+    bool isAdaptive() const { return wantAdaptiveGrid() || !wantFixedGrid(); }
+
+    /// The fixed grid of designs in one unit of length; the spacing is in that unit.
+    struct FixedGrid {
+        Option<double>& spacing;
+        Option<int>& subdivisions;
+    };
+    /// By the unit's abbreviation; an unknown one counts as millimetres.
+    FixedGrid fixedGrid(std::wstring_view unit);
 
 private:
     GridOptionsGroup() : OptionGroup("Grid") {}
+
+    Option<double> fixedGridSpacingInMM{"FixedGridSpacingInMM", 100, this};
+    Option<double> fixedGridSpacingInCM{"FixedGridSpacingInCM", 10, this};
+    Option<double> fixedGridSpacingInM{"FixedGridSpacingInM", 1, this};
+    Option<double> fixedGridSpacingInIN{"FixedGridSpacingInIN", 1, this};
+    Option<double> fixedGridSpacingInFT{"FixedGridSpacingInFT", 1, this};
+    Option<double> fixedGridSpacingInMIL{"FixedGridSpacingInMIL", 1000, this};
+    Option<int> fixedGridSubdivisionsMM{"FixedGridSubdivisionsMM", 10, this};
+    Option<int> fixedGridSubdivisionsCM{"FixedGridSubdivisionsCM", 10, this};
+    Option<int> fixedGridSubdivisionsM{"FixedGridSubdivisionsM", 10, this};
+    Option<int> fixedGridSubdivisionsIN{"FixedGridSubdivisionsIN", 4, this};
+    Option<int> fixedGridSubdivisionsFT{"FixedGridSubdivisionsFT", 12, this};
+    Option<int> fixedGridSubdivisionsMIL{"FixedGridSubdivisionsMIL", 10, this};
+};
+
+/// Holds back costly effects for the rest of the run, without changing what the user chose.
+/// `Graphics.ThrottleEffect` plays a machine that can't keep up.
+class EffectsAutoThrottler {
+public:
+    enum PriotizedEffects {
+        groundShadow = 1,
+        groundReflection = 2,
+        objectShadow = 3,
+        ambientOcclusion = 5,
+        MSAA = 6,
+        /// No effect: one more has to be given up.
+        pressure = 8
+    };
+    static EffectsAutoThrottler* get();
+
+    bool IsEffectThrottled(PriotizedEffects effect) const { return throttled_.contains(effect); }
+    void throttle(PriotizedEffects effect, bool on);
+    /// Relieves the pressure by giving up the least important effect that is left.
+    void ThrottleEffectUnderPressure();
+
+private:
+    std::set<PriotizedEffects> throttled_;
 };
 
 }  // namespace Ks::Scene

@@ -1,5 +1,7 @@
 #include "Platform/Scene/Ground.h"
 
+#include "Platform/Scene/Grid.h"
+
 namespace Ks::Scene {
 
 namespace {
@@ -35,20 +37,19 @@ Floats lineAt(Floats place, Floats perPixel, float cell) {
 
 void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
                    const Projection& projection, bool isShown) {
-    const auto plane = params.calculateGroundPlane(scene->bounds());
-    const auto first = std::abs(plane.normal().x) > 0.9 ? DrGeVector3d::kYAxis : DrGeVector3d::kXAxis;
-    const auto across = plane.normal().crossProduct(first).normal();
-    const Vec up(plane.normal());
-    u_ = Vec(across.crossProduct(plane.normal()));
-    v_ = Vec(across);
+    const Grid grid(params, scene->bounds(), projection);
+    const Vec up(grid.normal);
+    u_ = Vec(grid.u);
+    v_ = Vec(grid.v);
     light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
     // A hair below, so that what stands on the ground hides it.
-    height_ =
-        float(plane.normal().dotProduct(plane.pointOnPlane().asVector()) - scene->bounds().diameter() * 2e-5);
+    height_ = float(grid.normal.dotProduct(grid.origin.asVector()) - scene->bounds().diameter() * 2e-5);
 
     isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());
     hasGrid_ = params.layoutGrid();
-    chooseCells(projection);
+    fineCell_ = float(grid.minor);
+    coarseCell_ = float(grid.major);
+    fineness_ = float(grid.minorOpacity);
     // Wires throw no shadow.
     hasShadow_ = isShown_ && params.groundPlaneEnabled() && params.groundShadowEnabled() &&
                  params.visualStyle() < Lumo::Scene::wireframe && !scene->solids().empty();
@@ -56,14 +57,6 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
         shadow_.begin(std::move(scene), light_, u_, v_, height_);
     else
         shadow_ = {};
-}
-
-/// Cells of 1, 10, 100 …, of which the finest that is not too dense fades in as one comes closer.
-void Ground::chooseCells(const Projection& projection) {
-    const double step = std::log10(projection.pixelSize(std::max(projection.targetDepth(), 1e-9)) * 14);
-    fineCell_ = float(std::pow(10, std::ceil(step)));
-    coarseCell_ = fineCell_ * 10;
-    fineness_ = float(std::clamp((std::ceil(step) - step) * 1.6, 0.0, 1.0));
 }
 
 void Ground::refine() {

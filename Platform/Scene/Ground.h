@@ -32,7 +32,6 @@ public:
     float heightOf(const Vec& point) const { return light_.up.dot(point) - height_; }
 
 private:
-    void chooseCells(const Projection& projection);
     Floats gridLines(Floats u, Floats v, Floats uPerPixel, Floats vPerPixel) const;
 
     bool isShown_ = false, hasGrid_ = false, hasShadow_ = false;

@@ -140,7 +140,7 @@ void Layer::trace(Frame& frame, QPointF shift) {
         const int left = number % across * tile, top = number / across * tile;
         const int columns = std::min(tile, width_ - left), bottom = std::min(top + tile, height_);
         for (int y = top; y < bottom; ++y) {
-            std::fill_n(&frame.pixels[indexOf(left, y)], columns, background(y));
+            paintBackground(&frame.pixels[indexOf(left, y)], left, y, columns);
             std::fill_n(&frame.depths[indexOf(left, y)], columns, infinity);
             std::fill_n(&frame.surfaces[indexOf(left, y)], columns, 0);
         }
@@ -160,14 +160,29 @@ void Layer::trace(Frame& frame, QPointF shift) {
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame);
-    if (std::ranges::any_of(scene_->solids(), &TracedScene::Solid::emphasized))
+    const int effect = params_->selectionEffect();
+    if ((effect == normalSelection || effect == simplifiedSelection) &&
+        std::ranges::any_of(scene_->solids(), &TracedScene::Solid::emphasized))
         drawOutlines(frame);
 }
 
-std::uint32_t Layer::background(int y) const {
-    const float covered = isFirst_ ? colors_.top.alpha : 0;
-    return pixel(Vec(colors_.top).mix(Vec(colors_.bottom), (float(y) + 0.5f) / float(height_)) * covered,
-                 covered);
+void Layer::paintBackground(std::uint32_t* pixels, int x, int y, int count) const {
+    const float covered = isFirst_ ? colors_.top.alpha : 0, down = (float(y) + 0.5f) / float(height_);
+    if (!colors_.dome || covered == 0) {
+        std::fill_n(pixels, count, pixel(Vec(colors_.top).mix(Vec(colors_.bottom), down) * covered, covered));
+        return;
+    }
+    // Through a wide lens of its own: parallel lines of sight would all meet the dome in one point.
+    constexpr float lens = 3;
+    const Dome& dome = *colors_.dome;
+    const Vec ahead = rays_->forward() + rays_->up() * ((0.5f - down) * lens);
+    for (int i = 0; i < count; i += 2) {
+        const float across = (float(x + i + 1) - float(width_) / 2) / float(height_) * lens;
+        const float rise = (ahead + rays_->right() * across).unit().dot(ground_.daylight().up);
+        const Vec color = rise > 0 ? Vec(dome.horizon).mix(Vec(dome.zenith), rise * (2 - rise))
+                                   : Vec(dome.horizon).mix(Vec(dome.floor), rise / (rise - 0.15f));
+        std::fill_n(pixels + i, std::min(2, count - i), pixel(color));
+    }
 }
 
 void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
@@ -206,12 +221,16 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
     hit.normal = solid.normalAt(hits.primID[lane], hits.u[lane], hits.v[lane],
                                 {hits.Ng_x[lane], hits.Ng_y[lane], hits.Ng_z[lane]}, rays.direction(lane));
     hit.color = lighting_.lit(emphasized(Vec(solid.node->color()), emphasis), hit.normal);
+    const Color& light = colors_.light;
+    hit.color = {hit.color.x * light.red, hit.color.y * light.green, hit.color.z * light.blue};
     return hit;
 }
 
 /// Mixing with the selection's colour would give another hue for each body, so it takes the body's place.
 /// Under the mouse a body keeps its hue and brightens.
 Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
+    if (params_->selectionEffect() > fastSelection)
+        return color;
     if (emphasis == Emphasis::selected)
         return color.mix(Vec(colors_.selection).mix({0.75f, 0.9f, 1}, 0.45f), colors_.selection.alpha);
     if (emphasis == Emphasis::highlighted)

@@ -53,7 +53,7 @@ private:
     void traceBlock(Frame& frame, QPoint corner, QPointF shift);
     void paintGround(Frame& frame, QPoint corner, QPointF shift) const;
     void addReflections(Frame& frame, QPoint corner, QPointF shift) const;
-    std::uint32_t background(int y) const;
+    void paintBackground(std::uint32_t* pixels, int x, int y, int count) const;
     Hit hitOf(const RayPacket& rays, int lane) const;
     Vec emphasized(const Vec& color, Emphasis emphasis) const;
     void drawEdges(Frame& frame) const;

@@ -3,6 +3,8 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 
+#include <QtCore/QString>
+
 namespace Ks {
 
 namespace {
@@ -151,7 +153,8 @@ void UpdateNamedViewCameraRequest::onExecute(Status& status) {
 UpdateNamedViewNameRequest* UpdateNamedViewNameRequest::make(Asset* asset, IString name, IString newName) {
     auto* request = new UpdateNamedViewNameRequest(asset, text("RenameNamedView", "Rename Named View"),
                                                    collection(asset, nullptr), std::move(name));
-    request->newName_ = std::move(newName);
+    // A name is one line of a list.
+    request->newName_ = toQString(newName).simplified().toStdWString();
     return request;
 }
 

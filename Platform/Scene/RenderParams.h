@@ -17,6 +17,14 @@ enum EVisualStyle {
 
 namespace Ks::Scene {
 
+/// How selected solids stand out: tinted and outlined, only tinted, only outlined, or not at all.
+enum SelectionEffectOptions {
+    normalSelection = 1,
+    fastSelection = 2,
+    simplifiedSelection = 3,
+    noSelection = 4
+};
+
 /// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)`
 /// changes it.
 class IRenderParams : public RefCounted {
@@ -51,6 +59,13 @@ public:
     Setting<bool> ambientOcclusionEnabled{this, true};
     Setting<bool> antiAliasing{this, true};
     Setting<bool> layoutGrid{this, true};
+    /// The distance between the grid's major lines; 0 lets it follow the zoom.
+    Setting<double> gridSpacing{this, 0};
+    Setting<int> gridSubdivisions{this, 10};
+    /// The design's unit of length, in which the grid is counted.
+    Setting<double> gridUnit{this, 1};
+    Setting<bool> gridNumbers{this, false};
+    Setting<int> selectionEffect{this, normalSelection};
     Setting<float> groundPlaneOffset{this, 0.0f};
     Setting<bool> groundPlaneLocked{this, false};
     /// The direction of the world that points up.

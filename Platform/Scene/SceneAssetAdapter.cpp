@@ -1,5 +1,6 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 
+#include "Platform/Base/Units.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
@@ -21,14 +22,31 @@ const ShapeStyle sketchStyle{{0.10f, 0.36f, 0.70f}, 1.4f, false, ShapeStyle::fai
 const ShapeStyle planeStyle{{0.86f, 0.55f, 0.16f}, 1, false, ShapeStyle::hide};
 const ShapeStyle originStyle{{0.13f, 0.55f, 0.33f}, 1.6f, false, ShapeStyle::show};
 
+constexpr Color plainBody{0.72f, 0.75f, 0.79f};
+constexpr Color componentColors[] = {{0.93f, 0.60f, 0.58f}, {0.53f, 0.74f, 0.92f}, {0.96f, 0.82f, 0.45f},
+                                     {0.56f, 0.82f, 0.60f}, {0.77f, 0.64f, 0.90f}, {0.97f, 0.68f, 0.42f},
+                                     {0.48f, 0.83f, 0.81f}, {0.93f, 0.63f, 0.81f}, {0.78f, 0.83f, 0.45f},
+                                     {0.60f, 0.64f, 0.93f}};
+
+Color ownColor(const Geometry::Body& body) {
+    const auto color = body.color();
+    return color.size() >= 3 ? Color{float(color[0]), float(color[1]), float(color[2])} : plainBody;
+}
+
+void forEachBody(ARenderNode& node, const std::function<void(MeshNode&, const Geometry::Body&)>& visit) {
+    if (auto* group = dynamic_cast<GroupNode*>(&node)) {
+        for (const auto& child : group->children())
+            forEachBody(*child, visit);
+    } else if (const auto* body = dynamic_cast<Geometry::Body*>(node.source())) {
+        visit(static_cast<MeshNode&>(node), *body);
+    }
+}
+
 StrongRef<ARenderNode> makeNode(const Geometry::Body& body) {
     const auto mesh = body.mesh();
     if (!mesh)
         return {};
-    const auto color = body.color();
-    auto node = makeRef<MeshNode>(mesh);
-    if (color.size() >= 3)
-        node->color({float(color[0]), float(color[1]), float(color[2])});
+    auto node = makeRef<MeshNode>(mesh, ownColor(body));
     node->category(Category::bodies);
     return node;
 }
@@ -124,6 +142,30 @@ void SceneAssetAdapter::build() {
     if (auto* root = adapter->rootComponent())
         add(*design_, *root);
     applyEmphases();
+    coloredByComponent_ = false;
+    colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
+}
+
+void SceneAssetAdapter::colorByComponent(bool on) {
+    if (std::exchange(coloredByComponent_, on) == on)
+        return;
+    // Hidden components count too, so that the others keep their colours.
+    std::map<const Entity*, std::size_t> numbers;
+    const std::function<void(const Comp::Component*)> number = [&](const Comp::Component* component) {
+        if (component && numbers.emplace(component, numbers.size()).second)
+            for (const Comp::ComponentInstance* instance : component->instances())
+                number(instance->targetComponent());
+    };
+    number(query<Comp::ComponentAssetAdapter>(asset_->adapter())->rootComponent());
+    forEachBody(*design_, [&](MeshNode& solid, const Geometry::Body& body) {
+        solid.color(on ? componentColors[numbers[body.parent()] % std::size(componentColors)]
+                       : ownColor(body));
+    });
+}
+
+void SceneAssetAdapter::previewGroundPlaneOffset(std::optional<double> offset) {
+    previewedOffset_ = offset;
+    applySettings();
 }
 
 void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
@@ -165,8 +207,11 @@ void SceneAssetAdapter::entitiesChanged(EntitiesChangedEvent& event) {
     if (!shown_.contains(event.asset()))
         return;
     build();
-    if (event.asset() == asset_)
-        applySettings();
+    if (event.asset() != asset_)
+        return;
+    applySettings();
+    // The grid depends on the design's unit.
+    applyOptions();
 }
 
 void SceneAssetAdapter::assetRefAdded(AssetEvent& event) {
@@ -207,7 +252,7 @@ void SceneAssetAdapter::applySettings() {
             continue;
         auto& params = *fragment->renderParams();
         params.sceneUp(settings->sceneUp());
-        params.groundPlaneOffset(float(settings->groundPlaneOffset()));
+        params.groundPlaneOffset(float(previewedOffset_.value_or(settings->groundPlaneOffset())));
         params.hiddenCategories(hidden);
     }
 }
@@ -222,19 +267,34 @@ void SceneAssetAdapter::optionValueChanged(OptionEvent& event) {
 
 void SceneAssetAdapter::applyOptions() {
     const auto& graphics = *GraphicsOptionGroup::get();
-    const auto& grid = *GridOptionsGroup::get();
+    auto& grid = *GridOptionsGroup::get();
+    using Throttler = EffectsAutoThrottler;
+    const auto allowed = [](auto effect) { return !Throttler::get()->IsEffectThrottled(effect); };
+    const auto* const settings = CommonData::CommonDataAssetSettings::of(asset_);
+    const auto* unit = settings ? Units::Unit::find(settings->activeUnitSystem()) : nullptr;
+    if (!unit)
+        unit = Units::Unit::find(L"mm");
+    const auto fixed = grid.fixedGrid(unit->abbreviation());
+    colorByComponent(graphics.MaterialColorCycling());
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;
         auto& params = *fragment->renderParams();
         params.groundPlaneEnabled(graphics.displayGroundPlane());
-        params.groundShadowEnabled(graphics.groundShadowEnabled());
-        params.groundReflectionEnabled(graphics.groundReflectionEnabled());
-        params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled());
-        params.objectShadowEnabled(graphics.objectShadowType() != 0);
+        params.groundShadowEnabled(graphics.groundShadowEnabled() && allowed(Throttler::groundShadow));
+        params.groundReflectionEnabled(graphics.displayGroundPlane() && graphics.groundReflectionEnabled() &&
+                                       allowed(Throttler::groundReflection));
+        params.ambientOcclusionEnabled(graphics.ambientOccludedEnabled() &&
+                                       allowed(Throttler::ambientOcclusion));
+        params.objectShadowEnabled(graphics.objectShadowType() != 0 && allowed(Throttler::objectShadow));
         params.nprEffect(graphics.NPREffect());
-        params.antiAliasing(DisplayOptionGroup::get()->MSAA());
-        params.layoutGrid(grid.showLayoutGrid());
+        params.antiAliasing(DisplayOptionGroup::get()->MSAA() && allowed(Throttler::MSAA));
+        params.selectionEffect(graphics.selectionEffectOption());
+        params.layoutGrid(grid.enableLayoutGrid() && grid.showLayoutGrid());
+        params.gridUnit(unit->toInternal(1));
+        params.gridSpacing(grid.isAdaptive() ? 0 : unit->toInternal(fixed.spacing()));
+        params.gridSubdivisions(fixed.subdivisions());
+        params.gridNumbers(grid.showGridRefNumbers());
         params.groundPlaneLocked(grid.lockLayoutGrid());
     }
 }
@@ -244,7 +304,8 @@ void SceneAssetAdapter::goHome(Camera& camera, double aspect) const {
     if (!settings)
         return;
     camera.parameters(NameView::homeParameters(*settings));
-    if (settings->currentProjection() == int(EProjection::perspective))
+    if (settings->get<std::int64_t>("currentProjection", GraphicsOptionGroup::get()->cameraProjection()) ==
+        int(EProjection::perspective))
         camera.toggleProjection(EProjection::perspective);
     camera.fit(bounds(), aspect);
 }
@@ -312,7 +373,10 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     Renderer::Picture options;
     options.transparentBackground = true;
     options.samples = 8;  // enough for smooth edges
-    return Renderer::picture(*view, {width, height}, options).save(QString::fromStdWString(path), "PNG");
+    colorByComponent(false);
+    const QImage picture = Renderer::picture(*view, {width, height}, options);
+    colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
+    return picture.save(QString::fromStdWString(path), "PNG");
 }
 
 }  // namespace Ks::Scene

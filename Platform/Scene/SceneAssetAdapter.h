@@ -52,6 +52,9 @@ public:
     /// Puts a camera where the design is seen whole, from its home direction.
     void goHome(Camera& camera, double aspect = 1) const;
 
+    /// Shows the ground at another offset than the design's own, until it is called without one.
+    void previewGroundPlaneOffset(std::optional<double> offset);
+
     /// The object that a node stands for, with the way to it from the design's root.
     static ObjectPath objectPath(const NodePath& path);
     /// Marks these objects, with all they hold, in place of those marked in this way before.
@@ -71,6 +74,7 @@ private:
     void applySettings();
     void applyOptions();
     void applyEmphases();
+    void colorByComponent(bool on);
 
     Asset* const asset_;
     StrongRef<GroupNode> scene_ = makeRef<GroupNode>();
@@ -79,6 +83,8 @@ private:
     /// The designs whose objects are in the scene: this one, and those it refers to.
     std::set<const Asset*> shown_;
     bool incomplete_ = false;
+    bool coloredByComponent_ = false;
+    std::optional<double> previewedOffset_;
     /// The components on the way to the one that is being added.
     std::vector<const Comp::Component*> open_;
     std::map<Emphasis, std::vector<ObjectPath>> emphasized_;

@@ -65,10 +65,20 @@ private:
     StrongRef<ViewFragmentNode> node_ = makeRef<ViewFragmentNode>();
 };
 
+/// A background that stands around the scene and turns with it.
+struct Dome {
+    Color zenith, horizon, floor;
+    friend bool operator==(const Dome&, const Dome&) = default;
+};
+
 /// The colours behind a view, from top to bottom, and of what is painted into it.
 struct ViewColors {
     Color top{0.867f, 0.894f, 0.925f};
     Color bottom{0.969f, 0.976f, 0.984f};
+    /// Takes the place of the two above.
+    std::optional<Dome> dome;
+    /// Multiplies the colours of solids.
+    Color light{1, 1, 1};
     Color grid{0.45f, 0.50f, 0.56f};
     Color edge{0.11f, 0.13f, 0.15f};
     // Without opacity nothing looks highlighted or selected.

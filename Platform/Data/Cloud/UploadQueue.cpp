@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -72,7 +73,8 @@ bool isWhole(const QueueItem& item) {
 void rescue(const fs::path& entry) {
     std::error_code error;
     const std::vector<fs::path> files(fs::directory_iterator(entry, error), {});
-    const auto content = std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
+    const auto content =
+        std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
         return;
     fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
@@ -88,7 +90,9 @@ void rescue(const fs::path& entry) {
         "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
         "save it into its project again: ");
     Application::get()->tasks()->add(
-        [message = text + Strings::sanitizeName(ToIString(kept))] { CloudFileStore::fireErrorMessage(message); },
+        [message = text + Strings::sanitizeName(ToIString(kept))] {
+            CloudFileStore::fireErrorMessage(message);
+        },
         "Rescued upload");
 }
 
@@ -107,6 +111,26 @@ bool isPassing(const Status& status) {
                         [&](const HString& code) { return status.matchingError(code); });
 }
 
+/// How the job list knows an upload that waits for a reservation to end.
+enum ReservedState { reservedByOther = 1, notReserved = 4 };
+
+/// Tells the user how a save comes to stand after those of others. From any thread.
+void tellAboutOrder(const QueueItem& item, const IString& text) {
+    NotificationInfo notice;
+    notice.id = L"saveAsLatest" + ToIString(item.lineageUrn);
+    notice.heading = Strings::sanitizeName(item.name);
+    notice.message = Strings::sanitizeName(text);
+    notice.presentation = NotificationInfo::stickyToast;
+    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+}
+
+/// Whether the version before this one is a colleague's that the saved design doesn't build on.
+bool passesColleague(const Store::Version& created, int baseVersion) {
+    const auto before = LocalService::get()->version(Store::versionId(created.itemId, created.number - 1));
+    return before && baseVersion > 0 && before->number > baseVersion &&
+           before->createdBy != created.createdBy;
+}
+
 CloudFileStoreEvent eventOf(const QueueItem& item) {
     CloudFileStoreEvent event;
     event.filePath = item.localPath.wstring();
@@ -122,6 +146,7 @@ CloudFileStoreEvent eventOf(const QueueItem& item) {
 
 UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
     OnlineStatusEventSource::get()->subscribe(this);
+    LocalServiceEventSource::get()->subscribe(this);
 }
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
@@ -269,9 +294,14 @@ bool UploadQueue::canMove() const {
 
 bool UploadQueue::isMoving() const {
     std::lock_guard lock(mutex_);
-    return std::any_of(entries_.begin(), entries_.end(), [this](const auto& entry) {
+    // Later versions of a design wait behind the one that is held back.
+    std::set<HString> held;
+    return std::any_of(entries_.begin(), entries_.end(), [&](const auto& entry) {
+        if (entry->heldBack)
+            held.insert(entry->item.lineageUrn);
         return entry->item.state == QueueItem::State::running ||
-               (entry->item.state == QueueItem::State::waiting && canMove());
+               (entry->item.state == QueueItem::State::waiting && !held.contains(entry->item.lineageUrn) &&
+                canMove());
     });
 }
 
@@ -315,11 +345,19 @@ void UploadQueue::onlineStatusChanged(OnlineStatusChangeEvent&) {
     hurry();
 }
 
+void UploadQueue::serviceChangedOnAnyThread(LocalServiceEvent& event) {
+    const bool holds = event.kind == LocalServiceEvent::reservation || event.kind == LocalServiceEvent::lock;
+    if (holds && event.action == LocalServiceEvent::removed)
+        hurry();
+}
+
 void UploadQueue::hurry() {
     {
         std::lock_guard lock(mutex_);
-        for (const auto& entry : entries_)
+        for (const auto& entry : entries_) {
             entry->due = {};
+            entry->heldBack = false;
+        }
     }
     changed_.notify_all();
 }
@@ -349,14 +387,21 @@ void UploadQueue::run() {
             while (!(entry = next()))
                 changed_.wait_for(lock, 500ms);
             entry->item.state = QueueItem::State::running;
+            entry->due = std::chrono::steady_clock::now();
             item = entry->item;
             userId = userId_;
         }
-        entry->job->update([](const JSONRef& job) { job["status"] = "uploading"; });
+        entry->job->update([](const JSONRef& job) {
+            job["status"] = "uploading";
+            if (job.exists("reservedState"))
+                job["reservedState"] = int(notReserved);
+        });
         HString versionUrn;
         const Status status = upload(item, userId, versionUrn);
         if (status.isOk())
             finished(item, versionUrn);
+        else if (status.matchingError("RESERVED"))
+            holdBack(item, status);
         else
             refused(item, status);
     }
@@ -410,6 +455,12 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     if (status.isError())
         return status;
     versionUrn = created.id;
+    if (const auto base = cache_.byPath(item.localPath);
+        base && passesColleague(created, base->versionNumber))
+        tellAboutOrder(item, StringTable::getLocalizedString(
+                                 "KsData", "UploadPassedColleague",
+                                 "Your changes are the latest version now. It does not contain what a "
+                                 "project member saved meanwhile: that is kept in the version before it."));
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
     const auto arrived = service->item(created.itemId);
@@ -447,6 +498,39 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
+}
+
+void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
+    std::shared_ptr<UploadJob> job;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(item.id);
+        if (found == entries_.end())
+            return;
+        Entry& entry = **found;
+        job = entry.job;
+        entry.handedOver = false;
+        entry.item.state = QueueItem::State::waiting;
+        // A release since the refusal has cleared the time: it is due again at once.
+        if (entry.due != std::chrono::steady_clock::time_point()) {
+            entry.due = std::chrono::steady_clock::time_point::max();
+            entry.heldBack = true;
+        }
+    }
+    bool known = false;
+    job->update([&](const JSONRef& job) {
+        known = job.exists("waitReason");
+        job["status"] = "waiting";
+        job["reservedState"] = int(reservedByOther);
+        job["waitReason"] = status.toString();
+    });
+    // TODO(jobs): the dialog that lists all designs which are saved as latest after offline work.
+    if (!known)
+        tellAboutOrder(item, status.toString() + L" " +
+                                 StringTable::getLocalizedString(
+                                     "KsData", "UploadHeldBack",
+                                     "Your changes are kept on this computer and will be saved as the latest "
+                                     "version as soon as the design is editable."));
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {

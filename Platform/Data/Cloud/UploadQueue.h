@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 
 #include <condition_variable>
@@ -18,7 +19,7 @@ class FileCache;
 /// Saved files on their way to their projects. Each has a folder on disk from the moment it is reported as
 /// queued, so that nothing gets lost, and goes on by itself: after a restart, a crash, a time without
 /// connection. One thread uploads them in the order of saving.
-class UploadQueue : private OnlineStatusEventSite {
+class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
 public:
     using Path = std::filesystem::path;
 
@@ -46,10 +47,14 @@ private:
         std::chrono::steady_clock::time_point due;
         /// The service is taking it in: too late to cancel.
         bool handedOver = false;
+        /// Somebody else has reserved or locked the design: it waits for the release, however long that
+        /// takes.
+        bool heldBack = false;
     };
     using Entries = std::deque<std::shared_ptr<Entry>>;
 
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override;
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
     Entries::iterator find(const HString& id);
@@ -57,6 +62,7 @@ private:
     std::shared_ptr<Entry> next();
     Status upload(const QueueItem& item, const HString& userId, HString& versionUrn);
     void finished(const QueueItem& item, const HString& versionUrn);
+    void holdBack(const QueueItem& item, const Status& status);
     void refused(const QueueItem& item, const Status& status);
     /// What becomes of a refused design. The user decides when a missing permission is the reason.
     void settle(const QueueItem& item, bool asks);

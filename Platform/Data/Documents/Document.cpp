@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -147,10 +148,11 @@ bool Document::isReadOnlyOnDisk() const {
 }
 
 void Document::readOnly(ROType kind, bool value) {
-    if (value)
-        readOnly_.insert(int(kind));
-    else
-        readOnly_.erase(int(kind));
+    const bool changed = value ? readOnly_.insert(int(kind)).second : readOnly_.erase(int(kind)) > 0;
+    if (changed && open_) {
+        DRSEvent event(this, kind);
+        DRSEventSource::get()->fireReadOnlyStateChanged(event);
+    }
 }
 
 HString Document::getCustomFlag(const HString& key) const {

@@ -95,6 +95,25 @@ Status move(const Item& item, const HString& folderName) {
     return status.isError() ? status : service().moveItem(item.id, created.id);
 }
 
+/// A new version, with the content of the latest one.
+Status save(const Item& item, const HString& description) {
+    const HString latest = item.tipVersionId();
+    Version created;
+    return service().addVersion({.itemId = item.id,
+                                 .description = description,
+                                 .file = service().content(latest),
+                                 .shareFile = true,
+                                 .thumbnail = service().thumbnail(latest),
+                                 .references = service().references(latest)},
+                                created);
+}
+
+Status close(const Item& item) {
+    const auto held = service().reservation(item.id);
+    Status status = held && held->userId == colleagueId ? service().release(item.id) : Status();
+    return status += service().use(item.id, false);
+}
+
 Status act(const HString& what, const HString& itemName, const HString& text) {
     Hub hub;
     const Status met = meetColleague(hub);
@@ -110,6 +129,14 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
     if (what == "role")
         return changeRole(*item, text);
+    if (what == "open")
+        return service().use(item->id, true);
+    if (what == "close")
+        return close(*item);
+    if (what == "save")
+        return save(*item, text);
+    if (what == "lock" || what == "unlock")
+        return service().lock(item->id, what == "lock");
     if (what == "reserve")
         return service().reserve(item->id, text);
     if (what == "release")
@@ -127,15 +154,19 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, reserve, release, rename, move, trash, role or comment");
+    return StatusCode::makeError(
+        L"invite, open, close, reserve, save, release, lock, unlock, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team, reserves, releases, renames, moves, trashes or comments on a file of yours, or "
-    "changes "
-    "your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite | reserve|release|rename|move|trash|comment|role <file> [text]",
+    "A colleague invites you into her team; opens, closes, reserves, saves, releases, locks, unlocks, "
+    "renames, "
+    "moves, trashes or comments on a file of yours; or changes your role in its project: none, reader, "
+    "editor or "
+    "administrator.",
+    "Store.Colleague invite | open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role "
+    "<file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

@@ -271,8 +271,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         try {
             body(change);
             const bool usesContents = isOpen && std::ranges::any_of(change.events, [](const auto& event) {
-                return event.kind == LocalServiceEvent::version;
-            });
+                                          return event.kind == LocalServiceEvent::version;
+                                      });
             const HString seal = usesContents ? renewSeal() : HString();
             writer->script("COMMIT");
             if (usesContents)
@@ -285,6 +285,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         if (isOpen)
             events = std::move(change.events);
     }
+    // Listeners act for the signed-in user, whoever has made the change.
+    const LocalServiceActor listener{HString()};
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);
 }

@@ -164,6 +164,7 @@ Status LocalService::addVersion(const NewVersion& request, Version& created) {
         const HString& folderId = known ? known->folderId : request.folderId;
         change.need<Store::Folder>(folderId);
         change.allow(folderId, Role::editor);
+        change.allowWork(request.itemId);
         return known;
     };
     // Refuse before the bytes are moved, and again below: others may change the place meanwhile.

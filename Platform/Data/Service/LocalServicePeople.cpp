@@ -172,7 +172,7 @@ Status LocalService::use(const HString& itemId, bool isOpen) {
         const Item item = change.need<Item>(itemId);
         if (isOpen) {
             change.allow(item.folderId, Role::reader);
-            change.db.save(Use{itemId, change.userId, change.time});
+            change.db.run("INSERT OR IGNORE INTO uses VALUES(?, ?, ?)", itemId, change.userId, change.time);
         } else {
             change.db.run("DELETE FROM uses WHERE item = ? AND user = ?", itemId, change.userId);
         }

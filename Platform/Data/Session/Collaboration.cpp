@@ -1,7 +1,12 @@
 #include "Platform/Data/Session/Collaboration.h"
 
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 namespace Ks {
@@ -57,108 +62,211 @@ ICollaborationService* ICollaborationService::get() {
     return instance;
 }
 
+namespace {
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+void log(const HString& step, const HString& lineage, const Status& status) {
+    if (status.isError())
+        appLog(LogType::warning, step + " " + lineage + ": " + ToHString(status.toString()));
+    else if (ICollaborationService::isVerboseLoggingEnabled())
+        appLog(LogType::information, step + " " + lineage);
+}
+
+bool userHasOpen(const HString& lineage) {
+    return std::ranges::any_of(service().uses(), [&, own = service().currentUserId()](const Store::Use& use) {
+        return use.itemId == lineage && use.userId == own;
+    });
+}
+
+HString folderOf(const HString& lineage) {
+    return service().item(lineage).value_or(Store::Item()).folderId;
+}
+
+/// Rows of lists name who has reserved a design.
+void tellLists(const HString& lineage) {
+    JSONNode news;
+    news["id"] = lineage;
+    news["parentId"] = folderOf(lineage);
+    news["status"] = "changed";
+    CloudBrowser::Aggregator::get()->sendJSEvent("file_update", news.stringify());
+}
+
+Status notMocked() {
+    return StatusCode::makeError(L"Switch the mock service on first: Collaboration.mockService true");
+}
+
+}  // namespace
+
 std::shared_ptr<CloudBrowser::User> ICollaborationService::getUser(const HString& userId) const {
-    return CloudBrowser::Browser::_get()->getUserAsync({}, {}, userId);
+    if (const auto known = service().user(userId))
+        return std::make_shared<CloudBrowser::User>(*known);
+    return isMocked() ? std::make_shared<CloudBrowser::User>(Store::User{userId, userId}) : nullptr;
 }
 
 bool ICollaborationService::canBeReserved(const Document* document) const {
     return document && !document->lineageUrl().empty() && !document->isReadOnly();
 }
 
-CollaborationState ICollaborationService::person(const HString& userId) const {
-    IString own;
-    BaseAuth::globalInstance()->getUserId(own);
-    CollaborationState person;
-    person.userId = userId.empty() ? ToHString(own) : userId;
-    const auto user = getUser(person.userId);
-    person.userName = user ? user->displayName() : ToIString(person.userId);
-    person.time = std::time(nullptr);
-    return person;
+bool ICollaborationService::isVerboseLoggingEnabled() {
+    return FlagsManager::get()->isOn("collaboration-verbose-logging", false);
 }
 
-void ICollaborationService::use(const HString& lineage, const HString& userId, bool uses) {
-    const CollaborationState who = person(userId);
-    auto* const store = CollaborationDataStore::get();
-    InUseByEvent event;
-    {
-        std::lock_guard lock(store->mutex_);
-        auto& users = store->uses_[lineage].users;
-        auto& change = event.changes[lineage];
-        change.before = users;
-        std::erase_if(users, [&](const CollaborationState& other) { return other.userId == who.userId; });
-        if (uses)
-            users.push_back(who);
-        change.now = users;
-    }
-    InUseByEventSource::get()->fireInUseByUpdate(event);
+bool ICollaborationService::isConnected() {
+    return service().isOpen() && BaseAuth::isGlobalInstanceAuthenticated() &&
+           OfflineFileCache::get()->isOnline();
 }
 
-void ICollaborationService::reserve(const HString& lineage, const HString& userId, bool reserves) {
-    CollaborationState who = person(userId);
-    who.reserves = true;
-    auto* const store = CollaborationDataStore::get();
-    {
-        std::lock_guard lock(store->mutex_);
-        auto& reservation = store->uses_[lineage].reservation;
-        // Nobody takes a design from another one, or gives it free for him.
-        if (reservation && reservation->userId != who.userId)
-            return;
-        reservation = reserves ? std::optional(who) : std::nullopt;
+void ICollaborationService::addCollaborator(const Document* document, const HString& reason) {
+    const HString lineage = document ? ToHString(document->lineageUrl()) : HString();
+    if (!lineage.empty() && isConnected() && !userHasOpen(lineage))
+        log(reason + ": opening", lineage, service().use(lineage, true));
+}
+
+void ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
+                                                                   const HString& reason) {
+    if (lineage.empty() || !isConnected())
+        return;
+    if (const auto held = service().reservation(lineage); held && held->userId == service().currentUserId())
+        log(reason + ": releasing", lineage, service().release(lineage));
+    if (userHasOpen(lineage))
+        log(reason + ": closing", lineage, service().use(lineage, false));
+}
+
+CollaborationState ICollaborationService::person(const HString& userId, Store::Time since) const {
+    const HString id = userId.empty() ? service().currentUserId() : userId;
+    const auto user = getUser(id);
+    return {.userId = id, .userName = user ? user->displayName() : IString(), .time = since};
+}
+
+void ICollaborationService::refresh(bool currentFolder) {
+    if (isConnected()) {
+        heard_.clear();
+        for (const Store::Use& use : service().uses())
+            heard_[use.itemId].users.push_back(person(use.userId, use.since));
+        for (const Store::Reservation& held : service().reservations())
+            heard_[held.itemId].reservation.emplace(person(held.userId, held.created)).reserves = true;
+        // Who works in places that are closed to the user is none of the user's business.
+        std::erase_if(
+            heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
     }
+    publish(currentFolder ? CollaborationDataStore::get()->currentFolderId() : HString());
+}
+
+void ICollaborationService::forget() {
+    heard_.clear();
+    isMocked(false);
+}
+
+ICollaborationService::Uses ICollaborationService::withMocks(Uses uses) const {
+    for (const auto& [lineage, mock] : mocks_.value_or(Uses())) {
+        auto& use = uses[lineage];
+        std::ranges::copy(mock.users, std::back_inserter(use.users));
+        if (!use.reservation)
+            use.reservation = mock.reservation;
+    }
+    return uses;
+}
+
+void ICollaborationService::publish(const HString& repeatedFolder) {
+    auto* const store = CollaborationDataStore::get();
+    Uses now = withMocks(heard_), before = now;
+    {
+        const std::lock_guard lock(store->mutex_);
+        store->uses_.swap(before);
+    }
+    for (const auto& [lineage, use] : before)
+        now.try_emplace(lineage);
+
+    InUseByEvent used;
+    ReservationEvent reserved, released;
+    for (const auto& [lineage, use] : now) {
+        const auto& former = before[lineage];
+        if (use.users != former.users || (!repeatedFolder.empty() && folderOf(lineage) == repeatedFolder))
+            used.changes[lineage] = {use.users, former.users};
+        if (use.reservation == former.reservation)
+            continue;
+        if (use.reservation)
+            reserved.reservations[lineage] = use.reservation->userId;
+        else
+            released.reservations[lineage] = {};
+        tellLists(lineage);
+    }
+    if (!used.changes.empty())
+        InUseByEventSource::get()->fireInUseByUpdate(used);
+    if (!reserved.reservations.empty())
+        ReservationEventSource::get()->fireReserved(reserved);
+    if (!released.reservations.empty())
+        ReservationEventSource::get()->fireUnreserved(released);
+}
+
+void ICollaborationService::reportKeptReservations() const {
     ReservationEvent event;
-    event.reservations[lineage] = reserves ? who.userId : HString();
-    if (reserves)
-        ReservationEventSource::get()->fireReserved(event);
-    else
-        ReservationEventSource::get()->fireUnreserved(event);
-}
-
-namespace {
-
-/// The news is here at once, as there is nobody to ask.
-std::future<bool> done(const ICollaborationService::Completion& completion) {
-    if (completion)
-        completion(true);
-    std::promise<bool> promise;
-    promise.set_value(true);
-    return promise.get_future();
-}
-
-}  // namespace
-
-std::future<bool> ICollaborationService::addCollaborator(const Document* document, const HString&,
-                                                         Completion completion) {
-    if (document && !document->lineageUrl().empty())
-        get()->use(ToHString(document->lineageUrl()), {}, true);
-    return done(completion);
-}
-
-std::future<bool> ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
-                                                                                const HString&,
-                                                                                Completion completion) {
-    if (!lineage.empty()) {
-        get()->use(lineage, {}, false);
-        get()->reserve(lineage, {}, false);
+    for (const auto& [lineage, use] : heard_) {
+        if (use.reservation && use.reservation->userId == service().currentUserId())
+            event.reservations[lineage] = use.reservation->userId;
     }
-    return done(completion);
+    ReservationEventSource::get()->fireKeptOffline(event);
+}
+
+void ICollaborationService::isMocked(bool value) {
+    if (!value)
+        mocks_.reset();
+    else if (!mocks_)
+        mocks_.emplace();
+    publish();
+}
+
+Status ICollaborationService::mockUse(const HString& lineage, const HString& userId, bool uses) {
+    if (!mocks_)
+        return notMocked();
+    const CollaborationState who = person(userId, Store::now());
+    auto& users = (*mocks_)[lineage].users;
+    std::erase_if(users, [&](const CollaborationState& other) { return other.userId == who.userId; });
+    if (uses)
+        users.push_back(who);
+    publish();
+    return {};
+}
+
+Status ICollaborationService::mockReservation(const HString& lineage, const HString& userId, bool reserves) {
+    if (!mocks_)
+        return notMocked();
+    const CollaborationState who = person(userId, Store::now());
+    // A release that names nobody is one by whoever holds the design.
+    const bool anybody = !reserves && userId.empty();
+    if (CollaborationState holder; !anybody &&
+                                   CollaborationDataStore::get()->getReservedUser(lineage, holder) &&
+                                   holder.userId != who.userId)
+        return StatusCode::makeError(holder.userName + L" has reserved this design.");
+    auto& reservation = (*mocks_)[lineage].reservation;
+    if (reserves)
+        reservation.emplace(who).reserves = true;
+    else
+        reservation.reset();
+    publish();
+    return {};
 }
 
 namespace {
 
-/// `[user id] <lineage>`: other people, for trying out what they do.
+/// `[user id] <lineage>`
 class MockCommand : public TextCommand {
 public:
-    using News = void (ICollaborationService::*)(const HString&, const HString&, bool);
+    using News = Status (ICollaborationService::*)(const HString& lineage, const HString& userId, bool value);
     MockCommand(const char* name, const char* help, News news, bool value)
-        : TextCommand("Collaboration", name, help, "%s%s"), news_(news), value_(value) {}
+        : TextCommand("Collaboration", name, HString("[user id] <lineage> ") + help, "%s%s"),
+          news_(news),
+          value_(value) {}
 
     TextCommandResult execute(const TextCommandParameters& parameters) const override {
         const int last = parameters.parameters() - 1;
-        if (last < 0)
+        if (last < 0 || !Store::isLineageId(ToHString(parameters[last])))
             return {1, L"Name the design by its lineage."};
-        (ICollaborationService::get()->*news_)(ToHString(parameters[last]),
-                                               last > 0 ? ToHString(parameters[0]) : "", value_);
-        return {};
+        return TextCommandResult((ICollaborationService::get()->*news_)(
+            ToHString(parameters[last]), last > 0 ? ToHString(parameters[0]) : "", value_));
     }
 
 private:
@@ -167,14 +275,23 @@ private:
 };
 
 const MockCommand commands[] = {
-    {"addCollaboratorMock", "Let somebody open a design.", &ICollaborationService::use, true},
-    {"removeCollaboratorMock", "Let somebody close a design.", &ICollaborationService::use, false},
-    {"reserveLineageMock", "Let somebody reserve a design.", &ICollaborationService::reserve, true},
-    {"unreserveLineageMock", "Let somebody give a design free.", &ICollaborationService::reserve, false},
+    {"addCollaboratorMock", "Let somebody open a design.", &ICollaborationService::mockUse, true},
+    {"removeCollaboratorMock", "Let somebody close a design.", &ICollaborationService::mockUse, false},
+    {"reserveLineageMock", "Let somebody reserve a design.", &ICollaborationService::mockReservation, true},
+    {"unreserveLineageMock", "Let somebody release a design.", &ICollaborationService::mockReservation,
+     false},
 };
 const TextCommandFunction mockService{
-    "Collaboration", "mockService", "Whether other people can be brought in.", "%s",
-    [](const TextCommandParameters&) { return TextCommandResult(0, L"true"); }};
+    "Collaboration", "mockService",
+    "[true|false] Whether made-up people can be brought in; false sends them away.", "%s",
+    [](const TextCommandParameters& parameters) {
+        auto* const people = ICollaborationService::get();
+        if (parameters[0] == L"true" || parameters[0] == L"false")
+            people->isMocked(parameters[0] == L"true");
+        else if (!parameters[0].empty())
+            return TextCommandResult(1, L"true or false");
+        return TextCommandResult(0, people->isMocked() ? L"true" : L"false");
+    }};
 
 }  // namespace
 }  // namespace Ks

@@ -3,8 +3,6 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Data/Cloud/Browser.h"
 
-#include <future>
-
 namespace Ks {
 
 class Document;
@@ -12,14 +10,20 @@ class Document;
 /// One person's use of a design.
 struct CollaborationState {
     HString userId{};
-    /// Keeps the design for himself: others can't save it meanwhile.
+    /// Holds the reservation: others can't save the design meanwhile.
     bool reserves = false;
     IString userName{};
-    /// Seconds since 1970; the largest is the most recent.
+    /// Milliseconds since 1970; the largest is the most recent.
     std::int64_t time = 0;
+
+    friend bool operator==(const CollaborationState&, const CollaborationState&) = default;
 };
 
-/// Who uses which design, by lineage. From any thread.
+/// How a person stands to a design.
+enum class CollaboratorState { inUse = 1, reserved = 2 };
+
+/// Who uses which design, by lineage: what the service said last. It stays as it is while the service can't
+/// be reached. From any thread.
 class CollaborationDataStore {
 public:
     static CollaborationDataStore* get();
@@ -29,7 +33,7 @@ public:
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// False when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;
-    /// The folder that the data panel shows: news of its designs come first.
+    /// The folder that the data panel shows.
     HString currentFolderId() const;
     void currentFolderId(const HString& id);
 
@@ -39,34 +43,53 @@ private:
         std::vector<CollaborationState> users;
         std::optional<CollaborationState> reservation;
     };
+    using Uses = std::map<HString, Use, std::less<>>;
+
     mutable std::mutex mutex_;
-    std::map<HString, Use, std::less<>> uses_;
+    Uses uses_;
     HString currentFolderId_;
 };
 
-/// Tells the others what the user has open, and keeps the store up to date. There are no others on this
-/// computer but those that text commands bring in.
+/// Tells the service what the user has open and works on, and keeps the store up to date. On the
+/// user-interface thread. Presence.cpp calls it whenever designs are opened, changed, saved and closed.
 class ICollaborationService {
 public:
-    using Completion = std::function<void(bool)>;
     static ICollaborationService* get();
 
+    /// Null for somebody whom nobody knows.
     std::shared_ptr<CloudBrowser::User> getUser(const HString& userId) const;
     bool canBeReserved(const Document* document) const;
-    /// `reason` is for the log.
-    static std::future<bool> addCollaborator(const Document* document, const HString& reason,
-                                             Completion done = {});
-    static std::future<bool> removeCollaboratorAndUnreserveAsNeeded(const HString& lineage,
-                                                                    const HString& reason,
-                                                                    Completion done = {});
-    static bool isVerboseLoggingEnabled() { return false; }
+    static bool isVerboseLoggingEnabled();
 
-    // News of a person; without an id it is the signed-in one.
-    void use(const HString& lineage, const HString& userId, bool uses);
-    void reserve(const HString& lineage, const HString& userId, bool reserves);
+    /// Whether somebody is signed in and works online.
+    static bool isConnected();
+    // Without a connection these do nothing: what they leave undone is made up for on going online.
+    static void addCollaborator(const Document* document, const HString& reason);
+    static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
+
+    /// Reads who uses what and fires events for what has changed; with `currentFolder` also for all that is
+    /// in use in the store's current folder, for a list that knows nothing yet.
+    void refresh(bool currentFolder = false);
+    /// Fires the event about the reservations that the user takes along into offline work.
+    void reportKeptReservations() const;
+    /// Empties the store, for the next user.
+    void forget();
+
+    // Made-up people, for trying out what others do. They exist in this run only, and the service never sees
+    // them.
+    bool isMocked() const { return mocks_.has_value(); }
+    void isMocked(bool value);
+    Status mockUse(const HString& lineage, const HString& userId, bool uses);
+    Status mockReservation(const HString& lineage, const HString& userId, bool reserves);
 
 private:
-    CollaborationState person(const HString& userId) const;
+    using Uses = CollaborationDataStore::Uses;
+    CollaborationState person(const HString& userId, Store::Time since) const;
+    Uses withMocks(Uses uses) const;
+    void publish(const HString& repeatedFolder = {});
+
+    Uses heard_;
+    std::optional<Uses> mocks_;
 };
 
 /// Designs that are used by others than before.
@@ -100,6 +123,8 @@ class ReservationEventSite : public EventSite {
 public:
     virtual void onReserved(ReservationEvent&) {}
     virtual void onUnreserved(ReservationEvent&) {}
+    /// The user has gone offline with these.
+    virtual void onKeptOffline(ReservationEvent&) {}
 };
 
 class ReservationEventSource : public EventSource<ReservationEventSite> {
@@ -107,6 +132,7 @@ public:
     static ReservationEventSource* get();
     void fireReserved(ReservationEvent& event) { fire(&ReservationEventSite::onReserved, event); }
     void fireUnreserved(ReservationEvent& event) { fire(&ReservationEventSite::onUnreserved, event); }
+    void fireKeptOffline(ReservationEvent& event) { fire(&ReservationEventSite::onKeptOffline, event); }
 };
 
 }  // namespace Ks

@@ -1,10 +1,12 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
 #include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
 
@@ -19,6 +21,8 @@ namespace {
 using Ks::DesignObject;
 using Ks::ObjectPath;
 using Ks::Comp::ComponentInstance;
+using Ks::NameView::NamedView;
+using Ks::NameView::NamedViews;
 
 /// The kinds of objects that lie in folders of their own.
 struct Kind {
@@ -69,10 +73,18 @@ struct BrowserModel::Node {
         const auto* instance = Ks::query<ComponentInstance>(path.leaf());
         return instance ? instance->targetComponent() : nullptr;
     }
+    /// Only the design itself lists them, not those that it refers to.
+    NamedViews* namedViews() const {
+        const bool isDesign = !folder && path.leaf() && inside().isEmpty();
+        const auto* settings =
+            isDesign ? Ks::CommonData::CommonDataAssetSettings::of(path.leaf()->asset()) : nullptr;
+        return settings ? settings->namedViews() : nullptr;
+    }
     bool hasChildren() const {
         if (isRead)
             return !children.empty();
-        return folder || (component() && !component()->children<DesignObject>().empty());
+        return folder || namedViews() || Ks::query<NamedViews>(path.leaf()) ||
+               (component() && !component()->children<DesignObject>().empty());
     }
     void add(Node child) const {
         child.parent = const_cast<Node*>(this);
@@ -93,6 +105,11 @@ struct BrowserModel::Node {
             }
             for (ComponentInstance* instance : own->instances())
                 add({.path = inside().child(instance)});
+            if (NamedViews* const views = namedViews())
+                add({.path = ObjectPath(views), .icon = "folder"});
+        } else if (const auto* views = Ks::query<NamedViews>(path.leaf())) {
+            for (NamedView* view : views->views())
+                add({.path = path.child(view), .icon = view->isFixed() ? "home" : "camera"});
         }
         return children;
     }
@@ -216,10 +233,14 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     if (index.column() == eyeColumn) {
         if (role == Qt::DecorationRole && !at->visibleObjects().empty())
             return Icons::named(at->isVisible() ? "eye" : "eye-off");
-        return role == Qt::ToolTipRole ? QVariant(at->isVisible() ? tr("Hide") : tr("Show")) : QVariant();
+        return role == Qt::ToolTipRole && !at->visibleObjects().empty()
+                   ? QVariant(at->isVisible() ? tr("Hide") : tr("Show"))
+                   : QVariant();
     }
-    if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
+    if (role == Qt::DisplayRole)
         return at->text();
+    if (role == Qt::ToolTipRole)
+        return "<nobr>" + at->text().toHtmlEscaped() + "</nobr>";
     if (role == Qt::EditRole)
         return at->editableName();
     if (role == Qt::FontRole && asset_ && Ks::EIPMgr::get()->isEdited(asset_->document(), at->path)) {
@@ -227,7 +248,12 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         bold.setBold(true);
         return bold;
     }
-    return role == Qt::DecorationRole ? QVariant(Icons::named(at->icon)) : QVariant();
+    if (role != Qt::DecorationRole)
+        return {};
+    const auto* const component = at->component();
+    const bool reserved = component && component->isRootComponent() &&
+                          component->asset()->document()->isReadOnly(Ks::ROType::reserved);
+    return Icons::named(reserved ? "Lock" : at->icon);
 }
 
 bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int role) {
@@ -253,7 +279,9 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const bool own =
         named && !isDesign &&
         (named->asset() == asset_ || named->asset() == Ks::EIPMgr::get()->editingAsset(asset_->document()));
-    flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own);
+    const auto* const view = Ks::query<NamedView>(at->path.leaf());
+    const bool renamable = view ? view->enableModify() : at->object() != nullptr;
+    flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own && renamable);
     return flags;
 }
 

@@ -1,6 +1,9 @@
+#include "UI/Client/Browser/ComponentBrowser.h"
+
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -9,6 +12,7 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtGui/QContextMenuEvent>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QHeaderView>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QScrollBar>
@@ -45,11 +49,30 @@ public:
             if (index.column() == BrowserModel::eyeColumn)
                 model_.toggleVisible(index);
         });
+        connect(this, &QTreeView::activated, this, [this](const QModelIndex& index) {
+            if (Ks::query<Ks::NameView::NamedView>(model_.path(index).leaf()))
+                CommandDefinitionMgr::get()->executeCommand(
+                    L"RestoreCameraCommand", CommandContext::activeContext(CommandContext::click));
+        });
         SessionEventSource::get()->subscribe(this);
         Ks::AssetEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::SelectionSetEventSource::get()->subscribe(this);
         showDesign(SessionMgr::get()->activeAssetSession());
+    }
+
+    void display(const AssetSession* session, const Ks::ObjectPath& path) {
+        if (session != session_.get())
+            return;
+        // The object may be newer than the tree.
+        if (waiting_)
+            refresh();
+        const QModelIndex index = model_.index(path);
+        for (QModelIndex above = index.parent(); above.isValid(); above = above.parent())
+            expand(above);
+        selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
+        scrollTo(index, PositionAtCenter);
+        setFocus();
     }
 
 private:
@@ -134,7 +157,9 @@ private:
 
     void contextMenuEvent(QContextMenuEvent* event) override {
         QMenu menu(this);
-        Menus::fillContextMenu(&menu);
+        auto context = CommandContext::activeContext(CommandContext::contextMenu);
+        context.addArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
+        Menus::fillContextMenu(&menu, context);
         if (!menu.isEmpty())
             menu.exec(event->globalPos());
     }
@@ -169,4 +194,11 @@ const AreaContents browserContents{"Browser",
                                    [](Area*, QWidget* parent) { return new ComponentBrowser(parent); }};
 
 }  // namespace
+
+void BrowserManager::createAndDisplay(const AssetSession* session, const Ks::ObjectPath& path) {
+    for (QWidget* widget : QApplication::allWidgets())
+        if (auto* browser = dynamic_cast<ComponentBrowser*>(widget))
+            browser->display(session, path);
+}
+
 }  // namespace Ku

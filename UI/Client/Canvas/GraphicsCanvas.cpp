@@ -1,6 +1,9 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
+#include "Platform/Scene/Environments.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TouchGestures.h"
@@ -34,6 +37,11 @@ std::vector<GraphicsCanvas*>& canvases() {
     return instance;
 }
 
+std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
+    static auto& instance = *new std::map<const void*, GraphicsCanvas::Painter>{{nullptr, paintGridNumbers}};
+    return instance;
+}
+
 Ks::Scene::ViewColors themeColors() {
     const auto color = [](const char* name) {
         return ToolbarFramework::Utility::toColor(Theme::get()->color(name));
@@ -48,13 +56,13 @@ Ks::Scene::ViewColors themeColors() {
     const auto light = [](float part) { return part + (1 - part) * 0.45f; };
     colors.highlight = {light(colors.selection.red), light(colors.selection.green),
                         light(colors.selection.blue)};
-    return colors;
+    return Ks::Scene::IEnvironment::surround(colors);
 }
 
 }  // namespace
 
 GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
-    : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()) {
+    : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()), overlays_(commonOverlays()) {
     setObjectName("graphicsCanvas");
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
@@ -62,6 +70,7 @@ GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     setMinimumSize(120, 80);
     canvases().push_back(this);
     Ks::Scene::SceneEventSource::get()->subscribe(this);
+    Ks::OptionEventSource::get()->subscribe(this);
     new OrientationCube(this);
     connect(ToolbarFramework::Utility::UIRefreshNotifier::get(),
             &ToolbarFramework::Utility::UIRefreshNotifier::uiRefreshed, this, [this] {
@@ -111,6 +120,12 @@ void GraphicsCanvas::view(GraphicsView* view) {
 void GraphicsCanvas::invalidate() {
     if (view_ && view_->viewNode()->pictureRevision() != drawing_->revision)
         update();
+}
+
+void GraphicsCanvas::optionValueChanged(Ks::OptionEvent& event) {
+    if (view_ && event.timing() != Ks::Event::before &&
+        event.option()->group() == Ks::Scene::GraphicsOptionGroup::get())
+        view_->viewNode()->colors(themeColors());
 }
 
 void GraphicsCanvas::commandCursor(const std::optional<QCursor>& cursor) {
@@ -196,6 +211,15 @@ void GraphicsCanvas::overlay(const void* owner, Painter painter) {
     update();
 }
 
+void GraphicsCanvas::overlayAll(const void* owner, Painter painter) {
+    for (GraphicsCanvas* canvas : canvases())
+        canvas->overlay(owner, painter);
+    if (painter)
+        commonOverlays()[owner] = std::move(painter);
+    else
+        commonOverlays().erase(owner);
+}
+
 QImage GraphicsCanvas::picture() {
     QImage image(size(), QImage::Format_RGB32);
     render(&image, {}, {}, DrawWindowBackground);
@@ -271,6 +295,7 @@ void GraphicsCanvas::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
     event->accept();
+    SplitViewMgr::get()->activeCanvas(this);
     const QPoint by = event->angleDelta();
     const bool upright = std::abs(by.y()) >= std::abs(by.x());
     scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
@@ -298,6 +323,7 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
         return TouchGestures::active(event.gestureType() == Qt::BeginNativeGesture);
     if (event.gestureType() != Qt::ZoomNativeGesture)
         return;
+    SplitViewMgr::get()->activeCanvas(this);
     // As large as a turn of the wheel that does the same.
     MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
                        int(event.modifiers()), int(std::lround(event.value() * 1200)), Qt::Vertical, true);
@@ -312,7 +338,7 @@ void GraphicsCanvas::contextMenuEvent(QContextMenuEvent* event) {
 
 void GraphicsCanvas::showMenu(QPoint at) {
     QMenu menu(this);
-    Menus::fillContextMenu(&menu);
+    Menus::fillContextMenu(&menu, CommandContext::activeContext(CommandContext::contextMenu));
     if (!menu.isEmpty())
         menu.exec(at);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Option.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Layout/Area.h"
 
@@ -13,7 +14,7 @@ class MouseEvent;
 
 /// The part of the window in which a view is drawn. It draws only after changes: of its view, its size or the
 /// theme.
-class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite {
+class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite, public Ks::OptionEventSite {
     Q_OBJECT
 public:
     GraphicsCanvas(Area* area, QWidget* parent);
@@ -36,6 +37,7 @@ public:
     /// Draws what changed, soon.
     void invalidate();
     void sceneChanged(Ks::Event&) override { invalidate(); }
+    void optionValueChanged(Ks::OptionEvent& event) override;
     /// The shape of the mouse over all canvases; none for the usual one.
     static void commandCursor(const std::optional<QCursor>& cursor);
     /// The picture as it is shown, in the size of the canvas.
@@ -46,6 +48,8 @@ public:
     /// key.
     using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
     void overlay(const void* owner, Painter painter);
+    /// The same on every canvas, also on those that come later.
+    static void overlayAll(const void* owner, Painter painter);
 
 protected:
     void paintEvent(QPaintEvent*) override;

@@ -1,12 +1,38 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/Environment.h"
 
 namespace Ku {
+
+void NavoraViewFragment::goHome(int period) {
+    changeCamera(
+        view_,
+        [this](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
+            const auto projection = camera.projection();
+            if (const auto* design = model.viewFragmentNode()->sceneAssetAdapter)
+                design->goHome(camera);
+            camera.toggleProjection(projection);
+            camera.fit(model.bounds(), view_.aspect());
+        },
+        period);
+}
+
+void NavoraViewFragment::performCamOperations() {
+    Ks::Scene::Camera* const camera = view_.camera();
+    if (!camera || !Ks::Scene::GraphicsOptionGroup::get()->cameraPerspWithOrthoFaces())
+        return;
+    const DrGeVector3d sight = camera->direction();
+    const bool alongAxis = std::max({std::abs(sight.x), std::abs(sight.y), std::abs(sight.z)}) > 1 - 1e-9;
+    using enum Ks::Scene::EProjection;
+    camera->toggleProjection(alongAxis ? orthographic : perspective);
+}
 
 GraphicsView::GraphicsView() : node_(Ks::Scene::makeViewNode()) {}
 
@@ -78,8 +104,26 @@ GraphicsView* ViewMgr::createView() {
     return view.get();
 }
 
-void ViewMgr::remove(View* view) {
-    std::erase_if(views_, [view](const auto& own) { return own.get() == view; });
+void ViewMgr::separateViews() {
+    const auto* const first = Ks::query<GraphicsView>(views().front().get());
+    std::erase_if(views_, [first](const auto& own) {
+        auto* const view = Ks::query<GraphicsView>(own.get());
+        if (view == first)
+            return false;
+        if (view->camera() == first->camera()) {
+            view->modelFragment()->camera(Ks::Scene::Camera::make().get());
+            view->copyCamera(first);
+        }
+        return !view->canvas();
+    });
+}
+
+bool isDesignWorkspace(const AssetSession& session) {
+    return !session.activeEnvironment() || session.activeEnvironment()->id() == L"VeltraSolidEnvironment";
+}
+
+bool isRenderWorkspace(const AssetSession& session) {
+    return session.activeEnvironment() && session.activeEnvironment()->id() == L"VeltraRenderEnvironment";
 }
 
 GraphicsCanvas* SceneUtilities::getActiveGraphicsCanvas() {

@@ -17,6 +17,21 @@ public:
     virtual void copyCamera(const View*) {}
 };
 
+class GraphicsView;
+
+/// Navigation that goes by the axes of the design, for the orientation cube and for commands.
+class NavoraViewFragment {
+public:
+    explicit NavoraViewFragment(GraphicsView& view) : view_(view) {}
+    /// Shows all of the design from its home position. The period is that of `changeCamera`.
+    void goHome(int period = 0);
+    /// After the camera has turned: "Perspective with Ortho Faces" may ask for the other projection now.
+    void performCamOperations();
+
+private:
+    GraphicsView& view_;
+};
+
 /// A picture of a scene. A canvas shows it; without one it keeps its cameras.
 class GraphicsView : public View {
     KS_INTERFACE("Ku::GraphicsView", GraphicsView, View)
@@ -37,6 +52,9 @@ public:
 
     GraphicsCanvas* canvas() const { return canvas_; }
     QSize size() const;
+    /// Width to height.
+    double aspect() const { return double(size().width()) / std::max(1, size().height()); }
+    NavoraViewFragment& navora() { return navora_; }
     /// The world's size of a pixel at the camera's target.
     double getPixelSize() const;
     /// The point under a pixel, with y growing upwards, at a distance from the eye's plane.
@@ -49,6 +67,7 @@ private:
     friend class GraphicsCanvas;
     Ks::StrongRef<Ks::Scene::ViewNode> node_;
     GraphicsCanvas* canvas_ = nullptr;
+    NavoraViewFragment navora_{*this};
 };
 
 /// The picture of an open design.
@@ -72,12 +91,17 @@ public:
     /// The first view with this interface, or null.
     View* view(const Ks::UniqueString* interfaceId);
     GraphicsView* createView();
-    void remove(View* view);
+    /// Drops the further views that no canvas shows, and ends the sharing of a camera.
+    void separateViews();
 
 private:
     AssetSession* session_;
     std::vector<Ks::StrongRef<View>> views_;
 };
+
+/// A design is in the design workspace until it enters another one.
+bool isDesignWorkspace(const AssetSession& session);
+bool isRenderWorkspace(const AssetSession& session);
 
 /// Short ways to what is shown; everything may be null.
 namespace SceneUtilities {

@@ -1,8 +1,10 @@
 #include "UI/Client/Canvas/OrbitUtil.h"
 
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
 
@@ -50,9 +52,54 @@ bool OrbitUtil::getHitPointForPositionFromSceneEval(AssetSession*, QPoint positi
     return evaluator.has_value();
 }
 
-DrGeVector3d OrbitUtil::computeUpForConstrainedOrbit() {
+namespace {
+
+bool newOrbitBehavior = true;
+
+const Ks::TextCommandFunction behaviorText{
+    "Options", "EnableNewOrbitBehavior", "Enable new orbit behavior[/on| /off]", "",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        newOrbitBehavior = (newOrbitBehavior || parameters.hasFlag("on")) && !parameters.hasFlag("off");
+        return {0, Ks::IString(L"Enable new orbit behavior :") +
+                       (newOrbitBehavior ? L"new orbit behavior enabled" : L" new orbit behavior disabled")};
+    }};
+
+DrGeVector3d mostUpright(const std::array<DrGeVector3d, 3>& axes, const Ks::Scene::Camera& camera) {
+    const DrGeVector3d up = camera.up().normal();
+    const auto upwards = [&](const DrGeVector3d& axis) { return up.dotProduct(axis) < 0 ? -axis : axis; };
+    const auto height = [&](const DrGeVector3d& axis) { return std::abs(up.dotProduct(axis)); };
+    // The only axis that looks vertical is the one that the user has been orbiting about.
+    const auto looksVertical = [&](const DrGeVector3d& axis) {
+        return std::abs(camera.right().dotProduct(axis)) < 1e-7;
+    };
+    const auto vertical = std::ranges::find_if(axes, looksVertical);
+    if (std::ranges::count_if(axes, looksVertical) == 1 && height(*vertical) > 0.5)
+        return upwards(*vertical);
+    return upwards(std::ranges::max(axes, {}, height));
+}
+
+}  // namespace
+
+DrGeVector3d OrbitUtil::computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera) {
     const auto* settings = Ks::CommonData::CommonDataAssetSettings::of(ActiveAssetUtils::asset());
-    return settings ? settings->sceneUp() : DrGeVector3d::kYAxis;
+    if (newOrbitBehavior && ActiveAssetUtils::asset())
+        return settings ? settings->sceneUp() : DrGeVector3d::kYAxis;
+    if (!settings)
+        return mostUpright({DrGeVector3d::kXAxis, DrGeVector3d::kYAxis, DrGeVector3d::kZAxis}, camera);
+    const DrGeVector3d up = settings->sceneUp(), front = settings->sceneFront();
+    return mostUpright({up, front, front.crossProduct(up)}, camera);
+}
+
+void OrbitUtil::orbitAsPreferred(Ks::Scene::Camera& camera, double dx, double dy, double roll) {
+    if (!UIBaseOptionGroup::get()->useContrainedOrbit()) {
+        camera.orbit(dx, dy);
+        return camera.roll(roll);
+    }
+    const DrGeVector3d up = computeUpForConstrainedOrbit(camera);
+    if (dy != 0)
+        camera.constrainedOrbit(dy, true, up, camera.target());
+    if (dx != 0)
+        camera.constrainedOrbit(-dx, false, up, camera.target());
 }
 
 void CameraPivot::show(const DrGePoint3d& point) {

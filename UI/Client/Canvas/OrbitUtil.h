@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Scene/Camera.h"
 #include "Platform/Scene/Node.h"
 
 #include <QtCore/QPoint>
@@ -19,8 +20,12 @@ bool getHitPointForPositionFromPickResults(AssetSession* session, QPoint positio
                                            int tolerance);
 /// Beside all objects the place at the depth of the view's target; false only outside the canvases.
 bool getHitPointForPositionFromSceneEval(AssetSession* session, QPoint position, DrGePoint3d& point);
-/// The direction that stays upright in a constrained orbit: the active design's own.
-DrGeVector3d computeUpForConstrainedOrbit();
+/// The direction that stays upright in a constrained orbit: the active design's own, or with the old
+/// behaviour the one of its axes that is most upright in the picture.
+DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);
+/// Turns about the target by a movement in pixels, y upwards; level and without the roll if the user orbits
+/// that way.
+void orbitAsPreferred(Ks::Scene::Camera& camera, double dx, double dy, double roll = 0);
 }  // namespace OrbitUtil
 
 /// A mark in the scene at the point about which it turns.

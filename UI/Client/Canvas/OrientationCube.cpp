@@ -1,7 +1,8 @@
 #include "UI/Client/Canvas/OrientationCube.h"
 
 #include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -169,6 +170,7 @@ void OrientationCube::paintEvent(QPaintEvent*) {
 }
 
 void OrientationCube::mousePressEvent(QMouseEvent* event) {
+    SplitViewMgr::get()->activeCanvas(canvas_);
     pressedAt_ = last_ = event->pos();
     dragging_ = false;
 }
@@ -177,8 +179,10 @@ void OrientationCube::mouseMoveEvent(QMouseEvent* event) {
     if (event->buttons() & Qt::LeftButton) {
         dragging_ |= (event->pos() - pressedAt_).manhattanLength() >= QApplication::startDragDistance();
         const QPoint by = event->pos() - std::exchange(last_, event->pos());
-        if (dragging_ && camera())
-            camera()->orbit(2 * by.x(), -2 * by.y());
+        if (dragging_ && camera()) {
+            OrbitUtil::orbitAsPreferred(*camera(), 2 * by.x(), -2 * by.y());
+            canvas_->view()->navora().performCamOperations();
+        }
         return;
     }
     hovered_ = sideAt(event->position());
@@ -189,7 +193,7 @@ void OrientationCube::mouseReleaseEvent(QMouseEvent* event) {
     if (std::exchange(dragging_, false) || event->button() != Qt::LeftButton || !camera())
         return;
     if (house.contains(event->pos()))
-        goHome();
+        canvas_->view()->navora().goHome();
     else if (const auto side = sideAt(event->position()))
         lookFrom(*side);
 }
@@ -209,15 +213,6 @@ void OrientationCube::lookFrom(const DrGeVector3d& side) const {
         // Straight from above or below the front is at the bottom of the picture or at its top.
         next.up = height > 0.999 ? -front : height < -0.999 ? front : up;
         camera.parameters(next);
-    });
-}
-
-void OrientationCube::goHome() const {
-    const auto* const design = Ks::Scene::SceneAssetAdapter::of(designOf(*canvas_));
-    if (!design)
-        return;
-    changeCamera(*canvas_->view(), [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
-        design->goHome(camera, double(canvas_->width()) / std::max(1, canvas_->height()));
     });
 }
 

@@ -40,7 +40,6 @@ private:
     QPointF project(const DrGeVector3d& point) const;
     void place();
     void lookFrom(const DrGeVector3d& side) const;
-    void goHome() const;
 
     GraphicsCanvas* const canvas_;
     std::uint64_t shown_ = 0;

@@ -21,4 +21,26 @@ Ks::ObjectPath SceneEvaluator::objectPath() const {
     return Ks::Scene::SceneAssetAdapter::objectPath(selection_.scenePath);
 }
 
+namespace {
+
+struct {
+    /// Dies with the selection, so that nothing here keeps a design alive.
+    Ks::PassiveRef<Ks::LogicalSelection> selection;
+    Ks::Scene::RawHitInfo hit;
+} lastClick;
+
+}  // namespace
+
+void SelectedHit::remember(const SceneEvaluator& scene) {
+    const Ks::ObjectPath path = scene.objectPath();
+    lastClick = {path.leaf() ? Ks::LogicalSelection::make(path).get() : nullptr,
+                 scene.sceneSelection().hitInfo};
+    lastClick.hit.viewFragmentNode = {};
+    lastClick.hit.viewNode = {};
+}
+
+const Ks::Scene::RawHitInfo* SelectedHit::of(const Ks::ObjectPath& path) {
+    return lastClick.selection && lastClick.selection->logicalPath() == path ? &lastClick.hit : nullptr;
+}
+
 }  // namespace Ku

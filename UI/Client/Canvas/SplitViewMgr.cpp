@@ -1,5 +1,7 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -59,27 +61,53 @@ std::vector<GraphicsView*> SplitViewMgr::visibleViews() const {
     return views;
 }
 
-void SplitViewMgr::cacheCameraSettingOfActiveCanvas() {
-    const GraphicsCanvas* canvas = activeCanvas();
-    if (canvas && canvas->view() && canvas->view()->camera())
-        camera_ = canvas->view()->camera()->parameters();
+Ks::IString SplitViewMgr::arrangementFilter() const {
+    const bool split = arrangement_ && canvasCount(arrangement_->arrangementFilter()) > 1;
+    return split ? arrangement_->arrangementFilter() : Ks::IString();
+}
+
+int SplitViewMgr::canvasCount(std::wstring_view id) {
+    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},
+                                                         {L"2V", 2},   {L"1H2V", 3}, {L"1V2H", 3},
+                                                         {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
+    const auto found = counts.find(id);
+    return found != counts.end() ? found->second : 0;
 }
 
 void SplitViewMgr::updateArrangement(const Ks::IString& id) {
+    arrange(id);
+    const AssetSession* const session = SessionMgr::get()->activeAssetSession();
+    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
+    if (settings && settings->diplayViewPorts() != arrangementFilter())
+        settings->diplayViewPorts(arrangementFilter());
+}
+
+void SplitViewMgr::arrange(const Ks::IString& id) {
     if (!arrangement_)
         return;
+    for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
+        canvas->view(nullptr);
     // While a canvas is the active one, the others get no view.
     const QPointer<GraphicsCanvas> previous = std::exchange(active_, nullptr);
     arrangement_->updateArrangement(id);
     if (const auto canvases = GraphicsCanvas::allCanvases();
         std::find(canvases.begin(), canvases.end(), previous) != canvases.end())
         activeCanvas(previous);
-    GraphicsCanvas* const canvas = activeCanvas();
-    if (keepsCamera_ && camera_ && canvas && canvas->view() && canvas->view()->camera())
-        canvas->view()->camera()->parameters(*camera_);
-    camera_.reset();
-    SplitViewEvent event(canvas ? canvas->view() : nullptr);
+    if (const AssetSession* const session = SessionMgr::get()->activeAssetSession())
+        session->viewManager()->separateViews();
+    SplitViewEvent event(activeCanvas() ? activeCanvas()->view() : nullptr);
     SplitViewEventSource::get()->fireSplitViewUpdateArrangement(event);
+}
+
+void SplitViewMgr::copyCamera() {
+    for (GraphicsView* view : visibleViews())
+        view->copyCamera(activeCanvas() ? activeCanvas()->view() : nullptr);
+}
+
+void SplitViewMgr::shareCamera() {
+    const GraphicsView* const active = activeCanvas() ? activeCanvas()->view() : nullptr;
+    for (GraphicsView* view : visibleViews())
+        view->modelFragment()->camera(active ? active->camera() : nullptr);
 }
 
 void SplitViewMgr::updateViewsSize() {
@@ -113,6 +141,9 @@ public:
         }
         delete whole_;
         layout()->addWidget(whole_ = divide(areas, id));
+        // At once, since cameras are fitted to the new sizes.
+        whole_->show();
+        layout()->activate();
     }
 
 private:
@@ -132,6 +163,7 @@ private:
         for (QWidget* widget : widgets)
             splitter->addWidget(widget);
         splitter->setSizes(QList<int>(qsizetype(widgets.size()), 1000));
+        connect(splitter, &QSplitter::splitterMoved, [] { SplitViewUtil::get()->cacheSizes(); });
         return splitter;
     }
     /// "1V2H": one canvas, beside it two above each other; H is a row of canvases, V a column.

@@ -28,19 +28,24 @@ public:
 
     ISplitViewArrangement* getSplitViewArrangement() const { return arrangement_; }
     void splitViewArrangement(ISplitViewArrangement* arrangement) { arrangement_ = arrangement; }
+    /// The id of the arrangement that is shown; empty for one canvas.
+    Ks::IString arrangementFilter() const;
+    /// 0 for an id that is none.
+    static int canvasCount(std::wstring_view id);
+    /// Divides the place for canvases, and notes that in the active design.
     void updateArrangement(const Ks::IString& id);
+    /// Only divides it. The canvases get the design's views in their order, each with a camera of its own.
+    void arrange(const Ks::IString& id);
     void updateViewsSize();
 
-    /// While set, a change of the number of canvases takes the camera of the active one along.
-    void setUpCameraSetForViewTypeCh(bool value) { keepsCamera_ = value; }
-    void cacheCameraSettingOfActiveCanvas();
+    /// The other views look as the active one does: once, or until the arrangement changes.
+    void copyCamera();
+    void shareCamera();
 
 private:
     SplitViewMgr() = default;
     QPointer<GraphicsCanvas> active_;
     ISplitViewArrangement* arrangement_ = nullptr;
-    bool keepsCamera_ = false;
-    std::optional<Ks::Scene::CameraParameters> camera_;
 };
 
 namespace CmdUIUtility {

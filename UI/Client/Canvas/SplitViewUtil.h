@@ -5,9 +5,25 @@
 
 namespace Ku {
 
+/// The four viewports of the active design: where they look, how they are drawn, and how large they are.
 class SplitViewUtil {
 public:
+    static constexpr wchar_t fourViews[] = L"2x2";
     static SplitViewUtil* get();
+
+    /// The design from above, as the user has looked at it, from the front and from the right.
+    void showMultiViewPorts();
+    /// Back to one viewport, which takes over from the active one.
+    void showSingleViewPort();
+    /// The viewports that a design asks for, in the workspace that it is in.
+    void showViewPortsOf(AssetSession& session);
+
+    /// Keeps the style and projection of each of the four viewports with the design.
+    void cacheSplitViewDisplaySettings();
+    /// Keeps the places of the dividers, with the design and for other designs.
+    void cacheSizes();
+    /// Gives the viewports equal sizes, and forgets the others.
+    void defaultSize();
 
     enum Operation { zoom = 0, pan = 1 };
     /// Has the other canvases of a design follow a step of one of them, if the design wants that.

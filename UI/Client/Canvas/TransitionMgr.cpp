@@ -1,6 +1,7 @@
 #include "UI/Client/Canvas/TransitionMgr.h"
 
 #include "Platform/Scene/CameraTranscript.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 
 #include <QtCore/QCoreApplication>
@@ -59,6 +60,10 @@ void TransitionMgr::timerEvent(QTimerEvent*) {
         timer_.stop();
 }
 
+int periodIfWanted(int period) {
+    return Ks::Scene::GraphicsOptionGroup::get()->orientixTransitionOption() ? period : atOnce;
+}
+
 void changeCamera(GraphicsView& view,
                   const std::function<void(Ks::Scene::Camera&, Ks::Scene::ViewFragment&)>& change,
                   int period) {
@@ -70,8 +75,9 @@ void changeCamera(GraphicsView& view,
     const Ks::StrongRef<Ks::Scene::Camera> camera(model->camera());
     const auto from = camera->shown();
     change(*camera, *model);
-    transition->add({from, camera->parameters(), camera});
-    if (period > 0)
+    view.navora().performCamOperations();
+    transition->add({from.in(camera->projection()), camera->parameters(), camera});
+    if (period != 0)
         transition->period(period);
     Ks::Scene::TranscriptCameraTrigger(camera.get());
     manager->endTransition();

@@ -64,6 +64,10 @@ private:
 };
 
 class GraphicsView;
+/// The period of a change that is not animated.
+inline constexpr int atOnce = -1;
+/// This period, unless the user wants views to jump.
+int periodIfWanted(int period = 0);
 /// Changes the camera that shows the model, and lets the view move there. A period of 0 stands for the usual
 /// one.
 void changeCamera(GraphicsView& view,

@@ -1,4 +1,4 @@
-#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -27,16 +27,23 @@ bool isMarkedReadOnly(const CommandContext& context) {
     return context.asset() && context.asset()->document()->isReadOnly(Ks::ROType::markedReadOnly);
 }
 
-void makeSavable(const CommandContext& context, Ks::Status&) {
+bool canBeMarked(const CommandContext& context) {
+    const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
+    return document && !document->lineageUrl().empty() && !isMarkedReadOnly(context);
+}
+
+template <bool readOnly>
+void mark(const CommandContext& context, Ks::Status& status) {
     if (context.asset())
-        context.asset()->document()->readOnly(Ks::ROType::markedReadOnly, false);
+        status += Ks::DesignReadOnlyStateMgr::get()->mark(context.asset()->document(), readOnly);
 }
 
 const Ks::Initializer makeCommands([] {
     ClientCommands::make({
         {"CancelCommand", "Cancel", L"Cancel", isRunning, cancel},
         {"CommitCommand", "OK", L"Commit", isRunning, commit},
-        {"DisableReadOnlyCmd", "Make Savable", L"Unlock", isMarkedReadOnly, makeSavable},
+        {"DisableReadOnlyCmd", "Make Savable", L"Unlock", isMarkedReadOnly, mark<false>},
+        {"EnableReadOnlyCmd", "Read-Only For Me", L"Lock", canBeMarked, mark<true>},
     });
 });
 

@@ -13,8 +13,7 @@ namespace Ku::Commands {
 namespace {
 
 bool canPaste(const CommandContext& context) {
-    return context.isModelingAsset() && !context.asset()->document()->isReadOnly() &&
-           !SessionMgr::globalClipboard()->entries().empty();
+    return context.isModelingAsset() && !SessionMgr::globalClipboard()->entries().empty();
 }
 
 /// The component that is selected, else the design itself.

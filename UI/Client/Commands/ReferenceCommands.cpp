@@ -27,7 +27,7 @@ Ks::CloudBrowser::AggregatorUIHelperInterface& picker() {
 }
 
 bool isModifiable(const CommandContext& context) {
-    return context.isModelingAsset() && !context.asset()->document()->isReadOnly();
+    return context.isModelingAsset();
 }
 
 /// A design of a project is brought here first.

@@ -139,6 +139,8 @@ void SelectCmd::mouseUp(MouseEvent& event) {
         selection.remove(object.get());
     else
         selection.add(object);
+    if (const auto scene = SceneEvaluator::get(event.position()))
+        SelectedHit::remember(*scene);
 }
 
 }  // namespace Ku::Commands

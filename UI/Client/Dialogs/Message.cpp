@@ -1,9 +1,49 @@
 #include "UI/Client/Dialogs/Message.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 namespace Ku {
+
+namespace {
+
+struct Waiting {
+    const ResponseReceiver* receiver;
+    ResponseReceiver::Callback callback;
+};
+
+std::map<Ks::IString, Waiting>& waiting() {
+    static auto& instance = *new std::map<Ks::IString, Waiting>;
+    return instance;
+}
+
+void ask(Message message) {
+    if (!waiting().contains(message.key()))
+        return;
+    MessageBox box;
+    box.title(message.title());
+    box.text(message.text());
+    box.icon(message.severity());
+    for (const Ks::IString& button : message.buttons)
+        box.addButton(button, &button == &message.buttons.front());
+    box.forceCloseButton(true);
+    message.answer = box.show();
+    // Taken out first, since the callback may destroy its receiver.
+    if (const auto entry = waiting().extract(message.key()))
+        entry.mapped().callback(message);
+}
+
+}  // namespace
+
+ResponseReceiver::ResponseReceiver(const Message& message, Callback callback) : key_(message.key()) {
+    waiting()[key_] = {this, std::move(callback)};
+}
+
+ResponseReceiver::~ResponseReceiver() {
+    if (const auto entry = waiting().find(key_); entry != waiting().end() && entry->second.receiver == this)
+        waiting().erase(entry);
+}
 
 MessageManager* MessageManager::get() {
     static MessageManager manager;
@@ -11,6 +51,10 @@ MessageManager* MessageManager::get() {
 }
 
 void MessageManager::addMessage(const Message& message) {
+    if (!message.buttons.empty()) {
+        Ks::Application::get()->tasks()->add([message] { ask(message); });
+        return;
+    }
     Ks::NotificationInfo notice;
     notice.id = message.key();
     notice.heading = message.title();

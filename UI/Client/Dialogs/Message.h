@@ -2,13 +2,14 @@
 
 #include "Platform/Base/Text.h"
 
+#include <functional>
 #include <vector>
 
 namespace Ku {
 
 class AssetSession;
 
-/// Something that the user should know and needn't answer.
+/// Something that the user should know and needn't answer, unless it has buttons.
 class Message {
 public:
     /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
@@ -23,6 +24,10 @@ public:
     const Ks::IString& title() const { return title_; }
     int severity() const { return severity_; }
 
+    std::vector<Ks::IString> buttons;
+    /// The position of the pressed button, as a message box returns it.
+    int answer = -1;
+
 private:
     Message(Ks::IString text, Ks::IString key, Ks::IString title, int severity)
         : text_(std::move(text)), key_(std::move(key)), title_(std::move(title)), severity_(severity) {}
@@ -30,7 +35,21 @@ private:
     int severity_;
 };
 
-/// Shows messages among the application's notices. A message replaces the one with its key.
+/// Waits for the answer to the message with a key. A question that nobody waits for any more is not asked.
+class ResponseReceiver {
+public:
+    using Callback = std::function<void(const Message&)>;
+    ResponseReceiver(const Message& message, Callback callback);
+    ~ResponseReceiver();
+    ResponseReceiver(const ResponseReceiver&) = delete;
+    ResponseReceiver& operator=(const ResponseReceiver&) = delete;
+
+private:
+    const Ks::IString key_;
+};
+
+/// Shows messages among the application's notices; a message replaces the one with its key. A question is
+/// asked in a message box, after the call has returned.
 class MessageManager {
 public:
     static MessageManager* get();

@@ -3,8 +3,10 @@
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/SelectionCommandInput.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -384,7 +386,10 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
             flag->change(on, byUser);
             button->setChecked(flag->value());
         });
-        update = [button, flag] { button->setChecked(flag->value()); };
+        update = [button, flag] {
+            button->setText(Ks::toQString(flag->info()->name()));
+            button->setChecked(flag->value());
+        };
         widget = button;
     } else if (auto* range = dynamic_cast<RangeCommandIntInput*>(base)) {
         auto* slider = new QSlider(Qt::Horizontal);
@@ -439,6 +444,17 @@ QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& upd
                 buttons[index]->setChecked(true);
         };
         widget = group;
+    } else if (auto* selection = dynamic_cast<SelectionCommandInput*>(base)) {
+        auto* button = new QPushButton;
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, button, [selection] { selection->clear(); });
+        update = [button, selection] {
+            const std::size_t count = selection->selections().size();
+            button->setIcon(Icons::named(count ? "close" : "Select"));
+            button->setText(count ? clientText("SelectedCount", "%1 selected").arg(count)
+                                  : clientText("SelectObjects", "Select"));
+        };
+        widget = button;
     } else if (auto* own = dynamic_cast<WidgetCommandInput*>(base)) {
         widget = own->makeWidget();
     } else if (dynamic_cast<SeparatorCommandInput*>(base)) {

@@ -4,7 +4,9 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/BlockingCheck.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/StackingCategory.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku {
@@ -50,6 +52,8 @@ Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const Comma
             [id = definition->id(), later] { CommandDefinitionMgr::get()->executeCommand(id, later); });
         return {};
     }
+    if (const auto question = BlockingCheck::wrap(*definition, context))
+        return executeCommand(L"AskAndRunCmd", *question);
     Ks::Status status = run(definition, context);
     if (status.isError() && !status.reported() && !context.runAPIMode()) {
         MessageBox::error(status.toString());
@@ -93,14 +97,25 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     return status;
 }
 
+static StackingCategory categoryOf(const CommandBase& command) {
+    const auto* const stacked = dynamic_cast<const IStackingCategory*>(&command);
+    return stacked ? stacked->onStackingCategory() : StackingCategory::noCategory;
+}
+
 void CommandMgr::makeRoom(const CommandBase& command) {
-    CommandBase* active = activeCommand();
-    if (!active || command.commandType() == CommandBase::undisturbing)
+    if (command.commandType() == CommandBase::undisturbing)
         return;
-    if (command.onStackingBehavior() == CommandBase::pausesOthers)
+    const bool pauses = command.onStackingBehavior() == CommandBase::pausesOthers;
+    if (!pauses && !command.isInteractive() && command.commandDefinition()->readonly())
+        return;
+    const StackingCategory category = categoryOf(command);
+    const auto running = stack_;
+    for (auto other = running.rbegin(); other != running.rend(); ++other) {
+        if (!pauses || (category != StackingCategory::noCategory && categoryOf(**other) == category))
+            (*other)->endCommand(CommandBase::cancelled);
+    }
+    if (CommandBase* active = activeCommand())
         activate(*active, false);
-    else if (command.isInteractive() || !command.commandDefinition()->readonly())
-        active->endCommand(CommandBase::cancelled);
 }
 
 void CommandMgr::begin(CommandBase& command) {
@@ -147,7 +162,7 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     CommandEventSource::get()->fireEnd(event);
     // A handler of the command may be running: the object goes when the event loop has come round.
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
-    if (CommandBase* next = activeCommand(); next && !resting_)
+    if (CommandBase* next = activeCommand(); next && !next->isEnded() && !resting_)
         activate(*next, true);
 }
 

@@ -48,10 +48,11 @@ public:
     Ks::Option<eMouseNavigationMode> mouseNavigationMode{"MouseNavigationMode", veltra, this};
     Ks::Option<bool> reverseZoomDirection{"ReverseZoomDirection", false, this};
     Ks::Option<bool> useZoomWindowView{"UseZoomWindowView", false, this};
-    Ks::Option<bool> useContrainedOrbit{"UseContrainedOrbit", false, this};
+    Ks::Option<bool> useContrainedOrbit{"UseContrainedOrbit", true, this};
     Ks::Option<bool> cameraPivotEnabled{"CameraPivotEnabled", true, this};
 
     // Increments for dragging, one for each unit of length.
+    Ks::Option<bool> wantIncrementalMove{"WantIncrementalMove", false, this};
     Ks::Option<bool> wantAdaptiveIncrements{"WantAdaptiveIncrements", true, this};
     Ks::Option<bool> wantFixedIncrements{"WantFixedIncrements", false, this};
     Ks::Option<double> fixedAngleIncrement{"FixedAngleIncrement", 5.0, this};

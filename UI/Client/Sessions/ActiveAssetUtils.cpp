@@ -35,7 +35,8 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
 bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
     const Ks::Entity* object = path.leaf();
     const Ks::Document* const document = getActiveDocument();
-    if (!object || !document || document->isReadOnly())
+    // A design that can't be saved can still be changed: Save As keeps the changes.
+    if (!object || !document)
         return true;
     return object->asset()->document() != document &&
            object->asset() != Ks::EIPMgr::get()->editingAsset(document);

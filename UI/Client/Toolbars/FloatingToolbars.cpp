@@ -26,8 +26,11 @@ void show(Toolbar* toolbar, QPoint position, int window) {
         frame->setObjectName("floatingToolbar");
         auto* row = new QHBoxLayout(frame);
         row->setContentsMargins(4, 4, 4, 4);
+        row->setSizeConstraint(QLayout::SetFixedSize);
         row->addWidget(new ToolbarWidget(toolbar, ToolbarWidget::smallIcons, frame));
     }
+    if (QWidget* const main = workspace->window()->mainWindow1(); frame->parentWidget() != main)
+        frame->setParent(main);
     frame->adjustSize();
     frame->move(frame->parentWidget()->mapFromGlobal(position));
     frame->show();

@@ -19,6 +19,8 @@ Info* ToolbarItem::info() const {
 }
 
 Ks::IString ToolbarItem::toolTip() const {
+    if (!this->tip.empty())
+        return this->tip;
     const Info* about = info();
     const ToolTipInfo& tip = about->tooltip();
     Ks::IString text = tip.base.empty() ? this->text() : tip.base;
@@ -63,6 +65,11 @@ void ToolbarItem::width(int value) {
 }
 void ToolbarItem::showsText(bool value) {
     set(showsText_, value);
+}
+
+int ToolbarItem::textWidth() const {
+    const QWidget* const widget = ToolbarWidget::widgetOf(this);
+    return widget ? widget->fontMetrics().horizontalAdvance(Ks::toQString(text())) + 1 : 0;
 }
 
 QRect ToolbarItem::bounds() const {

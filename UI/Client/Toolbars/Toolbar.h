@@ -44,7 +44,13 @@ public:
     void width(int value);
     bool showsText() const { return showsText_; }
     void showsText(bool value);
+    /// How wide a label's whole text is, and whether its width cuts it off. While it is shown.
+    int textWidth() const;
+    bool IsTextClipped() const { return width_ >= 0 && width_ < textWidth(); }
     Ks::IString icon;
+    bool showsIcon = true;
+    /// In place of the command's tool tip.
+    Ks::IString tip;
     /// Only for designs of this kind: 1 parts, 2 assemblies, 0 all.
     int designSubType = 0;
 

@@ -41,6 +41,31 @@ private:
     bool badge_ = false;
 };
 
+/// A picture, if the item has one, and its text, cut short where the item's width asks for it.
+QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
+    auto* whole = new QWidget(parent);
+    whole->setObjectName("toolbarLabel");
+    auto* row = new QHBoxLayout(whole);
+    row->setContentsMargins(0, 0, 0, 0);
+    if (!item.icon.empty()) {
+        auto* picture = new QLabel(whole);
+        picture->setPixmap(Icons::named(Ks::ToHString(item.icon)).pixmap(16));
+        row->addWidget(picture);
+        row->setContentsMargins(4, 0, 4, 0);
+    }
+    const QString text = Ks::toQString(item.text());
+    auto* label = new QLabel(text, whole);
+    label->setTextFormat(Qt::PlainText);
+    row->addWidget(label);
+    if (item.width() >= 0) {
+        label->ensurePolished();
+        label->setText(label->fontMetrics().elidedText(text, Qt::ElideRight, item.width()));
+        label->setToolTip(text);
+        whole->setFixedWidth(item.width());
+    }
+    return whole;
+}
+
 bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const CommandContext& context) {
     return std::any_of(items.begin(), items.end(), [&](const auto& item) {
         const CommandDefinition* command = item->definition();
@@ -72,11 +97,12 @@ void ToolbarWidget::toolbar(Toolbar* toolbar) {
 
 void ToolbarWidget::refresh() {
     // Commands may come and go with their modules, without a change of the toolbar.
-    const bool stale = std::any_of(entries_.begin(), entries_.end(), [](const Entry& entry) {
+    const auto isStale = [](const Entry& entry) {
         const bool known = entry.control != nullptr;
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
-    });
-    if (!toolbar_ || shown_ != toolbar_->revision() || stale)
+    };
+    // After a change of the toolbar its former items may be gone.
+    if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale))
         build();
     for (const Entry& entry : entries_)
         follow(entry);
@@ -160,7 +186,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
         return line;
     }
     if (item.type() == ToolbarItem::label)
-        return new QLabel(Ks::toQString(item.text()), this);
+        return makeLabel(item, this);
 
     CommandDefinition* const command = item.definition();
     InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
@@ -221,6 +247,8 @@ void ToolbarWidget::follow(const Entry& entry) const {
     if (const auto* list = dynamic_cast<ListControl*>(entry.control);
         list && list->selectedItem() && item.showsText())
         text = Ks::toQString(list->selectedItem()->name());
+    if (!item.showsIcon)
+        icon = {};
     button->setIcon(icon);
     const bool dropsDown = button->menu() && item.showsText();
     button->setText(dropsDown ? text + " \u25BE" : text);
@@ -251,14 +279,19 @@ void ToolbarWidget::follow(const Entry& entry) const {
         button->setStyleSheet(colors);
 }
 
-QRect ToolbarWidget::boundsOf(const ToolbarItem* item) {
+QWidget* ToolbarWidget::widgetOf(const ToolbarItem* item) {
     for (const ToolbarWidget* widget : shownToolbars()) {
         for (const Entry& entry : widget->entries_) {
             if (entry.item == item && entry.widget->isVisible())
-                return {entry.widget->mapToGlobal(QPoint()), entry.widget->size()};
+                return entry.widget;
         }
     }
-    return {};
+    return nullptr;
+}
+
+QRect ToolbarWidget::boundsOf(const ToolbarItem* item) {
+    const QWidget* const widget = widgetOf(item);
+    return widget ? QRect(widget->mapToGlobal(QPoint()), widget->size()) : QRect();
 }
 
 QRect ToolbarWidget::boundsOf(const Toolbar* toolbar) {
@@ -325,8 +358,7 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
-void Menus::fillContextMenu(QMenu* menu) {
-    const CommandContext context = CommandContext::activeContext(CommandContext::contextMenu);
+void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     std::vector<CommandDefinition*> commands;
     for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
         definition->addToContextMenu(context, commands);
@@ -345,8 +377,9 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             const QString keys = QString::fromStdString(item->shortcut());
             const QString text = Ks::toQString(item->name());
-            QAction* action =
-                menu->addAction(Icons::of(item->icon()), keys.isEmpty() ? text : text + '\t' + keys);
+            // An icon would take the place of the check mark.
+            const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
+            QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
             action->setCheckable(item == list->selectedItem());
             action->setChecked(item == list->selectedItem());
             QObject::connect(action, &QAction::triggered, [list, item] { list->choose(item); });
@@ -361,6 +394,10 @@ void Menus::fill(QMenu* menu, InputControl* control) {
             }
             QAction* action = menu->addAction(Icons::of(item->icon()), Ks::toQString(item->name()));
             action->setEnabled(item->enabled);
+            if (const Ks::IString& tip = item->tooltip().base; !tip.empty()) {
+                action->setToolTip(Ks::toQString(tip));
+                menu->setToolTipsVisible(true);
+            }
             action->setCheckable(item->checkable || item->selected);
             action->setChecked(item->selected);
             QObject::connect(action, &QAction::triggered, [choices, item] { choices->choose(item); });

@@ -20,6 +20,8 @@ public:
     Toolbar* toolbar() const { return toolbar_; }
     void toolbar(Toolbar* toolbar);
 
+    /// Null while the item is not shown.
+    static QWidget* widgetOf(const ToolbarItem* item);
     /// Where an item or a toolbar lies on the screen; empty while it is not shown.
     static QRect boundsOf(const ToolbarItem* item);
     static QRect boundsOf(const Toolbar* toolbar);
@@ -50,7 +52,7 @@ void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {
          const Ks::IString& icon = {});
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 /// The commands that offer themselves for what is selected.
-void fillContextMenu(QMenu* menu);
+void fillContextMenu(QMenu* menu, const CommandContext& context);
 /// What a list or menu control offers.
 void fill(QMenu* menu, InputControl* control);
 }  // namespace Menus

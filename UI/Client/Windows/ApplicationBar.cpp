@@ -48,7 +48,7 @@ QSize TabStrip::tabSizeHint(int index) const {
     const int icon = tab.icon ? 24 : 0;
     const int text =
         tabText(index).isEmpty() ? 0 : std::min(180, fontMetrics().horizontalAdvance(tabText(index))) + 8;
-    const int persons = int(std::min<std::size_t>(3, tab.persons.size())) * 18;
+    const int persons = int(std::min<std::size_t>(3, tab.persons.size())) * 22;
     return {12 + icon + text + persons + (tab.closable ? 28 : 8), 36};
 }
 
@@ -61,7 +61,7 @@ QRect TabStrip::closeRect(int index) const {
 void TabStrip::paintEvent(QPaintEvent*) {
     const Theme& theme = *Theme::get();
     QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
     for (int i = 0; i < count(); ++i) {
         const Tab& tab = tabs[std::size_t(i)];
         const QRect rect = tabRect(i);
@@ -84,8 +84,8 @@ void TabStrip::paintEvent(QPaintEvent*) {
         }
         int right = tab.closable ? closeRect(i).left() - 4 : rect.right() - 8;
         for (std::size_t p = 0; p < std::min<std::size_t>(3, tab.persons.size()); ++p) {
-            right -= 18;
-            painter.drawImage(QRect(right, rect.center().y() - 7, 16, 16), tab.persons[p]);
+            right -= 22;
+            painter.drawImage(QRect(right + 2, rect.center().y() - 9, 20, 20), tab.persons[p]);
         }
         painter.setPen(theme.color(selected ? "text" : "quiet"));
         painter.drawText(QRect(x, rect.top() + 2, right - x, rect.height() - 2),

@@ -1,4 +1,6 @@
 #include "UI/Client/Windows/IAssetShell.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "UI/Client/Commands/ClientCommands.h"
 
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -62,6 +64,8 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     const std::unique_ptr<ApplicationBar::TabEventHandlerBase> handler(
         docTabEventHandler(open, window->index()));
     const int tab = tabs->addTab(documentIcon(document), documentName(document), handler.get(), true);
+    tabs->tabIcon(tab, handler->documentIsReadOnly() ? ClientCommands::Resources::picture(L"Lock")
+                                                     : documentIcon(document));
     tabs->tabDirty(tab, document->isDirty());
     if (tab == tabs->currentIndex())
         window->updateTitle(document->displayName());
@@ -77,11 +81,12 @@ void IAssetShell::removeTab(const Ks::Document* document) {
 
 namespace {
 
-/// Tabs follow the names of designs, whether they are saved, and which one is shown.
-class TabWatch : public Ks::DocumentEventSite, public SessionEventSite {
+/// Tabs follow the names of designs, whether they are saved and can be, and which one is shown.
+class TabWatch : public Ks::DocumentEventSite, public Ks::DRSEventSite, public SessionEventSite {
 public:
     TabWatch() {
         Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::DRSEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
     }
 
@@ -116,6 +121,8 @@ private:
     void sessionDeactivateForAsset(SessionEvent& event) override {
         showCurrent(event.assetSession()->workspaceIndex(), nullptr);
     }
+    void readOnlyStateChanged(Ks::DRSEvent& event) override { update(event.document()); }
+    void newerVersionSaved(Ks::DRSEvent& event) override { update(event.document()); }
     void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { update(event.document()); }

@@ -7,6 +7,11 @@
 
 namespace Ku {
 
+ShortcutEventSource* ShortcutEventSource::get() {
+    static auto* instance = new ShortcutEventSource;
+    return instance;
+}
+
 Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
     connect(CommandWatch::get(), &CommandWatch::changed, this, &Shortcuts::follow);
     follow();
@@ -42,8 +47,12 @@ void Shortcuts::follow() {
             continue;
         auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
         connect(shortcut, &QShortcut::activated, this, [keys] {
-            if (CommandDefinition* definition = commandFor(keys))
+            if (CommandDefinition* definition = commandFor(keys)) {
                 definition->executeCommand(CommandContext::activeContext(CommandContext::shortcut));
+                return;
+            }
+            ShortcutEvent event(keys);
+            ShortcutEventSource::get()->fireUnavailable(event);
         });
         keys_[keys] = shortcut;
     }

@@ -23,4 +23,22 @@ private:
     std::map<Ks::HString, QShortcut*> keys_;
 };
 
+class ShortcutEvent : public Ks::Event {
+public:
+    explicit ShortcutEvent(Ks::HString keys) : keys(std::move(keys)) {}
+    Ks::HString keys;
+};
+
+class ShortcutEventSite : public Ks::EventSite {
+public:
+    /// The keys were pressed while none of their commands can be used. Whoever knows why may say so.
+    virtual void shortcutUnavailable(ShortcutEvent&) {}
+};
+
+class ShortcutEventSource : public Ks::EventSource<ShortcutEventSite> {
+public:
+    static ShortcutEventSource* get();
+    void fireUnavailable(ShortcutEvent& event) { fire(&ShortcutEventSite::shortcutUnavailable, event); }
+};
+
 }  // namespace Ku

@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Windows/QTTextCommandControl.h"
 
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QLineEdit>
@@ -9,6 +10,10 @@
 namespace Ku {
 
 namespace {
+
+/// The output of the newest panel, and what was written before there was one.
+QPointer<QPlainTextEdit> shownOutput;
+QStringList waitingLines;
 
 /// Runs text commands by hand: a line to type, with the earlier ones on the arrow keys, and what came out of
 /// it.
@@ -22,6 +27,8 @@ public:
         column->setSpacing(8);
         output_->setReadOnly(true);
         output_->setMaximumBlockCount(5000);
+        output_->setPlainText(std::exchange(waitingLines, {}).join('\n'));
+        shownOutput = output_;
         line_->setPlaceholderText(tr("Area.Command parameters"));
         line_->setAccessibleName(tr("Text command"));
         line_->installEventFilter(this);
@@ -64,4 +71,12 @@ const AreaContents textCommands{"TextCommands",
                                 [](Area*, QWidget* parent) { return new TextCommandsPanel(parent); }};
 
 }  // namespace
+
+void QTTextCommandControl::writeOutput(const Ks::IString& line) {
+    if (shownOutput)
+        shownOutput->appendPlainText(Ks::toQString(line));
+    else
+        waitingLines << Ks::toQString(line);
+}
+
 }  // namespace Ku

@@ -7,6 +7,7 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
+#include "UI/Commands/Canvas/Camera/SpaceMouseCommands.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -336,8 +337,11 @@ void CommandsAddIn::onUnload(bool final) {
 void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
     // From the first design on that can be seen, the mouse looks around.
     const AssetSession* const session = event.commandManager()->assetSession();
-    if (session && Ks::Scene::SceneAssetAdapter::of(session->asset()))
-        PassiveCameraCmdAgent::get();
+    if (!session || !Ks::Scene::SceneAssetAdapter::of(session->asset()))
+        return;
+    PassiveCameraCmdAgent::get();
+    DefaultSpaceMouseEventSite::get();
+    SpaceMouseCameraListener::get();
 }
 
 }  // namespace

@@ -4,7 +4,7 @@ namespace Ku::Commands {
 
 namespace {
 
-class DeclaredCommand : public Command {
+class DeclaredCommand : public Command, public IStackingCategory {
 public:
     DeclaredCommand(CommandDefinition* definition, const CommandContext& context,
                     const CommandDeclaration& declaration)
@@ -18,6 +18,10 @@ protected:
     ECommandType onCommandType() const override {
         return declaration_.undisturbing ? undisturbing : ordinary;
     }
+    EStackingBehavior onStackingBehavior() const override {
+        return declaration_.stacking == StackingCategory::noCategory ? endsOthers : pausesOthers;
+    }
+    StackingCategory onStackingCategory() const override { return declaration_.stacking; }
     void onExecute(Ks::Status& status) override { declaration_.run(commandContext(), status); }
 
 private:
@@ -51,6 +55,11 @@ bool SimpleCommand::onIsApplicable(const CommandContext* context) const {
 
 bool SimpleCommand::onIsVisible(const CommandContext* context) const {
     return holds(declaration_.visible, context);
+}
+
+bool SimpleCommand::onAddToContextMenu(const CommandContext* context) const {
+    return declaration_.inContextMenuIf ? holds(declaration_.inContextMenuIf, context)
+                                        : declaration_.inContextMenu;
 }
 
 std::unique_ptr<CommandBase> SimpleCommand::onCreateCommand(const CommandContext& context) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/StackingCategory.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
@@ -46,7 +47,11 @@ struct CommandDeclaration {
     bool repeatable = false;
     /// Leaves a running interactive command alone.
     bool undisturbing = false;
+    /// With one, it pauses a running interactive command, or ends it if that is of the same category.
+    StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
+    /// For a command that context menus offer only at times.
+    Condition inContextMenuIf;
     bool whileEditingInPlace = true;
     /// With one, a run is reported in the newer form.
     Ks::IString domainIntent;
@@ -80,7 +85,7 @@ public:
 protected:
     bool onIsApplicable(const CommandContext* context) const override;
     bool onIsVisible(const CommandContext* context) const override;
-    bool onAddToContextMenu(const CommandContext*) const override { return declaration_.inContextMenu; }
+    bool onAddToContextMenu(const CommandContext* context) const override;
     bool onIsEIPSupported() const override { return declaration_.whileEditingInPlace; }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 

@@ -292,7 +292,7 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
 
 TEST_F(CloudDocuments, that_can_only_be_looked_at_are_saved_as_others_when_they_are_closed) {
     const auto sample = save(L"First Sample");
-    current()->readOnly(Ks::ROType::sample, true);
+    Tests::run(L"Store.Colleague reserve Sample");
     change(L"Arm");
     Ku::ScriptedAnswers::get()->add(L"Save As");
     Tests::run(L"Test.Dialog editName Mine");

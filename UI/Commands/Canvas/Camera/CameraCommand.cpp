@@ -87,6 +87,17 @@ bool CameraCmdDef::nothingIsSelected() {
     return !selection || selection->isEmpty();
 }
 
+CommandDeclaration cameraCommand(CommandDeclaration command) {
+    command.groups = {CommandGroup::CameraGroup, CommandGroup::BaseGroup};
+    command.scriptable = false;
+    command.undisturbing = true;
+    command.domainIntent = L"Platform";
+    command.applies = [](const CommandContext& context) {
+        return ActiveAssetUtilsUI::graphicsView(context.assetSession()) != nullptr;
+    };
+    return command;
+}
+
 CameraCmd::CameraCmd(CameraCmdDef* definition, const CommandContext& context)
     : InteractiveCommandBase(definition, context), passive_(CameraCmdDef::passive(context)) {
     isReportV2(true);
@@ -180,7 +191,9 @@ void CameraCmd::endInteraction() {
 
 void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera,
                  double factor, const DrGeVector3d& offset) {
-    if (type != CameraCmdEvent::Orbit)
+    if (type == CameraCmdEvent::Orbit)
+        view->navora().performCamOperations();
+    else
         SplitViewUtil::get()->performWindowSync(
             type == CameraCmdEvent::Pan ? SplitViewUtil::pan : SplitViewUtil::zoom, view, factor, offset);
     if (Ks::TranscriptMgr::get()->recordSmoothCameraChange())

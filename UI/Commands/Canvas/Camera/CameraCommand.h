@@ -4,6 +4,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku {
 
@@ -42,18 +43,24 @@ public:
     static const Ks::UniqueString* passiveArgumentName();
     /// To copy: a context that makes a command passive.
     static const CommandContext& passiveContext();
+    /// Whether the menu was opened over the empty canvas.
+    static bool isOverNothing();
 
     void endInteraction(InteractionEvent& event) override;
 
 protected:
     bool onIsApplicable(const CommandContext* context) const override;
-    /// Whether the menu was opened over the empty canvas.
-    static bool isOverNothing();
     static bool nothingIsSelected();
 };
 
+/// Completes the declaration of a command that moves the camera in one step, whatever else is running.
+CommandDeclaration cameraCommand(CommandDeclaration command);
+
 /// A camera command that follows the mouse. A click without a drag ends it, unless the mouse has started it.
-class CameraCmd : public InteractiveCommandBase, public MouseEventSite, public MessageBoxEventSite {
+class CameraCmd : public InteractiveCommandBase,
+                  public MouseEventSite,
+                  public MessageBoxEventSite,
+                  public IStackingCategory {
 public:
     CameraCmd(CameraCmdDef* definition, const CommandContext& context);
 
@@ -65,6 +72,10 @@ protected:
     void onActivate() override;
     void onDeactivate() override;
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
+    /// What the mouse starts by itself only interrupts a chosen command.
+    StackingCategory onStackingCategory() const override {
+        return passive_ ? StackingCategory::noCategory : StackingCategory::cameraStackingCategory;
+    }
     void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override;
 
     bool passive() const { return passive_; }

@@ -49,6 +49,7 @@ Result snapshot(const Parameters& parameters) {
     Ks::Scene::Renderer::Picture options;
     options.antiAliasing =
         !parameters.hasFlag("DisableAntiAliasing") && std::max(width, height) <= largestSmoothSide;
+    fragment->renderParams()->antiAliasing(options.antiAliasing);
     options.transparentBackground = parameters.hasFlag("TransparentBackground");
     if (options.transparentBackground) {
         fragment->renderParams()->groundPlaneEnabled(false);
@@ -71,9 +72,9 @@ Result snapshot(const Parameters& parameters) {
 }
 
 /// Tells a function of a script about each change of a camera.
-class CameraWatch : public Ks::Scene::CameraEventSite {
+class PythonCameraChangeEventSite : public Ks::Scene::CameraEventSite {
 public:
-    CameraWatch(Camera* camera, Ks::PythonCallback callback)
+    PythonCameraChangeEventSite(Camera* camera, Ks::PythonCallback callback)
         : camera_(camera), callback_(std::move(callback)) {
         Ks::Scene::CameraEventSource::get()->subscribe(this);
     }
@@ -98,8 +99,8 @@ private:
     const Ks::PythonCallback callback_;
 };
 
-std::vector<std::shared_ptr<CameraWatch>>& watches() {
-    static std::vector<std::shared_ptr<CameraWatch>> watches;
+std::vector<std::shared_ptr<PythonCameraChangeEventSite>>& watches() {
+    static std::vector<std::shared_ptr<PythonCameraChangeEventSite>> watches;
     return watches;
 }
 
@@ -125,7 +126,7 @@ Result addCameraPostChange(const Parameters& parameters) {
     Ks::PythonCallback callback(parameters.parameters() > 1 ? parameters[1] : Ks::IString());
     if (!callback.isValid())
         return {1, L"Only a script can name the function to call."};
-    watches().push_back(std::make_shared<CameraWatch>(camera, std::move(callback)));
+    watches().push_back(std::make_shared<PythonCameraChangeEventSite>(camera, std::move(callback)));
     return {};
 }
 

@@ -33,11 +33,10 @@ protected:
         int period = 0;
         commandContext().argument(Ks::UniqueString::find("TransitionPeriod", false), CommandContext::intType,
                                   period);
-        const QSize size = view->size();
         changeCamera(
             *view,
             [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
-                camera.fit(model.bounds(true), double(size.width()) / std::max(1, size.height()));
+                camera.fit(model.bounds(true), view->aspect());
             },
             period);
     }

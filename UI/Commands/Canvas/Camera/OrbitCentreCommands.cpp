@@ -53,23 +53,18 @@ protected:
     }
 };
 
-class ResetOrbitCenterCmdDef : public CameraCmdDef {
-public:
-    ResetOrbitCenterCmdDef() : CameraCmdDef(info()) {}
-    static Info* info() {
-        static Info info{L"ResetOrbitCenterCommand",
-                         localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
-                         Resources::PivotReset()};
-        return &info;
-    }
+void resetOrbitCenter(const CommandContext& context) {
+    OrbitUtil::setCameraPivot(context.assetSession(), false, DrGePoint3d::kOrigin);
+}
 
-protected:
-    bool onAddToContextMenu(const CommandContext*) const override { return isOverNothing(); }
-    /// Done at once: there is nothing left to run.
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        OrbitUtil::setCameraPivot(context.assetSession(), false, DrGePoint3d::kOrigin);
-        return {};
-    }
+struct ResetOrbitCenterCmdDef : SimpleCommand {
+    ResetOrbitCenterCmdDef()
+        : SimpleCommand(
+              cameraCommand({.id = "ResetOrbitCenterCommand",
+                             .name = localizedString("ResetOrbitCenterCommand", "Reset Orbit Center"),
+                             .icon = Resources::PivotReset(),
+                             .inContextMenuIf = CameraCmdDef::isOverNothing,
+                             .run = resetOrbitCenter})) {}
 };
 
 }  // namespace

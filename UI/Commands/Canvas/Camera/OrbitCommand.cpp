@@ -1,6 +1,7 @@
 #include "UI/Commands/Canvas/Camera/OrbitCommand.h"
 
 #include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -152,7 +153,8 @@ void OrbitCmd::mouseDragBegin(MouseEvent& event) {
     }
     if (passive() && UIBaseOptionGroup::get()->cameraPivotEnabled())
         CameraPivotUtilities::showCameraPivot();
-    up_ = OrbitUtil::computeUpForConstrainedOrbit();
+    up_ = OrbitUtil::computeUpForConstrainedOrbit(*camera_);
+    rolled_ = 0;
     reticle_.hide();
     startDrag();
 }
@@ -169,8 +171,11 @@ void OrbitCmd::mouseDrag(MouseEvent& event) {
 void OrbitCmd::orbit(double dx, double dy, double roll) {
     if (mode_ == OrbitMode::none)
         return;
-    if (mode_ == OrbitMode::axisZ)
-        return camera_->roll(roll);
+    if (mode_ == OrbitMode::axisZ) {
+        const auto& snaps = *Inference::SnapAndGridManager::get();
+        const double before = snaps.snapAngle(rolled_);
+        return camera_->roll(snaps.snapAngle(rolled_ += roll) - before);
+    }
     const bool pivots = mode_ == OrbitMode::free && passive() && camera_->pivotEnabled() &&
                         UIBaseOptionGroup::get()->cameraPivotEnabled();
     if (mode_ == OrbitMode::axisX)

@@ -82,6 +82,8 @@ private:
     Ks::StrongRef<Ks::Scene::Camera> camera_;
     DrGeVector3d up_ = DrGeVector3d::kZAxis;
     QPoint last_;
+    /// How far the ring was dragged; the camera follows in increments.
+    double rolled_ = 0;
     bool dragged_ = false;
     bool ownPivot_ = false;
     const bool constrained_;

@@ -1,5 +1,6 @@
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
 
+#include "Platform/Base/OperationInterrupter.h"
 #include "UI/Client/Canvas/TouchGestures.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -70,7 +71,8 @@ Move moveFor(int mode, int button, int modifiers, int key) {
 }
 
 bool canLookAround() {
-    return ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
+    return !Ks::OperationInterrupter::isOn() &&
+           ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
 }
 
 CommandContext passiveContext(AssetSession* session) {

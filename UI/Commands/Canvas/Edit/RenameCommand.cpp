@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Documents/Request.h"
+#include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -34,6 +35,12 @@ protected:
         auto paths = assetSession()->selectionManager()->selectionSet()->paths();
         std::erase_if(
             paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
+        // Named views have rules of their own for their names, and their folder keeps its name.
+        if (paths.size() == 1 && Ks::query<Ks::NameView::NamedView>(paths[0].leaf()))
+            return renameView(paths[0].leaf()->name());
+        std::erase_if(paths, [](const Ks::ObjectPath& path) {
+            return Ks::query<Ks::NameView::NamedViews>(path.entities().front().get());
+        });
         if (paths.empty())
             return;
         std::vector<Ks::IString> names(
@@ -44,6 +51,15 @@ protected:
         request->destroy();
         if (status.isError())
             appLog(Ks::LogType::error, L"Rename: " + status.toString());
+    }
+
+private:
+    void renameView(const Ks::IString& name) {
+        CommandContext context = commandContext();
+        context.addArgument("NamedViewName", name);
+        context.addArgument("NewNamedViewName",
+                            context.argumentAsString(RenameCommandDef::newNameArgument()));
+        CommandDefinitionMgr::get()->executeCommand(L"UpdateNamedViewNameCommand", context);
     }
 };
 

@@ -1,211 +1,161 @@
 #include "Platform/Base/Analytics.h"
-#include "UI/Client/Framework/FunctionCommand.h"
-#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "Platform/Base/Python.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-
-#include <list>
 
 namespace Ku::Commands {
 
 namespace {
 
-/// Definitions need theirs to the end.
-Info* keptInfo(const wchar_t* key, const char* nameKey, const char* name, Ks::ImageSetResource* (*icon)(),
-               const char* shortcut = "") {
-    static std::list<Info> infos;
-    return &infos.emplace_back(key, localizedString(nameKey, name), icon ? icon() : nullptr, ToolTipInfo(),
-                               shortcut);
+using Ks::Scene::GraphicsOptionGroup;
+
+std::vector<ViewDisplayCmdDefBase*>& definitions() {
+    static std::vector<ViewDisplayCmdDefBase*> instance;
+    return instance;
 }
 
-/// Shows the active design as the choice with this id says. Any of the commands here knows all choices.
-void choose(const Ks::IString& id) {
-    for (const DisplaySetting& setting : displaySettings())
-        for (const DisplayChoice& choice : setting.choices)
-            if (choice.id == id)
-                return setting.apply(choice.value);
-}
-
-class DisplayCmd : public ViewCmd {
+class ViewDisplayCmd : public ViewCmd {
 public:
-    using ViewCmd::ViewCmd;
+    ViewDisplayCmd(ViewDisplayCmdDefBase* definition, const CommandContext& context)
+        : ViewCmd(definition, context), reportedAs_(definition->setting().reportedAs) {}
 
 protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-    void onExecute(Ks::Status&) override { choose(chosen()); }
+    void onExecute(Ks::Status&) override {
+        const Ks::HString id = Ks::ToHString(chosen());
+        for (const ViewDisplayCmdDefBase* definition : definitions())
+            for (const auto& choice : definition->setting().choices)
+                if (choice.id == id)
+                    return definition->setting().state.write(choice.value);
+    }
+
     void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override {
         ViewCmd::onPrepareAnalyticsReportV2(report, reason);
-        if (!chosen().empty())
-            report.addAttribute(chosen(), "ViewDisplayCmdId");
-    }
-};
-
-/// A setting as a list of its choices. Those with keys of their own can also be made without the list.
-class DisplayListDef : public ViewCmdDefBase {
-public:
-    explicit DisplayListDef(const DisplaySetting& setting)
-        : ViewCmdDefBase(keptInfo(setting.command, setting.nameKey, setting.name, setting.icon)),
-          setting_(setting) {
-        joinCommandGroup(CommandGroup::VisualizationGroup);
-        for (const DisplayChoice& choice : setting.choices) {
-            Info* const item = keptInfo(choice.id, choice.nameKey, choice.name, choice.icon, choice.shortcut);
-            items_.push_back(item);
-            if (*choice.shortcut)
-                shortcuts_.push_back(std::make_unique<FunctionCommandDefinition>(
-                    item, [this](const CommandContext& context) { return isAvailable(context); },
-                    [this, item](const CommandContext&, Ks::Status&) { onListSelectionChanged(item); }));
-        }
-    }
-
-protected:
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<DisplayCmd>(this, context);
-    }
-    void onSetupListItems(std::vector<Info*>& items) override { items = items_; }
-    Info* onSelectedItem(const std::vector<Info*>& items,
-                         const Ks::Scene::IViewFragmentNode& model) override {
-        const int value = setting_.value(model);
-        for (std::size_t i = 0; i < items.size(); ++i)
-            if (setting_.choices[i].value == value)
-                return items[i];
-        return nullptr;
+        const Ks::IString id = chosen();
+        if (id.empty())
+            return;
+        report.addAttribute(id, reportedAs_);
+        if (id == L"ViewLayoutGridOnCommand")
+            report.addAttribute(Ks::IString(L"DisplayLayoutGridON"), "DisplayLayoutGrid");
+        if (id == L"ViewLayoutGridOffCommand")
+            report.addAttribute(Ks::IString(L"DisplayLayoutGridOFF"), "DisplayLayoutGrid");
+        constexpr std::wstring_view prefix = L"ViewEnv", suffix = L"Command";
+        if (id.starts_with(prefix) && id.ends_with(suffix))
+            report.addAttribute(id.substr(prefix.size(), id.size() - prefix.size() - suffix.size()),
+                                "DisplaySettingsWorkEnvironment");
     }
 
 private:
-    const DisplaySetting& setting_;
-    std::vector<Info*> items_;
-    std::vector<std::unique_ptr<FunctionCommandDefinition>> shortcuts_;
-};
-
-/// A menu in which settings that are either on or off stand as switches.
-struct SwitchMenu {
-    const char* member;
-    const wchar_t* command;
-    const char* name;
-    Ks::ImageSetResource* (*icon)();
-    std::vector<std::wstring_view> settings;
-};
-
-class SwitchMenuDef : public CommandDefinition, public IMenuControlHandler {
-public:
-    explicit SwitchMenuDef(const SwitchMenu& menu)
-        : CommandDefinition(keptInfo(menu.command, Ks::ToHString(menu.command).c_str(), menu.name, menu.icon),
-                            true) {
-        joinCommandGroup(CommandGroup::VisualizationGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-        for (const std::wstring_view wanted : menu.settings)
-            for (const DisplaySetting& setting : displaySettings())
-                if (setting.command == wanted)
-                    settings_.push_back(&setting);
-    }
-    ~SwitchMenuDef() override {
-        if (menu_)
-            menu_->destroy();
-    }
-
-    void onDropDownStart() override {
-        const Ks::Scene::IViewFragmentNode model(ViewCmdUtility::getActiveModelFragmentNode());
-        for (std::size_t i = 0; i < items_.size(); ++i)
-            items_[i]->selected = model && settings_[i]->value(model);
-    }
-    void onMenuSelectionChanged(MenuItem* item) override {
-        for (std::size_t i = 0; i < items_.size(); ++i) {
-            if (items_[i].get() != item)
-                continue;
-            auto context = CommandContext::activeContext(CommandContext::menu);
-            context.addArgument(ViewCmdDefBase::cmdIdArgument(),
-                                Ks::IString(settings_[i]->choices[item->selected ? 0 : 1].id));
-            CommandDefinitionMgr::get()->executeCommand(settings_[i]->command, context);
-        }
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        return context && context->isModelingAsset();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return {}; }
-    bool isInputControlCreated() override {
-        if (menu_)
-            return true;
-        menu_ = MenuControl::make(info(), this);
-        std::vector<MenuItem*> items;
-        for (const DisplaySetting* setting : settings_) {
-            Info* const shown = keptInfo(setting->command, setting->nameKey, setting->name, nullptr);
-            items_.push_back(std::make_unique<MenuItem>(shown, true));
-            items.push_back(items_.back().get());
-        }
-        menu_->items(items);
-        CmdDefUIUtility::setInputControlForCmdDefUI(this, menu_);
-        return true;
-    }
-
-private:
-    std::vector<const DisplaySetting*> settings_;
-    std::vector<std::unique_ptr<MenuItem>> items_;
-    MenuControl* menu_ = nullptr;
+    const char* const reportedAs_;
 };
 
 /// `KuCommands.ViewCameraCmd ViewCameraOrthoCommand`
 class DisplayText : public KuCommandsTextCommand {
 public:
-    using KuCommandsTextCommand::KuCommandsTextCommand;
+    explicit DisplayText(const DisplaySetting& setting)
+        : KuCommandsTextCommand(setting.textCommand.name, setting.textCommand.help,
+                                Ks::ToIString(setting.id)),
+          setting_(setting) {}
 
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
                                    CommandContext& context) const override {
-        if (parameters.parameters() > 0)
-            context.addArgument(ViewCmdDefBase::cmdIdArgument(), parameters[0]);
+        if (parameters.parameters() == 0)
+            return {};
+        if (setting_.inPresets && departsFromPreset(Ks::ToHString(parameters[0])))
+            GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
+        context.addArgument(ViewCmdDefBase::cmdIdArgument(), parameters[0]);
         return {};
     }
+
+private:
+    bool departsFromPreset(const Ks::HString& id) const {
+        const auto changes = [&](const auto& choice) {
+            return choice.id == id && choice.value != setting_.state.read();
+        };
+        return changes(setting_.choices.front()) || changes(setting_.choices.back());
+    }
+    const DisplaySetting& setting_;
 };
 
-const std::vector<SwitchMenu>& switchMenus() {
-    static const std::vector<SwitchMenu> menus{
-        {"ViewEffectCmdDef",
-         L"ViewEffectCommand",
-         "Effects",
-         &Resources::ViewRealistic,
-         {L"ViewGroundPlaneCommand", L"ViewGroundShadowCommand", L"ViewGroundReflectionCommand",
-          L"ViewObjectShadowCommand", L"ViewAmbientOcclusionCommand", L"ViewMSAACommand"}},
-        {"ViewLayoutGridCmdDef",
-         L"ViewLayoutGridCommand",
-         "Grid and Snaps",
-         &Resources::Grid,
-         {L"ViewLayoutGridOnCommand", L"ViewLayoutGridLockCommand"}},
-    };
-    return menus;
+ToolTipInfo tooltipOf(const DisplaySetting& setting) {
+    return setting.tooltip ? ToolTipInfo(localizedString(setting.id + Ks::HString("Tip"), setting.tooltip))
+                           : ToolTipInfo();
 }
 
-const std::vector<AddInMember> members = [] {
-    std::vector<AddInMember> members;
-    for (const DisplaySetting& setting : displaySettings())
-        members.emplace_back(setting.member,
-                             [&setting] { return std::make_shared<DisplayListDef>(setting); });
-    for (const SwitchMenu& menu : switchMenus())
-        members.emplace_back(menu.member, [&menu] { return std::make_shared<SwitchMenuDef>(menu); });
-    // Only a name for the toolbar's menu that holds the others.
-    members.emplace_back("ViewDisplayCmdDef", [] {
-        return std::make_shared<FunctionCommandDefinition>(
-            keptInfo(L"ViewDisplayCommand", "ViewDisplayCommand", "Display Settings",
-                     &Resources::ViewDisplay),
-            [](const CommandContext& context) { return context.isModelingAsset(); },
-            [](const CommandContext&, Ks::Status&) {});
-    });
-    return members;
-}();
-
-const std::vector<std::unique_ptr<DisplayText>> texts = [] {
-    std::vector<std::unique_ptr<DisplayText>> texts;
-    for (const DisplaySetting& setting : displaySettings())
-        if (setting.textCommand)
-            texts.push_back(std::make_unique<DisplayText>(setting.textCommand, setting.help,
-                                                          Ks::IString(setting.command)));
-    return texts;
-}();
-
 }  // namespace
+
+ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
+    : DeclaredInfo{{Ks::ToIString(setting.id),
+                    localizedString(setting.nameKey ? setting.nameKey : setting.id, setting.name),
+                    setting.icon, tooltipOf(setting)}},
+      ViewCmdDefBase(&declaredInfo),
+      setting_(std::move(setting)) {
+    joinCommandGroup(CommandGroup::VisualizationGroup);
+    definitions().push_back(this);
+    for (const auto& choice : setting_.choices) {
+        const Info& item =
+            items_.emplace_back(Ks::ToIString(choice.id),
+                                localizedString(choice.nameKey ? choice.nameKey : choice.id, choice.name),
+                                choice.icon, ToolTipInfo(), choice.shortcut);
+        // Keys belong to commands. Two lists may share a choice; its key then works with either.
+        if (!*choice.shortcut || CommandDefinitionMgr::get()->findCommandDefinitionById(item.key()))
+            continue;
+        const auto isOffered = [id = choice.id](const CommandContext& context) {
+            return std::ranges::any_of(definitions(), [&](const ViewDisplayCmdDefBase* list) {
+                return list->isAvailable(context) &&
+                       std::ranges::any_of(list->setting_.choices,
+                                           [&](const auto& own) { return std::string_view(own.id) == id; });
+            });
+        };
+        shortcuts_.emplace_back(CommandDeclaration{.id = choice.id,
+                                                   .name = item.name(),
+                                                   .icon = choice.icon,
+                                                   .shortcut = choice.shortcut,
+                                                   .undisturbing = true,
+                                                   .applies = isOffered,
+                                                   .run = [this, &item] { choose(item.key()); }});
+    }
+    if (setting_.textCommand.name.empty())
+        return;
+    textCommand_ = std::make_unique<DisplayText>(setting_);
+    pythonCall_ = std::make_unique<Ks::PythonTextCommandInfo>(
+        *textCommand_, Ks::PythonTextCommandInfo::Form{.arguments = "s", .keywords = {"id"}});
+}
+
+ViewDisplayCmdDefBase::~ViewDisplayCmdDefBase() {
+    std::erase(definitions(), this);
+}
+
+ViewDisplayCmdDefBase& ViewDisplayCmdDefBase::of(std::wstring_view id) {
+    return **std::ranges::find(definitions(), id, &CommandDefinition::id);
+}
+
+void ViewDisplayCmdDefBase::turn(bool on) {
+    choose((on ? items_.front() : items_.back()).key());
+}
+
+bool ViewDisplayCmdDefBase::onIsApplicable(const CommandContext* context) const {
+    return ViewCmdDefBase::onIsApplicable(context) && onIsVisible(context);
+}
+
+bool ViewDisplayCmdDefBase::onIsVisible(const CommandContext* context) const {
+    return !setting_.offered || (context && setting_.offered(*context));
+}
+
+std::unique_ptr<CommandBase> ViewDisplayCmdDefBase::onCreateCommand(const CommandContext& context) {
+    return std::make_unique<ViewDisplayCmd>(this, context);
+}
+
+void ViewDisplayCmdDefBase::onSetupListItems(std::vector<Info*>& items) {
+    for (Info& item : items_)
+        items.push_back(&item);
+}
+
+Info* ViewDisplayCmdDefBase::onSelectedItem(const std::vector<Info*>& items) {
+    const auto chosen =
+        std::ranges::find(setting_.choices, setting_.state.read(), &DisplaySetting::Choice::value);
+    return chosen != setting_.choices.end() ? items[std::size_t(chosen - setting_.choices.begin())] : nullptr;
+}
+
 }  // namespace Ku::Commands

@@ -1,235 +1,256 @@
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
 
+#include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
-#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
+#include "UI/Client/Sessions/Environment.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
 namespace {
 
-using Ks::Scene::IViewFragmentNode;
+using namespace Ks::Scene;
+using Inference::SnapAndGridManager;
 
-template <auto option>
-int graphicsOption(const IViewFragmentNode&) {
-    return int((Ks::Scene::GraphicsOptionGroup::get()->*option)());
+GraphicsOptionGroup& graphics() {
+    return *GraphicsOptionGroup::get();
 }
 
-template <auto option>
-void setGraphicsOption(int value) {
-    (Ks::Scene::GraphicsOptionGroup::get()->*option)(value != 0);
+template <class T>
+DisplaySetting::State keptIn(Ks::Option<T>& option) {
+    return {[&option] { return int(option()); }, [&option](int value) { option(T(value)); }};
 }
 
-int visualStyle(const IViewFragmentNode& model) {
-    return model.renderParams()->visualStyle();
+bool isSplit() {
+    return !SplitViewMgr::get()->arrangementFilter().empty();
 }
 
-void setVisualStyle(int style) {
-    if (auto* const params = Ks::Scene::IRenderParams::of(ViewCmdUtility::getActiveModelFragmentNode()))
-        params->visualStyle(style);
-    Ks::Scene::GraphicsOptionGroup::get()->visualStyle(style);
+// Style and projection belong to the active viewport; the options only remember them for new ones.
+
+DisplaySetting visualStyles(const char* id) {
+    const auto read = [] {
+        return ViewCmdUtility::getGraphicsView()->modelFragment()->renderParams()->visualStyle();
+    };
+    const auto write = [](int style) {
+        if (auto* const params = IRenderParams::of(ViewCmdUtility::getActiveModelFragmentNode()))
+            params->visualStyle(style);
+        graphics().visualStyle(style);
+        SplitViewUtil::get()->cacheSplitViewDisplaySettings();
+    };
+    return {.id = id,
+            .name = "Visual Style",
+            .icon = Resources::ViewShadedWithEdges(),
+            .state = {read, write},
+            .choices = {{"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(),
+                         "ctrl+4"},
+                        {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1,
+                         "ViewShadedHLCommand", Resources::ViewShadedHL(), "ctrl+5"},
+                        {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", 2,
+                         "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
+                        {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand",
+                         Resources::ViewWireframe(), "ctrl+7"},
+                        {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4,
+                         "ViewWireframeHLCommand", Resources::ViewWireframeHL(), "ctrl+8"},
+                        {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5,
+                         "ViewWireframeHLRCommand", Resources::ViewWireframeHLR(), "ctrl+9"}}};
 }
 
-int projection(const IViewFragmentNode& model) {
-    return int(model.camera()->projection());
-}
+constexpr int withOrthoFaces = 0;
 
-void setProjection(int projection) {
+void chooseProjection(int choice) {
     GraphicsView* const view = ViewCmdUtility::getGraphicsView();
-    if (!view || !view->camera())
+    const EnvironmentDefinition* const workspace = EnvironmentDefinitionMgr::activeEnvironment();
+    const bool orthoFaces = choice == withOrthoFaces;
+    if (!view || (orthoFaces && !(workspace && workspace->getSupportOrthoWithPerspectiveFaces())))
         return;
-    view->camera()->toggleProjection(Ks::Scene::EProjection(projection));
-    if (const auto settings = ViewCmdUtility::getCommonDataAssetSettings())
-        settings->currentProjection(projection);
+    const EProjection projection = orthoFaces ? EProjection::perspective : EProjection(choice);
+    view->camera()->toggleProjection(projection);
+    graphics().cameraProjection(int(projection));
+    graphics().cameraPerspWithOrthoFaces(orthoFaces);
+    ViewCmdUtility::getNavoraViewFragment()->performCamOperations();
+    if (const auto settings = ViewCmdUtility::getCommonDataAssetSettings()) {
+        settings->currentProjection(int(projection));
+        settings->perspWithOrthoFaces(orthoFaces);
+    }
+    SplitViewUtil::get()->cacheSplitViewDisplaySettings();
 }
 
-int drawnEffect(const IViewFragmentNode&) {
-    return Ks::Scene::GraphicsOptionGroup::get()->NPREffect();
+DisplaySetting projections(const char* id) {
+    const auto read = [] {
+        return graphics().cameraPerspWithOrthoFaces()
+                   ? withOrthoFaces
+                   : int(ViewCmdUtility::getGraphicsView()->camera()->projection());
+    };
+    return {.id = id,
+            .name = "Camera",
+            .icon = Resources::ViewCameraPersp(),
+            .state = {read, chooseProjection},
+            .choices = {
+                {"ViewCameraOrthoCommand", "Orthographic", 1, nullptr, Resources::ViewCameraOrtho()},
+                {"ViewCameraPerspCommand", "Perspective", 2, nullptr, Resources::ViewCameraPersp()},
+                {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
 }
 
-void setDrawnEffect(int effect) {
-    Ks::Scene::GraphicsOptionGroup::get()->NPREffect(effect);
+/// A list that exists twice: for a single view, and for the active one of several.
+DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting setting,
+                         CommandDeclaration::TextCommand textCommand = {}) {
+    setting.offered = std::move(condition);
+    setting.textCommand = std::move(textCommand);
+    return setting;
 }
 
-int shadow(const IViewFragmentNode&) {
-    return Ks::Scene::GraphicsOptionGroup::get()->objectShadowType() != 0;
+/// In the order of the list. "Theme" is no environment: it stands for the one that goes with the theme.
+constexpr std::wstring_view environments[] = {L"Night",   L"Grey",  L"Studio", L"Blue",
+                                              L"Horizon", L"Field", L"Theme"};
+
+int activeEnvironment() {
+    const Ks::IString id = graphics().themedEnvironment() ? L"Theme" : IEnvironment::ActiveEnvironmentID();
+    return int(std::ranges::find(environments, id) - environments);
 }
 
-void setShadow(int on) {
-    Ks::Scene::GraphicsOptionGroup::get()->objectShadowType(on ? 3 : 0);
+void SetActiveEnvironmentThemed(int position) {
+    graphics().themedEnvironment(environments[position] == L"Theme");
+    IEnvironment::ActiveEnvironmentID(Ks::IString(environments[position]));
 }
 
-int smoothing(const IViewFragmentNode&) {
-    return Ks::Scene::DisplayOptionGroup::get()->MSAA();
-}
-
-void setSmoothing(int on) {
-    Ks::Scene::DisplayOptionGroup::get()->MSAA(on != 0);
-}
-
-int grid(const IViewFragmentNode&) {
-    return Ks::Scene::GridOptionsGroup::get()->showLayoutGrid();
-}
-
-void setGrid(int on) {
-    Ks::Scene::GridOptionsGroup::get()->showLayoutGrid(on != 0);
-}
-
-int gridLock(const IViewFragmentNode&) {
-    return Ks::Scene::GridOptionsGroup::get()->lockLayoutGrid();
-}
-
-void setGridLock(int on) {
-    Ks::Scene::GridOptionsGroup::get()->lockLayoutGrid(on != 0);
-}
-
-DisplayChoice on(const wchar_t* id, const char* key, const char* name) {
-    return {id, key, name, 1};
-}
-DisplayChoice off(const wchar_t* id, const char* key, const char* name) {
-    return {id, key, name, 0};
+void snapToGrid(int on) {
+    if (ViewCmdUtility::getCommonDataAssetSettings())
+        SnapAndGridManager::get()->gridSnappingOn(on);
 }
 
 }  // namespace
 
-const std::vector<DisplaySetting>& displaySettings() {
-    using Options = Ks::Scene::GraphicsOptionGroup;
-    static const std::vector<DisplaySetting> settings{
-        {"ViewVisualStyleCmdDef",
-         L"ViewVisualStyleCommand",
-         "ViewVisualStyleCommand",
-         "Visual Style",
-         &Resources::ViewShadedWithEdges,
-         "ViewVisualStyleCmd",
-         "View visual style.",
-         visualStyle,
-         setVisualStyle,
-         {{L"ViewVisualStyleShaded", "ViewShadedCommand", "Shaded", 0, &Resources::ViewShaded, "ctrl+4"},
-          {L"ViewVisualStyleShadedWithEdgesHL", "ViewShadedHLCommand", "Shaded with Hidden Edges", 1,
-           &Resources::ViewShadedHL, "ctrl+5"},
-          {L"ViewVisualStyleShadedWithEdgesHLR", "ViewShadedWithEdgesHLRCommand",
-           "Shaded with Visible Edges Only", 2, &Resources::ViewShadedWithEdges, "ctrl+6"},
-          {L"ViewVisualStyleWireframe", "ViewWireframeCommand", "Wireframe", 3, &Resources::ViewWireframe,
-           "ctrl+7"},
-          {L"ViewVisualStyleWireframeHL", "ViewWireframeHLCommand", "Wireframe with Hidden Edges", 4,
-           &Resources::ViewWireframeHL, "ctrl+8"},
-          {L"ViewVisualStyleWireframeHLR", "ViewWireframeHLRCommand", "Wireframe with Visible Edges Only", 5,
-           &Resources::ViewWireframeHLR, "ctrl+9"}}},
-        {"ViewCameraCmdDef",
-         L"ViewCameraCommand",
-         "ViewCameraCommand",
-         "Camera",
-         &Resources::ViewCameraPersp,
-         "ViewCameraCmd",
-         "View camera.",
-         projection,
-         setProjection,
-         {{L"ViewCameraOrthoCommand", "ViewCameraOrthoCommand", "Orthographic", 1,
-           &Resources::ViewCameraOrtho},
-          {L"ViewCameraPerspCommand", "ViewCameraPerspCommand", "Perspective", 2,
-           &Resources::ViewCameraPersp}}},
-        {"ViewNPREffectCmdDef",
-         L"ViewNPREffectCommand",
-         "ViewNPREffectCommand",
-         "NPR Effect",
-         &Resources::ViewNPREffect,
-         "ViewNPREffectCmd",
-         "View NPR effect.",
-         drawnEffect,
-         setDrawnEffect,
-         {{L"ViewNPROffCommand", "ViewNPROffCommand", "NPR Off", 0},
-          {L"ViewNPRPastelCommand", "ViewNPRPastelCommand", "NPR Pastel", 1},
-          {L"ViewNPRGraphiteCommand", "ViewNPRGraphiteCommand", "NPR Graphite", 3}}},
-        {"ViewGroundPlaneCmdDef",
-         L"ViewGroundPlaneCommand",
-         "ViewGroundPlaneCommand",
-         "Ground Plane",
-         nullptr,
-         "ViewGroundPlaneCmd",
-         "View ground plane.",
-         graphicsOption<&Options::displayGroundPlane>,
-         setGraphicsOption<&Options::displayGroundPlane>,
-         {on(L"ViewGroundPlaneOnCommand", "ViewGroundPlaneOnCommand", "Ground Plane On"),
-          off(L"ViewGroundPlaneOffCommand", "ViewGroundPlaneOffCommand", "Ground Plane Off")}},
-        {"ViewGroundShadowCmdDef",
-         L"ViewGroundShadowCommand",
-         "ViewGroundShadowCommand",
-         "Ground Shadow",
-         &Resources::ViewGroundShadowOn,
-         "ViewGroundShadowCmd",
-         "View ground shadow.",
-         graphicsOption<&Options::groundShadowEnabled>,
-         setGraphicsOption<&Options::groundShadowEnabled>,
-         {on(L"ViewGroundShadowOnCommand", "ViewGroundShadowOnCommand", "Ground Shadow On"),
-          off(L"ViewGroundShadowOffCommand", "ViewGroundShadowOffCommand", "Ground Shadow Off")}},
-        {"ViewGroundReflectionCmdDef",
-         L"ViewGroundReflectionCommand",
-         "ViewGroundReflectionCommand",
-         "Ground Reflection",
-         &Resources::ViewGroundReflectionOn,
-         "ViewGroundReflectionCmd",
-         "View ground reflection.",
-         graphicsOption<&Options::groundReflectionEnabled>,
-         setGraphicsOption<&Options::groundReflectionEnabled>,
-         {on(L"ViewGroundReflectionOnCommand", "ViewGroundReflectionOnCommand", "Ground Reflection On"),
-          off(L"ViewGroundReflectionOffCommand", "ViewGroundReflectionOffCommand", "Ground Reflection Off")}},
-        {"ViewObjectShadowCmdDef",
-         L"ViewObjectShadowCommand",
-         "ViewObjectShadowCommand",
-         "Object Shadow",
-         &Resources::ViewObjectShadowOn,
-         "ViewObjectShadowCmd",
-         "View object shadow.",
-         shadow,
-         setShadow,
-         {on(L"ViewObjectShadowSoft2Command", "ViewObjectShadowSoft2Command", "Object Shadow On"),
-          off(L"ViewObjectShadowNoneCommand", "ViewObjectShadowNoneCommand", "Object Shadow Off")}},
-        {"ViewAmbientOcclusionCmdDef",
-         L"ViewAmbientOcclusionCommand",
-         "ViewAmbientOcclusionCommand",
-         "Ambient Occlusion",
-         &Resources::ViewAmbientOcclusionOn,
-         "ViewAmbientOcclusionCmd",
-         "View ambient occlusion.",
-         graphicsOption<&Options::ambientOccludedEnabled>,
-         setGraphicsOption<&Options::ambientOccludedEnabled>,
-         {on(L"ViewAmbientOcclusionOnCommand", "ViewAmbientOcclusionOnCommand", "Ambient Occlusion On"),
-          off(L"ViewAmbientOcclusionOffCommand", "ViewAmbientOcclusionOffCommand", "Ambient Occlusion Off")}},
-        {"ViewMSAACmdDef",
-         L"ViewMSAACommand",
-         "ViewMSAACommand",
-         "Anti-Aliasing",
-         &Resources::ViewMSAA,
-         "ViewMSAACmd",
-         "View MSAA.",
-         smoothing,
-         setSmoothing,
-         {on(L"ViewMSAAOnCommand", "ViewMSAAOnCommand", "Anti Aliasing On"),
-          off(L"ViewMSAAOffCommand", "ViewMSAAOffCommand", "Anti Aliasing Off")}},
-        {"ViewLayoutGridOnCmdDef",
-         L"ViewLayoutGridOnCommand",
-         "ViewLayoutGrid",
-         "Layout Grid",
-         &Resources::Grid,
-         "ViewLayoutGridOnCmd",
-         "View layout grid.",
-         grid,
-         setGrid,
-         {on(L"ViewLayoutGridOnCommand", "ViewLayoutGridOnCommand", "Grid On"),
-          off(L"ViewLayoutGridOffCommand", "ViewLayoutGridOffCommand", "Grid Off")}},
-        {"ViewLayoutGridLockCmdDef",
-         L"ViewLayoutGridLockCommand",
-         "ViewLayoutGridLockCommand",
-         "Layout Grid Lock",
-         nullptr,
-         nullptr,
-         nullptr,
-         gridLock,
-         setGridLock,
-         {on(L"ViewLayoutGridLockOnCommand", "ViewLayoutGridLockOnCommand", "Layout Grid Lock On"),
-          off(L"ViewLayoutGridLockOffCommand", "ViewLayoutGridLockOffCommand", "Layout Grid Lock Off")}},
-    };
-    return settings;
-}
+#define DISPLAY_SETTING(Class, ...)                     \
+    struct Class : ViewDisplayCmdDefBase {              \
+        Class() : ViewDisplayCmdDefBase(__VA_ARGS__) {} \
+    };                                                  \
+    KU_ADDIN_MEMBER(Class)
+
+// clang-format off
+DISPLAY_SETTING(ViewVisualStyleCmdDef,
+    offeredIf([] { return !isSplit() && !ViewCmdUtility::inRenderWorkspace(); },
+              visualStyles("ViewVisualStyleCommand"), {"ViewVisualStyleCmd", "View visual style."}));
+
+DISPLAY_SETTING(SplitViewVisualStyleCmdDef, offeredIf(isSplit, visualStyles("SplitViewVisualStyleCommand")));
+
+DISPLAY_SETTING(ViewCameraCmdDef,
+    offeredIf([] { return !isSplit(); }, projections("ViewCameraCommand"), {"ViewCameraCmd", "View camera."}));
+
+DISPLAY_SETTING(SplitViewCameraCmdDef, offeredIf(isSplit, projections("SplitViewCameraCommand")));
+
+DISPLAY_SETTING(ViewEnvironmentCmdDef, {
+    .id = "ViewEnvCommand", .name = "Environment", .icon = Resources::ViewEnvironment(),
+    .textCommand = {"ViewEnvironmentCmd", "View environment."},
+    .offered = [] { return !ViewCmdUtility::inRenderWorkspace(); },
+    .state = {activeEnvironment, SetActiveEnvironmentThemed},
+    .choices = {{"ViewEnvNightCommand", "Night", 0},
+                {"ViewEnvGreyCommand", "Grey", 1},
+                {"ViewEnvStudioCommand", "Studio", 2},
+                {"ViewEnvBlueCommand", "Blue", 3},
+                {"ViewEnvHorizonCommand", "Horizon", 4, "ViewEnvHorizon"},
+                {"ViewEnvFieldCommand", "Field", 5, "ViewEnvField"},
+                {"ViewEnvThemeCommand", "Theme (default)", 6}}});
+
+DISPLAY_SETTING(ViewGraphicsPresetCmdDef, {
+    .id = "ViewGraphicsPresetCommand", .name = "Graphics Preset",
+    .textCommand = {"ViewGraphicsPresetCmd", "Graphics Preset."},
+    .state = {[] { return graphics().graphicsPresetOption(); },
+              [](int preset) { graphics().applyGraphicsPreset(preset); }},
+    .choices = {{"ViewGraphicsPresetPerformance", "Performance", performancePreset, "ViewPresetPerformanceCommand"},
+                {"ViewGraphicsPresetQuality", "Quality", qualityPreset, "ViewPresetQyalityCommand"},
+                {"ViewGraphicsPresetCustom", "Custom", customPreset, "ViewPresetCustomCommand"}}});
+
+DISPLAY_SETTING(ViewNPREffectCmdDef, {
+    .id = "ViewNPREffectCommand", .name = "NPR Effect", .icon = Resources::ViewNPREffect(),
+    .textCommand = {"ViewNPREffectCmd", "View NPR effect."},
+    .state = keptIn(graphics().NPREffect),
+    .choices = {{"ViewNPROffCommand", "NPR Off", 0},
+                {"ViewNPRPastelCommand", "NPR Pastel", 1},
+                {"ViewNPRGraphiteCommand", "NPR Graphite", 3}}});
+
+DISPLAY_SETTING(ViewSelectionEffectCmdDef, {
+    .id = "ViewSelectionEffectCommand", .name = "Selection Effect", .icon = Resources::ViewSelectionEffect(),
+    .textCommand = {"ViewSelectionEffectCmd", "View selection effect"}, .inPresets = true,
+    .state = keptIn(graphics().selectionEffectOption),
+    .choices = {{"ViewSelectionEffectNormalCommand", "Normal Selection Effect", normalSelection},
+                {"ViewSelectionEffectFastCommand", "Fast Selection Effect", fastSelection},
+                {"ViewSelectionEffectSimplifiedCommand", "Simplified Selection Effect", simplifiedSelection},
+                {"ViewSelectionEffectNoCommand", "No Selection Effect", noSelection}}});
+
+DISPLAY_SETTING(ViewDomeCmdDef, {
+    .id = "ViewDomeCommand", .name = "Environment Dome",
+    .tooltip = "Shows the sky and the floor of the environment around the design.",
+    .textCommand = {"ViewDomeCmd", "View ground dome."}, .inPresets = true,
+    .state = keptIn(graphics().displayDome),
+    .choices = {{"ViewDomeOnCommand", "Dome On", 1}, {"ViewDomeOffCommand", "Dome Off", 0}}});
+
+DISPLAY_SETTING(ViewGroundPlaneCmdDef, {
+    .id = "ViewGroundPlaneCommand", .name = "Ground Plane",
+    .tooltip = "Puts a ground below the design, for its shadow and its reflection.",
+    .textCommand = {"ViewGroundPlaneCmd", "View ground plane."}, .inPresets = true,
+    .state = keptIn(graphics().displayGroundPlane),
+    .choices = {{"ViewGroundPlaneOnCommand", "Ground Plane On", 1},
+                {"ViewGroundPlaneOffCommand", "Ground Plane Off", 0}}});
+
+DISPLAY_SETTING(ViewGroundShadowCmdDef, {
+    .id = "ViewGroundShadowCommand", .name = "Ground Shadow", .tooltip = "The design casts a shadow on the ground.",
+    .textCommand = {"ViewGroundShadowCmd", "View ground shadow."}, .inPresets = true,
+    .state = keptIn(graphics().groundShadowEnabled),
+    .choices = {{"ViewGroundShadowOnCommand", "Ground Shadow On", 1},
+                {"ViewGroundShadowOffCommand", "Ground Shadow Off", 0}}});
+
+DISPLAY_SETTING(ViewGroundReflectionCmdDef, {
+    .id = "ViewGroundReflectionCommand", .name = "Ground Reflection", .tooltip = "The ground mirrors the design.",
+    .textCommand = {"ViewGroundReflectionCmd", "View ground reflection."}, .inPresets = true,
+    .state = keptIn(graphics().groundReflectionEnabled),
+    .choices = {{"ViewGroundReflectionOnCommand", "Ground Reflection On", 1},
+                {"ViewGroundReflectionOffCommand", "Ground Reflection Off", 0}}});
+
+DISPLAY_SETTING(ViewObjectShadowCmdDef, {
+    .id = "ViewObjectShadowCommand", .name = "Object Shadow", .tooltip = "Bodies cast shadows on each other.",
+    .textCommand = {"ViewObjectShadowCmd", "View object shadow."}, .inPresets = true,
+    .state = keptIn(graphics().objectShadowType),
+    .choices = {{"ViewObjectShadowSoft2Command", "Object Shadow On", 3},
+                {"ViewObjectShadowNoneCommand", "Object Shadow Off", 0}}});
+
+DISPLAY_SETTING(ViewAmbientOcclusionCmdDef, {
+    .id = "ViewAmbientOcclusionCommand", .name = "Ambient Occlusion",
+    .tooltip = "Darkens corners and hollows, which little light reaches.",
+    .textCommand = {"ViewAmbientOcclusionCmd", "View ambient occlusion."}, .inPresets = true,
+    .state = keptIn(graphics().ambientOccludedEnabled),
+    .choices = {{"ViewAmbientOcclusionOnCommand", "Ambient Occlusion On", 1},
+                {"ViewAmbientOcclusionOffCommand", "Ambient Occlusion Off", 0}}});
+
+DISPLAY_SETTING(ViewMSAACmdDef, {
+    .id = "ViewMSAACommand", .name = "Anti-Aliasing", .tooltip = "Smooths jagged edges.",
+    .textCommand = {"ViewMSAACmd", "View MSAA."}, .inPresets = true,
+    .state = keptIn(DisplayOptionGroup::get()->MSAA),
+    .choices = {{"ViewMSAAOnCommand", "Anti Aliasing On", 1}, {"ViewMSAAOffCommand", "Anti Aliasing Off", 0}}});
+
+DISPLAY_SETTING(ViewLayoutGridOnCmdDef, {
+    .id = "ViewLayoutGridOnCommand", .name = "Layout Grid", .nameKey = "ViewLayoutGrid",
+    .textCommand = {"ViewLayoutGridOnCmd", "View layout grid."}, .reportedAs = "ViewLayoutCmdId",
+    .state = keptIn(GridOptionsGroup::get()->showLayoutGrid),
+    .choices = {{"ViewLayoutGridOnCommand", "Grid On", 1}, {"ViewLayoutGridOffCommand", "Grid Off", 0}}});
+
+DISPLAY_SETTING(ViewLayoutGridLockCmdDef, {
+    .id = "ViewLayoutGridLockCommand", .name = "Layout Grid Lock", .reportedAs = "ViewLayoutCmdId",
+    .state = keptIn(GridOptionsGroup::get()->lockLayoutGrid),
+    .choices = {{"ViewLayoutGridLockOnCommand", "Layout Grid Lock On", 1},
+                {"ViewLayoutGridLockOffCommand", "Layout Grid Lock Off", 0}}});
+
+DISPLAY_SETTING(ToggleGridSnapCmdDef, {
+    .id = "ToggleGridSnapCommand", .name = "Snap to Grid", .reportedAs = "ViewLayoutCmdId",
+    .state = {[] { return int(SnapAndGridManager::get()->gridSnappingOn()); }, snapToGrid},
+    .choices = {{"GridSnappingOnCommand", "Grid Snap On", 1, "ViewGridNumbersOnCommand"},
+                {"GridSnappingOffCommand", "Grid Snap Off", 0, "ViewGridNumbersOffCommand"}}});
+
+// It has no choices of its own: it heads the menu that holds the others.
+DISPLAY_SETTING(ViewDisplayCmdDef, {
+    .id = "ViewDisplayCommand", .name = "Display Settings", .icon = Resources::ViewDisplay(),
+    .state = {[] { return 0; }}});
+// clang-format on
 
 }  // namespace Ku::Commands

@@ -1,167 +1,264 @@
-#include "UI/Client/Canvas/SpaceMouseViews.h"
-#include "UI/Client/Canvas/SplitViewMgr.h"
-#include "UI/Client/Framework/FunctionCommand.h"
-#include "UI/Client/Framework/InputControl.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/ShellMgr.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Canvas/Views/SwitchMenu.h"
+#include "UI/Commands/Canvas/Views/ViewCommand.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
 namespace {
 
-bool isSplit() {
-    const SplitViewMgr* const views = SplitViewMgr::get();
-    const ISplitViewArrangement* const arrangement = views ? views->getSplitViewArrangement() : nullptr;
-    return arrangement && arrangement->arrangementFilter() == L"2x2";
+using Ks::CommonData::CommonDataAssetSettings;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+
+constexpr wchar_t syncOn[] = L"SplitViewWindowSyncOnCommand", syncOff[] = L"SplitViewWindowSyncOffCommand";
+const auto* const syncArgument = Ks::UniqueString::find("CmdSyncId", true);
+
+bool canSplit(const CommandContext& context) {
+    return CommonDataAssetSettings::of(context.asset()) && isDesignWorkspace(*context.assetSession()) &&
+           SceneUtilities::getActiveAssetGraphicView();
 }
 
-/// The design from above, from the front and from the right, and as the user has looked at it.
-void lookFromAllSides(const Ks::Scene::CameraParameters& own) {
-    static constexpr int sides[] = {SpaceMouseView::top, -1, SpaceMouseView::front, SpaceMouseView::right};
-    const auto canvases = GraphicsCanvas::allCanvases();
-    for (std::size_t i = 0; i < std::min(canvases.size(), std::size(sides)); ++i) {
-        GraphicsView* const view = canvases[i]->view();
-        if (!view || !view->camera())
-            continue;
-        const auto side = sides[i] < 0 ? std::nullopt : SpaceMouseViews::get()->find(sides[i]);
-        view->camera()->parameters(side ? side->cameraInfo : own);
-        const QSize size = canvases[i]->size();
-        if (side)
-            view->camera()->fit(view->modelFragment()->bounds(),
-                                double(size.width()) / std::max(1, size.height()));
-    }
-    if (canvases.size() > 1)
-        SplitViewMgr::get()->activeCanvas(canvases[1]);
+bool showsOne(const CommandContext& context) {
+    return canSplit(context) && SplitViewMgr::get()->arrangementFilter().empty();
 }
 
-void showFourViews(const CommandContext& context, Ks::Status&) {
-    const GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
-    if (!view || !view->camera())
+bool showsSeveral(const CommandContext& context) {
+    return canSplit(context) && !showsOne(context);
+}
+
+bool showsFour(const CommandContext& context) {
+    return canSplit(context) && SplitViewMgr::get()->arrangementFilter() == SplitViewUtil::fourViews;
+}
+
+void showFourViews(const CommandContext& context) {
+    if (!showsOne(context))
         return;
-    const auto own = view->camera()->parameters();
-    SplitViewMgr::get()->updateArrangement(L"2x2");
-    lookFromAllSides(own);
+    CommonDataAssetSettings::of(context.asset())->diplayViewPorts(SplitViewUtil::fourViews);
+    SplitViewUtil::get()->showMultiViewPorts();
+    SplitViewMgr::get()->activeCanvas()->setFocus(Qt::ActiveWindowFocusReason);
 }
 
-/// The view that the user works in stays.
-void showOneView(const CommandContext&, Ks::Status&) {
-    SplitViewMgr* const views = SplitViewMgr::get();
-    views->setUpCameraSetForViewTypeCh(true);
-    views->cacheCameraSettingOfActiveCanvas();
-    views->updateArrangement({});
-    views->setUpCameraSetForViewTypeCh(false);
+void showOneView(const CommandContext& context) {
+    if (!showsSeveral(context))
+        return;
+    SplitViewUtil::get()->cacheSplitViewDisplaySettings();
+    SplitViewUtil::get()->showSingleViewPort();
+    CommonDataAssetSettings::of(context.asset())->diplayViewPorts({});
+    GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
+    view.canvas()->setFocus(Qt::ActiveWindowFocusReason);
+    if (const auto& options = *Ks::Scene::GraphicsOptionGroup::get(); !options.cameraPerspWithOrthoFaces())
+        view.camera()->toggleProjection(options.cameraProjection() == 1
+                                            ? Ks::Scene::EProjection::orthographic
+                                            : Ks::Scene::EProjection::perspective);
 }
 
-void resetViews(const CommandContext&, Ks::Status&) {
-    if (const auto home = SpaceMouseViews::get()->find(SpaceMouseView::home)) {
-        lookFromAllSides(home->cameraInfo);
-        GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
-        if (view && view->camera())
-            view->camera()->fit(view->modelFragment()->bounds(),
-                                double(view->size().width()) / std::max(1, view->size().height()));
+void resetViews(const CommandContext& context) {
+    if (!showsFour(context))
+        return;
+    SplitViewUtil::get()->defaultSize();
+    CommonDataAssetSettings::of(context.asset())->splitViewDisplaySettings({});
+    const GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
+    if (const auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
+        design->goHome(*view.camera(), view.aspect());
+    SplitViewUtil::get()->showMultiViewPorts();
+}
+
+void synchronize(const CommandContext& context) {
+    auto* const settings = CommonDataAssetSettings::of(context.asset());
+    const Ks::IString wanted = context.argumentAsString(syncArgument);
+    if (wanted == syncOn && showsFour(context)) {
+        SplitViewUtil::get()->defaultSize();
+        settings->syncWindow(true);
+    } else if (wanted == syncOff && settings) {
+        settings->syncWindow(false);
     }
 }
 
-struct Row {
-    const char* member;
-    Info info;
-    bool whileSplit;
-    FunctionCommandDefinition::Action action;
-};
+/// Each is only shown while it can be used, so that one key goes back and forth.
+CommandDeclaration viewportCommand(CommandDeclaration command) {
+    command.groups = {CommandGroup::BaseGroup, CommandGroup::CameraGroup, CommandGroup::ModifyGroup};
+    command.undisturbing = true;
+    command.domainIntent = L"Platform";
+    command.visible = command.applies;
+    return command;
+}
 
-// One key goes back and forth.
-Row rows[] = {
-    {"SingleViewCmdDef",
-     {L"SingleViewCmd",
-      localizedString("SingleViewCmd", "Single View"),
-      Resources::SingleView(),
-      {},
-      "Shift+1"},
-     true,
-     showOneView},
+const SimpleCommands commands{
     {"MultiViewCmdDef",
-     {L"MultiViewCmd",
-      localizedString("MultiViewCmd", "Multiple Views"),
-      Resources::MultiView(),
-      {},
-      "Shift+1"},
-     false,
-     showFourViews},
+     [] {
+         return viewportCommand({.id = "MultiViewCmd",
+                                 .name = localizedString("MultiViewCmd", "Multiple Views"),
+                                 .icon = Resources::MultiView(),
+                                 .tooltip = localizedString("MultiViewCmdDesc", "Multiple Views"),
+                                 .shortcut = "Shift+1",
+                                 .applies = showsOne,
+                                 .run = showFourViews});
+     }},
+    {"SingleViewCmdDef",
+     [] {
+         return viewportCommand({.id = "SingleViewCmd",
+                                 .name = localizedString("SingleViewCmd", "Single View"),
+                                 .icon = Resources::SingleView(),
+                                 .tooltip = localizedString("SingleViewCmdDesc", "Single View"),
+                                 .shortcut = "Shift+1",
+                                 .applies = showsSeveral,
+                                 .run = showOneView});
+     }},
     {"SplitViewResetCmdDef",
-     {L"SplitViewResetCmd", localizedString("SplitViewResetCmd", "Reset Views"), Resources::MultiView()},
-     true,
-     resetViews},
+     [] {
+         return viewportCommand({.id = "SplitViewResetCmd",
+                                 .name = localizedString("SplitViewResetCmd", "Reset Views"),
+                                 .icon = Resources::MultiView(),
+                                 .tooltip = localizedString("MultiViewCmdDescReset", "Reset Views"),
+                                 .applies = showsFour,
+                                 .run = resetViews});
+     }},
+    {"SplitViewWindowSyncOnCmdDef", [] {
+         return viewportCommand(
+             {.id = Ks::ToHString(syncOn),
+              .name = localizedString("SplitViewWindowSyncOnCommandTitle", "Synchronize Views"),
+              .readonly = false,
+              .applies = canSplit,
+              .run = synchronize});
+     }}};
+
+SwitchMenu::Switches syncSwitch() {
+    CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(syncOn);
+    const auto settings = ViewCmdUtility::getCommonDataAssetSettings();
+    const auto turn = [command](bool on) {
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(syncArgument, on ? syncOn : syncOff);
+        command->executeCommand(context);
+    };
+    return {{*command->info(), settings && settings->syncWindow(), true, turn}};
+}
+
+struct SplitViewWindowSyncCmdDef : SwitchMenu {
+    SplitViewWindowSyncCmdDef()
+        : SwitchMenu(viewportCommand({.id = "SplitViewWindowSyncCommand",
+                                      .name = localizedString("SplitViewWindowSyncCommand", "Viewports"),
+                                      .icon = Resources::MultiView(),
+                                      .applies = showsFour}),
+                     syncSwitch) {}
 };
+KU_ADDIN_MEMBER(SplitViewWindowSyncCmdDef);
 
 /// The button for all of them: it divides the canvas, or makes it one again.
-class ViewPortCmdBaseDef : public CommandDefinition, public IListControlHandler {
+class ViewPortCmdBaseDef : public SimpleCommand, public IListControlHandler {
 public:
-    ViewPortCmdBaseDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        joinCommandGroup(CommandGroup::CameraGroup);
-        readonly(true);
-    }
+    ViewPortCmdBaseDef()
+        : SimpleCommand(viewportCommand({.id = "SplitViewCommand",
+                                         .name = localizedString("SplitViewCommand", "Split View"),
+                                         .icon = Resources::MultiView(),
+                                         .applies = canSplit})) {}
     ~ViewPortCmdBaseDef() override {
         if (list_)
             list_->destroy();
     }
-    static Info* info() {
-        static Info info{L"SplitViewCommand", localizedString("SplitViewCommand", "Split View"),
-                         Resources::MultiView()};
-        return &info;
-    }
 
     void onPrepareList() override {
-        std::vector<Info*> items;
-        for (Row& row : rows)
-            if (row.whileSplit == isSplit())
-                items.push_back(&row.info);
-        list_->items(items);
+        list_->items(offered());
+        // These are actions: none of them stays chosen.
+        list_->selectedItem(nullptr);
     }
     void onListSelectionChanged(Info* chosen) override {
-        const Ks::IString id = chosen != info() ? chosen->key()
-                               : isSplit()      ? L"SingleViewCmd"
-                                                : L"MultiViewCmd";
-        CommandDefinitionMgr::get()->executeCommand(
-            id, CommandContext::activeContext(CommandContext::programCode));
+        if (const auto items = offered(); !items.empty())
+            CommandDefinitionMgr::get()->executeCommand(
+                (chosen == info() ? items.front() : chosen)->key(),
+                CommandContext::activeContext(CommandContext::programCode));
     }
 
 protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        return context && ActiveAssetUtilsUI::graphicsView(context->assetSession());
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext&) override { return {}; }
     bool isInputControlCreated() override {
         if (!list_) {
             list_ = ListControl::make(info(), this);
-            onPrepareList();
             CmdDefUIUtility::setInputControlForCmdDefUI(this, list_);
         }
         return true;
     }
 
 private:
+    static std::vector<Info*> offered() {
+        std::vector<Info*> items;
+        for (const wchar_t* id : {L"SingleViewCmd", L"MultiViewCmd", L"SplitViewResetCmd"})
+            if (const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+                command->isApplicable())
+                items.push_back(command->info());
+        return items;
+    }
     ListControl* list_ = nullptr;
 };
-
 KU_ADDIN_MEMBER(ViewPortCmdBaseDef);
 
-const std::vector<AddInMember> members = [] {
-    std::vector<AddInMember> members;
-    for (Row& row : rows)
-        members.emplace_back(row.member, [&row] {
-            return std::make_shared<FunctionCommandDefinition>(
-                &row.info,
-                [&row](const CommandContext& context) {
-                    return ActiveAssetUtilsUI::graphicsView(context.assetSession()) &&
-                           isSplit() == row.whileSplit;
-                },
-                row.action);
-        });
-    return members;
-}();
+/// A text command that needs a design on a canvas.
+Ks::TextCommandFunction::Body withViews(std::function<void(SplitViewMgr&)> act) {
+    return [act](const Parameters&) -> Result {
+        if (!SceneUtilities::getActiveAssetGraphicView())
+            return {1, L"There is no view to use"};
+        act(*SplitViewMgr::get());
+        return {};
+    };
+}
+
+Result resetLayout(const Parameters& parameters) {
+    if (parameters.parameters() == 0 || SplitViewMgr::canvasCount(parameters[0]) == 0)
+        return {1, L"Name an arrangement: 1, 2H, 2V, 1H2V, 1V2H, 1H3V, 1V3H or 2x2."};
+    return withViews([&](SplitViewMgr& views) { views.updateArrangement(parameters[0]); })(parameters);
+}
+
+Result viewCount(const Parameters&) {
+    return {0, L"The number of visible views is " +
+                   std::to_wstring(SplitViewMgr::get()->visibleViews().size()) + L'\n'};
+}
+
+Result newDoc(const Parameters& parameters) {
+    Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(Ks::ToHString(parameters[0]));
+    if (!type)
+        return {1, L"Invalid Asset Type"};
+    Ks::Status status;
+    if (const auto document = Ks::DocumentMgr::get()->create(type, status, {}))
+        SessionMgr::open(&*document)->documentSession()->activateDocument();
+    return Result(status);
+}
+
+Result nextAsset(const Parameters&) {
+    Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
+    if (!workspace)
+        return {};
+    for (Shell* shell : workspace->shellManager()->shells())
+        if (const auto* designs = Ks::query<IAssetShell>(shell))
+            if (const AssetSession* next = designs->nextAssetSession())
+                return next->documentSession()->activateDocument(), Result();
+    return {};
+}
+
+const Ks::TextCommandSubjectArea area{"SplitView", "Text commands that control split view behavior"};
+const Ks::TextCommandFunction textCommands[] = {
+    // Only a mark in transcripts: the commands of a design already rest when another one is activated.
+    {"SplitView", "CancelCommandInOtherView",
+     "Cancel the command when picking in an inactive view to activate it.", "",
+     [](const Parameters&) { return Result(); }},
+    {"SplitView", "CopyCamera", "Copy the camera of the active view to all others (once)", "",
+     withViews(&SplitViewMgr::copyCamera)},
+    {"SplitView", "DefaultLayout", "Default Layout.", "",
+     withViews([](SplitViewMgr& views) { views.updateArrangement({}); })},
+    {"SplitView", "NewDoc", "<AssetTypeID> Create new document in second canvas.", "", newDoc},
+    {"SplitView", "NextAsset", "Open an existing asset in the active view.", "", nextAsset},
+    {"SplitView", "ResetLayout", "<GraphicsCanvasesID> Reset Layout.", "%s", resetLayout},
+    {"SplitView", "ShareCamera", "Share the camera of the active view with all others", "",
+     withViews(&SplitViewMgr::shareCamera)},
+    {"SplitView", "ViewCount", "Display the number of visible views", "", viewCount}};
 
 }  // namespace
 }  // namespace Ku::Commands

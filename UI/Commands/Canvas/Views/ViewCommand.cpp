@@ -32,43 +32,30 @@ std::unique_ptr<CommandBase> ViewCmdDefBase::onCreateCommand(const CommandContex
 }
 
 bool ViewCmdDefBase::isInputControlCreated() {
-    const bool isNew = !list_;
-    if (isNew) {
-        list_ = ListControl::make(info(), this);
-        list_->onlyOpens(true);
-        CmdDefUIUtility::setInputControlForCmdDefUI(this, list_);
-    }
-    std::vector<Info*> items = list_->items();
-    if (isNew)
-        onSetupListItems(items);
-    else
-        onUpdateListItems(items);
-    if (items != list_->items())
-        list_->items(items);
+    if (list_)
+        return true;
+    list_ = ListControl::make(info(), this);
+    list_->onlyOpens(true);
+    std::vector<Info*> items;
+    onSetupListItems(items);
+    list_->items(items);
+    CmdDefUIUtility::setInputControlForCmdDefUI(this, list_);
     return true;
 }
 
 void ViewCmdDefBase::onUpdateInputControl(const CommandContext& context) {
-    if (!list_ || !isAvailable(context))
-        return;
-    const Ks::Scene::IViewFragmentNode model(ViewCmdUtility::getActiveModelFragmentNode());
-    if (!model.fetchViewFragmentNodeData())
-        return;
-    Info* const item = onSelectedItem(list_->items(), model);
-    if (item == list_->selectedItem())
-        return;
-    updatingSelection_ = true;
-    list_->selectedItem(item);
-    updatingSelection_ = false;
+    if (list_ && isAvailable(context) && ViewCmdUtility::getActiveModelFragmentNode())
+        list_->selectedItem(onSelectedItem(list_->items()));
 }
 
 void ViewCmdDefBase::onListSelectionChanged(Info* chosen) {
-    if (!chosen || updatingSelection_)
-        return;
+    if (chosen && isAvailable(CommandContext::activeContext(CommandContext::programCode)))
+        choose(chosen->key());
+}
+
+void ViewCmdDefBase::choose(const Ks::IString& id) {
     auto context = CommandContext::activeContext(CommandContext::programCode);
-    if (!isAvailable(context))
-        return;
-    context.addArgument(cmdIdArgument(), chosen->key());
+    context.addArgument(cmdIdArgument(), id);
     executeCommand(context);
 }
 
@@ -118,6 +105,16 @@ Ks::Scene::GroupNode* ViewCmdUtility::getActiveModelRoot() {
 Ks::Scene::GroupNode* ViewCmdUtility::getActiveEditRoot() {
     const auto* adapter = Ks::Scene::SceneAssetAdapter::of(ActiveAssetUtils::asset());
     return adapter ? adapter->activeEditScene() : nullptr;
+}
+
+NavoraViewFragment* ViewCmdUtility::getNavoraViewFragment() {
+    GraphicsView* const view = getGraphicsView();
+    return view ? &view->navora() : nullptr;
+}
+
+bool ViewCmdUtility::inRenderWorkspace() {
+    const AssetSession* const session = ActiveAssetUtils::assetSession();
+    return session && isRenderWorkspace(*session);
 }
 
 Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> ViewCmdUtility::getCommonDataAssetSettings(

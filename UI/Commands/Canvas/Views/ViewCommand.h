@@ -4,10 +4,12 @@
 #include "Platform/Scene/ViewFragment.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/StackingCategory.h"
 
 namespace Ku {
 
 class GraphicsView;
+class NavoraViewFragment;
 
 namespace Commands {
 
@@ -33,23 +35,22 @@ protected:
     /// Appends the entries, once.
     virtual void onSetupListItems(std::vector<Info*>& items) = 0;
     /// The entry for the state of the shown design; null for none.
-    virtual Info* onSelectedItem(const std::vector<Info*>& items,
-                                 const Ks::Scene::IViewFragmentNode& model) = 0;
-    /// May change the entries whenever the list is asked for again.
-    virtual void onUpdateListItems(std::vector<Info*>&) {}
+    virtual Info* onSelectedItem(const std::vector<Info*>& items) = 0;
+    /// Runs the command for the entry with this id.
+    void choose(const Ks::IString& id);
 
 private:
     ListControl* list_ = nullptr;
-    bool updatingSelection_ = false;
 };
 
 /// What such a definition runs. The setting itself is changed by derived classes.
-class ViewCmd : public Command {
+class ViewCmd : public Command, public IStackingCategory {
 public:
     ViewCmd(CommandDefinition* definition, const CommandContext& context);
 
 protected:
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
+    StackingCategory onStackingCategory() const override { return StackingCategory::viewStackingCategory; }
     void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override;
     Ks::IString chosen() const { return commandContext().argumentAsString(ViewCmdDefBase::cmdIdArgument()); }
 };
@@ -62,6 +63,8 @@ Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSes
 Ks::Scene::GroupNode* getActiveModelFragmentNode(AssetSession* session = nullptr);
 Ks::Scene::GroupNode* getActiveModelRoot();
 Ks::Scene::GroupNode* getActiveEditRoot();
+NavoraViewFragment* getNavoraViewFragment();
+bool inRenderWorkspace();
 /// Of the active design in a window; -1 stands for the active one.
 Ks::StrongRef<Ks::CommonData::CommonDataAssetSettings> getCommonDataAssetSettings(int window = -1);
 }  // namespace ViewCmdUtility

@@ -1,39 +1,201 @@
 #include "UI/Commands/Collaboration/Presence/CollabUIController.h"
 
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/StructureEvents.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Data/Session/Presence.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Support/UserAvatarGenerator.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/Shell.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Support/Localized.h"
 
-namespace Ku {
+namespace Ku::CollabUIController {
 
-static const Ks::Initializer listen("CollabUIController", [] { CollabUIController::get(); });
+namespace {
 
-CollabUIController* CollabUIController::get() {
-    static CollabUIController instance;
-    return &instance;
+std::mutex pendingMutex;
+std::set<Ks::HString, std::less<>> pendingUnreserve;
+
+void logAvatars(const Ks::Document* document, bool isActive, const std::vector<Ks::IString>& paths) {
+    const Ks::IString where =
+        isActive ? L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the UI."
+                 : L"Sucessfully generated Avatars and sending Avatars to the UI for InActiveTab Document: " +
+                       document->documentName() + L",";
+    appLog(Ks::LogType::information, where + L" Avatars Count: " + std::to_wstring(paths.size()));
+    for (const Ks::IString& path : paths)
+        appLog(Ks::LogType::information, L"AvatarPath: " + path);
 }
 
-CollabUIController::CollabUIController() {
-    Ks::CloudFileStoreEventSource::get()->subscribe(this);
-    Ks::ReservationEventSource::get()->subscribe(this);
+void showAvatars(const DocumentSession& session) {
+    ApplicationBar* const bar = ApplicationBar::get(session.workspaceIndex());
+    const int tab = bar && Ks::DocumentMgr::get()->isValid(session.document()) ? bar->indexOf(&session) : -1;
+    if (tab < 0)
+        return;
+    const bool isActive = &session == SessionMgr::get(session.workspaceIndex())->activeDocumentSession();
+    UserAvatarGenerator generator;
+    generator.setGenerator(isActive ? GeneratorType::activeTab : GeneratorType::inactiveTab);
+    std::vector<Ks::IString> paths;
+    for (const Ks::HString& path : generator.generateAvatars(
+             Commands::CollaborationUtil::getCollaborationData(session.document(), true)))
+        paths.push_back(Ks::ToIString(path));
+    if (Ks::ICollaborationService::isVerboseLoggingEnabled())
+        logAvatars(session.document(), isActive, paths);
+    bar->setAvatarImages(tab, paths);
 }
 
-bool CollabUIController::hasPendingUnreserve(std::string_view lineage) {
-    const std::lock_guard lock(get()->mutex_);
-    return get()->pending_.contains(lineage);
+/// Of a design that has a tab; else null.
+Ks::Comp::Component* rootComponent(const Ks::Document* document) {
+    const Ks::Asset* const first = SessionMgr::documentSession(document) ? document->asset(0) : nullptr;
+    if (!first ||
+        !Ks::Strings::equalIgnoringCase(Ks::ToIString(first->assetTypeIdentifier()), L"VeltraAssetType"))
+        return nullptr;
+    const auto* const design = Ks::query<Ks::Comp::ComponentAssetAdapter>(first->adapter());
+    return design ? design->rootComponent() : nullptr;
 }
 
-void CollabUIController::removePendingUnreserve(std::string_view lineage) {
-    const std::lock_guard lock(get()->mutex_);
-    get()->pending_.erase(Ks::HString(lineage));
+bool isEditedInSecondTab(const Ks::Document* document) {
+    if (!Ks::Utility::isImplicitReservationEnabled() || !Ks::DocumentMgr::get()->isValid(document) ||
+        !document->isDirty() || !document->isOnDisk() || document->url().empty() ||
+        !document->isCloudTipVersion())
+        return false;
+    return std::ranges::any_of(
+        Ks::DocumentMgr::get()->documentsByUrl(document->url()),
+        [&](const Ks::Document* other) { return other != document && other->isDirty(); });
 }
 
-void CollabUIController::fileUploadedInAnyThread(Ks::CloudFileStoreEvent& event) {
-    const std::lock_guard lock(mutex_);
-    pending_.insert(Ks::ToHString(event.getLineageUri()));
+class Controller : CollaborationChangeEventSite,
+                   Ks::OnlineStatusEventSite,
+                   SessionEventSite,
+                   ShellEventSite,
+                   Ks::DocumentEventSite,
+                   CommandEventSite,
+                   Ks::CloudFileStoreEventSite,
+                   Ks::XRefStructureChangeEventSite,
+                   Ks::DelayedUIUpdateEventSite,
+                   ApplicationEventSite {
+public:
+    Controller() {
+        CollaborationChangeEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
+        SessionEventSource::get()->subscribe(this);
+        ShellEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
+        CommandEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::XRefStructureChangeEventSource::get()->subscribe(this);
+        Ks::DelayedUIUpdateEventSource::get()->subscribe(this);
+        ApplicationEventSource::get()->subscribe(this);
+    }
+
+private:
+    void refreshAvatars() const {
+        if (uiUpdatesDelayed)
+            return;
+        for (const auto& session : SessionMgr::documentSessions())
+            showAvatars(*session);
+    }
+    void inUseByUpdate(Ks::InUseByEvent&) override { refreshAvatars(); }
+    void sessionPostActivateForAsset(SessionEvent&) override { refreshAvatars(); }
+    void xrefStructureChanged(Ks::AssetEvent&) override { refreshAvatars(); }
+    void shellActivated(ShellEvent& event) override {
+        if (event.timing() == Ks::Event::after)
+            refreshAvatars();
+    }
+    void delayedUIUpdate(Ks::DelayedUIUpdateEvent& event) override {
+        uiUpdatesDelayed = event.delayed;
+        refreshAvatars();
+    }
+
+    void documentCreated(Ks::DocumentEvent& event) override { documentFullyOpened(event); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override {
+        if (Ks::Comp::Component* const root = rootComponent(event.document()))
+            xrefObservers.try_emplace(event.document()->sessionWideID(), root);
+        // Only now do its references know their lineages.
+        refreshAvatars();
+    }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        xrefObservers.erase(event.document()->sessionWideID());
+    }
+
+    void onReservationChange(CollaborationUIEvent& event) override {
+        refreshAvatars();
+        if (event.kind != CollaborationUIEvent::settled)
+            return;
+        if (Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eOffline) {
+            Ks::IString own;
+            Ks::BaseAuth::globalInstance()->getUserId(own);
+            offlineReservationCount = std::ranges::count(event.reservations, Ks::ToHString(own),
+                                                         [](const auto& held) { return held.second; });
+        }
+        for (const auto& [lineage, user] : event.reservations)
+            removePendingUnreserve(lineage);
+    }
+    void fileUploadedInAnyThread(Ks::CloudFileStoreEvent& event) override {
+        const std::lock_guard lock(pendingMutex);
+        pendingUnreserve.insert(Ks::ToHString(event.getLineageUri()));
+    }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        if (event.to() != Ks::OnlineState::eOnline || !Ks::Utility::isImplicitReservationEnabled() ||
+            Ks::Test::TestMgr::testContext() || offlineReservationCount == 0)
+            return;
+        Ks::Analytics::Report report(L"SwitchOfflineWithReservation");
+        report.setCount(0, std::exchange(offlineReservationCount, 0), L"count");
+        Ks::Analytics::trackEvent(report);
+    }
+    void applicationClosing(ApplicationEvent&) override { Ks::Presence::leave(); }
+
+    void onDocumentChange(Ks::DocumentChangeEvent& event) override {
+        if (event.postDirtyFlagChanged() && isEditedInSecondTab(event.document()))
+            secondTabEditDetected = true;
+    }
+    void commandEnd(CommandEvent&) override {
+        if (!std::exchange(secondTabEditDetected, false))
+            return;
+        AssetSession* const session = CommandMgr::getActiveCommandManager(-1)->assetSession();
+        AlertMessage::enabled(session, true);
+        AlertMessage::clearAllAlerts(session);
+        AlertMessage::pushAlert(
+            session,
+            Ks::StatusCode::makeWarning(Commands::localizedString(
+                "EditingDesignInSecondTab",
+                "You are editing this design in another tab. You can only save changes in one tab at a time. "
+                "If you save changes in this tab, you may lose your changes in the other tab")));
+    }
+
+    std::int64_t offlineReservationCount = 0;
+    /// The warning is due when the running command ends.
+    bool secondTabEditDetected = false;
+    bool uiUpdatesDelayed = false;
+    /// By the documents' numbers. A tab also shows who uses the designs that are inserted in its own.
+    std::map<std::uint32_t, Ks::XRefStructureChangeObserver> xrefObservers;
+};
+
+const Ks::Initializer listen("CollabUIControllerInit", [] { static Controller controller; });
+
+}  // namespace
+
+bool hasPendingUnreserve(std::string_view lineage) {
+    const std::lock_guard lock(pendingMutex);
+    return pendingUnreserve.contains(lineage);
 }
 
-void CollabUIController::onUnreserved(Ks::ReservationEvent& event) {
-    for (const auto& [lineage, user] : event.reservations)
-        removePendingUnreserve(lineage);
+void removePendingUnreserve(std::string_view lineage) {
+    const std::lock_guard lock(pendingMutex);
+    pendingUnreserve.erase(Ks::HString(lineage));
 }
 
-}  // namespace Ku
+}  // namespace Ku::CollabUIController

@@ -1,28 +1,12 @@
 #pragma once
 
-#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
-#include "Platform/Data/Session/Collaboration.h"
+#include <string_view>
 
-#include <mutex>
+/// The controller itself shows on the tabs who else uses a design. Others need only this of it: the designs
+/// that the user still holds although their last version has arrived. From any thread.
+namespace Ku::CollabUIController {
 
-namespace Ku {
+bool hasPendingUnreserve(std::string_view lineage);
+void removePendingUnreserve(std::string_view lineage);
 
-/// Knows which designs the user still keeps for himself although their last version has arrived: their
-/// reservation is about to be released.
-class CollabUIController : public Ks::CloudFileStoreEventSite, public Ks::ReservationEventSite {
-public:
-    static CollabUIController* get();
-
-    static bool hasPendingUnreserve(std::string_view lineage);
-    static void removePendingUnreserve(std::string_view lineage);
-
-private:
-    CollabUIController();
-    void fileUploadedInAnyThread(Ks::CloudFileStoreEvent& event) override;
-    void onUnreserved(Ks::ReservationEvent& event) override;
-
-    std::mutex mutex_;
-    std::set<Ks::HString, std::less<>> pending_;
-};
-
-}  // namespace Ku
+}  // namespace Ku::CollabUIController

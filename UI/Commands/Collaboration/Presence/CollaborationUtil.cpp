@@ -8,7 +8,9 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Support/UserAvatarGenerator.h"
 #include "UI/Commands/Collaboration/Presence/CollabUIController.h"
+#include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
 
@@ -75,6 +77,65 @@ bool CollaborationUtil::isUnreservePending(const Ks::HString& lineage) {
     if (!pending)
         CollabUIController::removePendingUnreserve(lineage);
     return pending;
+}
+
+namespace {
+
+std::vector<Ks::HString> pageAvatars(const std::vector<UserAvatarGenerator::Person>& people) {
+    UserAvatarGenerator generator;
+    generator.setGenerator(GeneratorType::dataPanel);
+    return generator.generateAvatars(people);
+}
+
+Ks::JSONNode member(const char* name, const Ks::HString& value) {
+    Ks::JSONNode object;
+    object[name] = value;
+    return object;
+}
+
+void addUsers(Ks::JSONNode& data, const Ks::HString& lineage, const Ks::HString& holderId) {
+    std::vector<UserAvatarGenerator::Person> people;
+    for (const Ks::CollaborationState& state : Ks::CollaborationDataStore::get()->getInUseByData(lineage)) {
+        const auto user = Ks::ICollaborationService::get()->getUser(state.userId);
+        if (!user || state.userId == holderId)
+            continue;
+        people.emplace_back(user, Ks::CollaboratorState::inUse);
+        data["inUsedByUserData"]["userNameList"].push_back(
+            member("userName", Ks::ToHString(user->displayName())));
+    }
+    for (const Ks::HString& picture : pageAvatars(people))
+        data["inUsedByUserData"]["userAvatarList"].push_back(member("userAvatarPath", picture));
+}
+
+Ks::JSONNode describeHolder(const Ks::HString& lineage, const Ks::CollaborationState& holder) {
+    const auto pictures = pageAvatars(
+        {{Ks::ICollaborationService::get()->getUser(holder.userId), Ks::CollaboratorState::reserved}});
+    Ks::IString own;
+    Ks::BaseAuth::globalInstance()->getUserId(own);
+    // An upload that waits for a colleague doesn't end the colleague's reservation.
+    const bool releasing =
+        holder.userId == Ks::ToHString(own) && CollaborationUtil::isUnreservePending(lineage);
+    Ks::JSONNode json;
+    if (!pictures.empty())
+        json["userAvatarPath"] = releasing ? pictures.back() : pictures.front();
+    if (releasing)
+        json["releasingReservationTooltip"] =
+            localizedString("ReleasingReservation", "Releasing Reservation");
+    json["userName"] = holder.userName;
+    return json;
+}
+
+}  // namespace
+
+Ks::JSONNode CollaborationUtil::pageData(const Ks::HString& lineage) {
+    Ks::JSONNode data("{}");
+    Ks::CollaborationState holder;
+    const bool reserved = Ks::CollaborationDataStore::get()->getReservedUser(lineage, holder);
+    if (Ks::OnlineStatusController::get()->isOnline())
+        addUsers(data, lineage, holder.userId);
+    if (reserved)
+        data["reserveUser"] = describeHolder(lineage, holder);
+    return data;
 }
 
 void CollaborationUtil::refreshDesignRootCompBrowserEntry(const Ks::Document* document) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Platform/Data/Cloud/Objects.h"
 
 namespace Ks {
@@ -22,6 +23,10 @@ std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const 
 /// Whether the user's reservation of a design is about to be released: what he saved has arrived or is on its
 /// way, and nothing newer of his waits to be saved.
 bool isUnreservePending(const Ks::HString& lineage);
+
+/// For pages: {"inUsedByUserData": {"userNameList", "userAvatarList"}, "reserveUser": {"userAvatarPath",
+/// "releasingReservationTooltip", "userName"}}, with only what applies. Offline nobody counts as using it.
+Ks::JSONNode pageData(const Ks::HString& lineage);
 
 /// Has the browser show the design's first row anew.
 void refreshDesignRootCompBrowserEntry(const Ks::Document* document);

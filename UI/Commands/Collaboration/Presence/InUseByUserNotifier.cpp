@@ -1,5 +1,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -25,11 +26,16 @@ private:
     void inUseByUpdate(Ks::InUseByEvent& event) override {
         const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
         const Ks::Document* const document = session ? session->document() : nullptr;
-        const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
-        // Only the one who makes it shared is news.
-        if (change != event.changes.end() && change->second.now.size() >= 2 &&
-            change->second.before.size() == 1)
+        const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(document);
+        if (becameShared(event, document) || (inPlace && becameShared(event, inPlace->document())))
             notify();
+    }
+
+    /// Only the one who makes it shared is news.
+    static bool becameShared(const Ks::InUseByEvent& event, const Ks::Document* document) {
+        const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
+        return change != event.changes.end() && change->second.now.size() >= 2 &&
+               change->second.before.size() == 1;
     }
 
     static void notify() {

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/StructureEvents.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -76,6 +77,7 @@ void CloseAllDocumentsCmd::onExecute(Ks::Status&) {
 bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLocalDocuments) {
     Ks::appLog(Ks::LogType::information, L"CloseAllDocuments");
     const Ks::AutoSaveDisabler noAutoSave;
+    const Ks::DelayedUIUpdate tabsWait;
     auto* const documents = Ks::DocumentMgr::get();
     std::vector<Ks::StrongRef<Ks::Document>> open;
     for (int i = documents->documents() - 1; i >= 0; --i)

@@ -5,6 +5,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -145,6 +146,7 @@ public:
 
 private:
     static QString text(const char* key, const char* english) { return localizedQString(key, english); }
+    const Ks::OperationInterrupter interrupter_;
     bool cancelled_ = false;
     QTimer delay_;
 };
@@ -263,8 +265,15 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
 void describeVersion(Ks::Document* document) {
     const auto cached = CloudFileStore::get()->fileByPath(document->path());
     const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
-    document->isCloudTipVersion(!item || cached->versionNumber >= item->tipVersion());
-    if (!document->isCloudTipVersion())
+    // What waits for its upload will be the latest version.
+    if (Ks::CloudService::QueueItem queued;
+        !item || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return document->isCloudTipVersion(true);
+    const int open = document->url().empty()
+                         ? cached->versionNumber
+                         : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
+    document->isCloudTipVersion(open >= item->tipVersion());
+    if (cached->versionNumber < item->tipVersion())
         Ks::OS::platformMakeReadOnly(document->path());
 }
 
@@ -351,7 +360,9 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         return detach(document);
     if (const auto file = CloudFileStore::get()->fileByPath(document->path())) {
         document->isCloud(true);
-        document->url(Ks::ToIString(file->versionUrn));
+        // The file of a design that was open already may just have been replaced by a newer version.
+        if (document->url().empty())
+            document->url(Ks::ToIString(file->versionUrn));
         if (file->isReady())
             document->lineageUrl(Ks::ToIString(file->lineageUrn));
         describeVersion(document);

@@ -186,7 +186,7 @@ void reportFailedItem(const Ks::Document* document) {
                                            document->parentFolderUrn(), document->displayName());
 }
 
-OpCode saveInPlace(const Save& save) {
+OpCode saveInPlace(Save save) {
     Ks::Document* const document = save.document;
     CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
     CommandBase* const command = manager ? manager->activeCommand() : nullptr;
@@ -204,7 +204,8 @@ OpCode saveInPlace(const Save& save) {
         save.info->isSaveAsNew = true;
     }
 
-    if (!checkStillInProject(document, save.status))
+    if (!checkStillInProject(document, save.status) ||
+        (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status)))
         return OpCode::keepOpen;
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable, save.asLatest);

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -34,16 +35,75 @@ Ks::IString helpLink(const wchar_t* topic) {
     return address.empty() ? L"<a>" : L"<a href=\"" + Ks::Strings::sanitizeName(address) + L"\">";
 }
 
-Ks::IString reservationHolder(const Ks::Document* document) {
-    auto* const service = Ks::LocalService::get();
-    const auto reservation = service->reservation(Ks::ToHString(document->lineageUrl()));
-    const auto user = reservation ? service->user(reservation->userId) : std::nullopt;
-    const Ks::IString name = user ? Ks::ToIString(user->name()) : Ks::IString();
-    return name.empty() ? localizedString("DocUtilsDefaultReservationUserName", "Another person")
-                        : Ks::Strings::sanitizeName(name);
+bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
+    status.addError(localizedString("NotSavedReadOnly",
+                                    "%1% was not saved to its project. Use Save As to keep the changes.",
+                                    shownName(document)),
+                    code);
+    status.reported(true);
+    return false;
+}
+
+bool passesNewerVersion(const Ks::Document* document) {
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
+    box.text(
+        localizedString("SaveOverNewerVersion",
+                        "A project member has saved a newer version of <b>%1%</b>. If you save yours as the "
+                        "latest one, it will not contain those changes; they are kept in their own version.",
+                        shownName(document)));
+    const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
+    box.addButton(MessageBox::cancel, true);
+    return box.show() == save;
 }
 
 }  // namespace
+
+Ks::IString reservationHolder(const Ks::Document* document) {
+    Ks::CollaborationState holder;
+    Ks::CollaborationDataStore::get()->getReservedUser(Ks::ToHString(document->lineageUrl()), holder);
+    return holder.userName.empty() ? localizedString("DocUtilsDefaultReservationUserName", "Another person")
+                                   : Ks::Strings::sanitizeName(holder.userName);
+}
+
+Ks::IString lockedText(const Ks::Document* document) {
+    return localizedString(
+        "DesignLocked",
+        "<b>%1%</b> is locked. Until it is unlocked, you can keep your changes with Save As only.",
+        shownName(document));
+}
+
+bool tellWhyUnsavable(const Ks::Document* document) {
+    constexpr const wchar_t* key = L"docutils_unsavable";
+    if (document->isReadOnly(Ks::ROType::sample))
+        notify(key,
+               localizedString("SampleNotSavable",
+                               "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
+                               shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::noWritePermission))
+        notify(key, localizedString("NoPermissionToSave",
+                                    "You have no permission to save <b>%1%</b>. Ask an administrator of its "
+                                    "project, or use Save As to keep your changes.",
+                                    shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::locked))
+        notify(key, lockedText(document));
+    else if (document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::markedReadOnly))
+        DocumentUtils::checkSaveDocumentAndNotify(document);
+    else
+        return false;
+    return true;
+}
+
+bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
+    if (tellWhyUnsavable(document))
+        return refuse(document, status, "READ_ONLY");
+    // An earlier version that was opened as such is read-only on disk, and has its own way to be the latest.
+    if (asLatest || document->isCloudTipVersion() || document->isReadOnlyOnDisk())
+        return true;
+    asLatest = passesNewerVersion(document);
+    return asLatest || refuse(document, status, "NEWER_VERSION");
+}
 
 bool SaveRefusals::check(const Ks::Document* document) const {
     using Reason = Ks::Utility::UnsavableReason;

@@ -22,6 +22,16 @@ struct SaveRefusals {
     void tellReadOnlyChild(const Ks::Document* child) const;
 };
 
+/// Who has reserved the design, as rich text.
+Ks::IString reservationHolder(const Ks::Document* document);
+Ks::IString lockedText(const Ks::Document* document);
+/// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
+/// nothing, when it has no read-only kind.
+bool tellWhyUnsavable(const Ks::Document* document);
+/// False when the design can't be saved where it is, or the user doesn't want to pass over a colleague's
+/// newer version; the status says so. `asLatest` is set when the user does.
+bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
+
 /// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version
 /// brings it back. False: it stays deleted, and the status says so.
 bool checkStillInProject(const Ks::Document* document, Ks::Status& status);

@@ -4,7 +4,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
@@ -15,15 +15,8 @@ namespace Ku::Commands::Utils {
 
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl) {
     document->readOnly(Ks::ROType::markedReadOnly, false);
-    if (formerLineageUrl.empty())
-        return;
-    // Nobody waits for it: the reservation only keeps others from working on the former design.
-    Ks::ThreadPool::sharedThreadPool()->push([lineage = Ks::ToHString(formerLineageUrl)] {
-        auto* const service = Ks::LocalService::get();
-        const auto reservation = service->reservation(lineage);
-        if (reservation && reservation->userId == service->currentUserId())
-            service->release(lineage);
-    });
+    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageUrl),
+                                                                      "documentSaveAs");
 }
 
 bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,

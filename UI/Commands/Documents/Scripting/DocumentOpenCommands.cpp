@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Scene/Environments.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -195,6 +196,9 @@ Result exampleDocument(const Parameters&) {
     DocumentSession* const session = run.document() ? SessionMgr::documentSession(run.document()) : nullptr;
     if (!session)
         return {1, L"Get document session via document error."};
+    using Ks::Scene::IEnvironment;
+    if (!IEnvironment::LoadEnvironment(IEnvironment::ActiveEnvironmentID()))
+        IEnvironment::ActiveEnvironmentID(L"Studio");
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     done = CommandRun(L"CloseDocumentCommand", context).status().isOk();

@@ -11,14 +11,12 @@ namespace Ku::Commands {
 
 namespace {
 
-void showSingleView(const CommandContext& context) {
+void showSingleView() {
     SplitViewMgr* const views = SplitViewMgr::get(-1);
     const auto* const arrangement = views->getSplitViewArrangement();
     if (!arrangement || arrangement->arrangementFilter().empty())
         return;
     views->updateArrangement({});
-    if (auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(context.asset()))
-        settings->diplayViewPorts(L"");
 }
 
 const Ks::Resource* layoutOfActiveShell() {
@@ -34,7 +32,7 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
     if (!arrangement || !layout)
         return status.addError(localizedString(
             "NoDefaultLayout", "The default layout can't be read. Install the application again."));
-    showSingleView(context);
+    showSingleView();
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
     arrangement->layout()->resetTo(layout.get());
     if (AssetSession* const session = context.assetSession()) {

@@ -55,6 +55,10 @@ bool showsDesign(const CommandContext&) {
            SessionMgr::get()->activeDocumentSession();
 }
 
+bool showsModel(const CommandContext& context) {
+    return showsDesign(context) && context.isModelingAsset();
+}
+
 /// "true", "FALSE", "1", "00" … Anything else counts as no.
 bool readBoolParameter(Ks::IString text) {
     std::transform(text.begin(), text.end(), text.begin(),
@@ -132,7 +136,7 @@ const Panel panels[] = {
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar",
      Resources::DeselectedListItem, wish<&Options::wantToShowNavigationToolbar>, showsDesign},
     {"Orientix", "Hide Orientix", "Show Orientix", "Orientix", Resources::DeselectedListItem,
-     wish<&Options::wantToShowOrientix>, showsDesign, showOrientationCube},
+     wish<&Options::wantToShowOrientix>, showsModel, showOrientationCube},
     {"PerformanceOverlay", "Hide Performance Overlay", "Show Performance Overlay", "PerformanceOverlay",
      Resources::DeselectedListItem, wish<&Options::wantToShowPerformanceOverlay>, overlaySupported,
      showPerformance},

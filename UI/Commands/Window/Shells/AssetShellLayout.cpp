@@ -51,14 +51,6 @@ bool featuresChanged(const std::filesystem::path& defaultLayout) {
     return true;
 }
 
-int canvases(std::wstring_view id) {
-    static const std::map<std::wstring_view, int> counts{{L"", 1},     {L"1", 1},    {L"2H", 2},
-                                                         {L"2V", 2},   {L"1H2V", 3}, {L"1V2H", 3},
-                                                         {L"1H3V", 4}, {L"1V3H", 4}, {L"2x2", 4}};
-    const auto found = counts.find(id);
-    return found != counts.end() ? found->second : 0;
-}
-
 void setCanvasCount(Area* area, int count) {
     const auto existing = area->children();
     if (count < 1 || existing.empty())
@@ -98,7 +90,7 @@ void AssetShell::splitCanvases(const Ks::IString& id) {
         layout ? layout->childByName(Ks::UniqueString::find("GraphicsCanvases", true)) : nullptr;
     if (!area)
         return;
-    setCanvasCount(area, canvases(id));
+    setCanvasCount(area, SplitViewMgr::canvasCount(id));
     area->setParameter(L"SplitViewsId", id);
     area->update();
 }

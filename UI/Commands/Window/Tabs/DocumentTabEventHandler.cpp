@@ -11,6 +11,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -145,6 +146,10 @@ Ks::IString DocumentTabEventHandler::documentToolTip() const {
     if (const Ks::IString time = Ks::Utility::isVersionRebrandingEnabled() ? versionTime() : Ks::IString();
         !time.empty())
         text += L"\n" + time;
+    for (const auto& user : CollaborationUtil::getCollaborationData(document_.get(), true)) {
+        if (user)
+            text += line("DocumentInUseByLabel", "\nIn use by: %1%", user->displayName());
+    }
     const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
     if (!recovery.empty()) {
         const QDateTime written = QFileInfo(Ks::toQString(recovery)).lastModified();

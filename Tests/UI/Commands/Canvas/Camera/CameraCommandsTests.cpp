@@ -30,10 +30,10 @@ TEST_F(CameraCommands, APassiveMovementPausesTheRunningCommand) {
     const Ku::CommandBase* const pan = running();
     mouse(Ku::MouseScript::down, at(0, 0), Qt::MiddleButton, Qt::ShiftModifier);
     mouse(Ku::MouseScript::move, at(3, 3), Qt::MiddleButton, Qt::ShiftModifier);
-    EXPECT_EQ(runningId(), L"FreeOrbitCommand");
+    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand");
     mouse(Ku::MouseScript::down, at(3, 3), Qt::RightButton);
     mouse(Ku::MouseScript::up, at(3, 3), Qt::RightButton);
-    EXPECT_EQ(runningId(), L"FreeOrbitCommand") << "another button does not disturb it";
+    EXPECT_EQ(runningId(), L"ConstrainedOrbitCommand") << "another button does not disturb it";
     const auto before = camera().parameters();
     mouse(Ku::MouseScript::move, at(5, 5), Qt::MiddleButton, Qt::ShiftModifier);
     EXPECT_NE(camera().parameters(), before) << "and the view still follows the mouse";

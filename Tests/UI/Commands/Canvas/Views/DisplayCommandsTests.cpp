@@ -1,22 +1,15 @@
 #include "Platform/Scene/GraphicsOptions.h"
-#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Commands/CommandSearch.h"
-#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QApplication>
 
 using Ks::IString;
 
-class DisplayCommands : public Tests::DesignOnCanvas {
-protected:
-    template <class Control>
-    Control* control(const wchar_t* id) const {
-        return dynamic_cast<Control*>(Ku::CmdDefUIUtility::inputControl(command(id)));
-    }
-    const Ks::Scene::IRenderParams& shown() const { return *canvas->view()->modelFragment()->renderParams(); }
-};
+using DisplayCommands = Tests::ViewsOnCanvas;
 
 TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
     auto* const styles = control<Ku::ListControl>(L"ViewVisualStyleCommand");
@@ -39,29 +32,117 @@ TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
 }
 
 TEST_F(DisplayCommands, MenusHoldTheSwitches) {
-    auto* const effects = control<Ku::MenuControl>(L"ViewEffectCommand");
-    effects->handler()->onDropDownStart();
-    const auto states = [this] {
-        const auto& now = shown();
-        return std::vector<bool>{now.groundPlaneEnabled(),      now.groundShadowEnabled(),
-                                 now.groundReflectionEnabled(), now.objectShadowEnabled(),
-                                 now.ambientOcclusionEnabled(), now.antiAliasing()};
+    using Params = Ks::Scene::IRenderParams;
+    const std::pair<const wchar_t*, Params::Setting<bool> Params::*> effects[] = {
+        {L"ViewGroundPlaneCommand", &Params::groundPlaneEnabled},
+        {L"ViewGroundShadowCommand", &Params::groundShadowEnabled},
+        {L"ViewGroundReflectionCommand", &Params::groundReflectionEnabled},
+        {L"ViewObjectShadowCommand", &Params::objectShadowEnabled},
+        {L"ViewAmbientOcclusionCommand", &Params::ambientOcclusionEnabled},
+        {L"ViewMSAACommand", &Params::antiAliasing}};
+    const auto states = [&] {
+        std::vector<bool> now;
+        for (const auto& [id, setting] : effects)
+            now.push_back((shown().*setting)());
+        return now;
     };
-    ASSERT_EQ(effects->items().size(), states().size());
-    for (std::size_t i = 0; i < effects->items().size(); ++i) {
+    for (std::size_t i = 0; i < std::size(effects); ++i) {
         const auto before = states();
-        EXPECT_EQ(effects->items()[i]->selected, before[i]);
-        effects->choose(effects->items()[i]);
+        EXPECT_EQ(entry(L"ViewEffectCommand", effects[i].first)->selected, before[i]);
+        toggle(L"ViewEffectCommand", effects[i].first);
         auto expected = before;
         expected[i] = !expected[i];
         EXPECT_EQ(states(), expected) << i;
-        effects->choose(effects->items()[i]);
+        toggle(L"ViewEffectCommand", effects[i].first);
         EXPECT_EQ(states(), before) << i;
     }
     Tests::run(L"KuCommands.ViewLayoutGridOnCmd ViewLayoutGridOffCommand");
     EXPECT_FALSE(shown().layoutGrid());
     Ks::Scene::GridOptionsGroup::get()->showLayoutGrid.reset();
     EXPECT_TRUE(shown().layoutGrid()) << "views follow the option, whoever changes it";
+}
+
+TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
+    auto& preset = Ks::Scene::GraphicsOptionGroup::get()->graphicsPresetOption;
+    toggle(L"ViewEffectCommand", L"ViewAmbientOcclusionCommand");
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
+    EXPECT_TRUE(shown().ambientOcclusionEnabled() && shown().groundReflectionEnabled());
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetPerformance");
+    EXPECT_FALSE(shown().antiAliasing());
+    EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewGroundShadowCommand")->enabled) << "without a ground";
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetCustom");
+    EXPECT_TRUE(shown().antiAliasing() && !shown().ambientOcclusionEnabled());
+
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
+    for (const bool goesOn : {false, true}) {
+        Ku::ScriptedAnswers::get()->add(goesOn ? L"OK" : L"Cancel");
+        toggle(L"ViewEffectCommand", L"ViewMSAACommand");
+        EXPECT_EQ(shown().antiAliasing(), !goesOn);
+        EXPECT_EQ(preset(), goesOn ? 2 : 1);
+    }
+    Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
+    Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOnCommand");
+    EXPECT_EQ(preset(), 1) << "it was on";
+    Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOffCommand");
+    EXPECT_EQ(preset(), 2);
+}
+
+TEST_F(DisplayCommands, AThrottledEffectIsHeldBackButStaysChosen) {
+    Tests::run(L"Graphics.ThrottleEffect AmbientOcclusion");
+    EXPECT_FALSE(shown().ambientOcclusionEnabled());
+    const Ku::MenuItem* const item = entry(L"ViewEffectCommand", L"ViewAmbientOcclusionCommand");
+    EXPECT_TRUE(item->selected && !item->enabled);
+    Tests::run(L"Graphics.ThrottleEffect AmbientOcclusion /off");
+    EXPECT_TRUE(shown().ambientOcclusionEnabled());
+}
+
+TEST_F(DisplayCommands, EachOfTheseGivesAnotherPicture) {
+    Tests::run(L"NamedView.RestoreCamera HOME");
+    Ku::TransitionMgr::get()->finish();
+    select(Ks::ObjectPath(design->plate));
+    std::vector<QImage> pictures{canvas->picture()};
+    const auto isNew = [&] {
+        pictures.push_back(canvas->picture());
+        return std::ranges::count(pictures, pictures.back()) == 1;
+    };
+    for (const wchar_t* name : {L"Night", L"Grey", L"Studio", L"Blue", L"Horizon", L"Field"}) {
+        Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnv" + IString(name) + L"Command");
+        EXPECT_TRUE(isNew()) << Ks::ToHString(name);
+    }
+    Tests::run(L"KuCommands.ViewEnvironmentCmd ViewEnvThemeCommand");
+    EXPECT_EQ(canvas->picture(), pictures.front());
+    for (const wchar_t* line :
+         {L"ViewDomeCmd ViewDomeOnCommand", L"ViewSelectionEffectCmd ViewSelectionEffectFastCommand",
+          L"ViewSelectionEffectCmd ViewSelectionEffectSimplifiedCommand",
+          L"ViewSelectionEffectCmd ViewSelectionEffectNoCommand", L"ViewColorCyclingOnCmd"}) {
+        Tests::run(L"KuCommands." + IString(line));
+        EXPECT_TRUE(isNew()) << Ks::ToHString(line);
+    }
+    toggle(L"VisibilityOverrideCommand", L"WorkPlanes");
+    EXPECT_TRUE(isNew());
+    Ks::Scene::GridOptionsGroup::get()->showGridRefNumbers(true);
+    EXPECT_TRUE(isNew());
+}
+
+TEST_F(DisplayCommands, HiddenKindsAreKeptWithTheDesign) {
+    constexpr wchar_t menu[] = L"VisibilityOverrideCommand";
+    toggle(menu, L"allWorkfeatures");
+    toggle(menu, L"Sketches");
+    const auto document = reopen();
+    EXPECT_THAT(shown().hiddenCategories(), testing::UnorderedElementsAre("WorkPlanes", "JointOrigins"));
+    EXPECT_TRUE(entry(menu, L"Sketches")->selected);
+    EXPECT_FALSE(entry(menu, L"allWorkfeatures")->selected);
+    document->close();
+}
+
+TEST_F(DisplayCommands, WithOrthoFacesOnlyAViewAlongAnAxisIsOrthographic) {
+    using enum Ks::Scene::EProjection;
+    Tests::run(L"KuCommands.ViewCameraCmd ViewCameraPerspWithOrthoFacesCommand");
+    EXPECT_EQ(camera().projection(), orthographic);
+    drag(at(0, 0), at(1, 2), Qt::MiddleButton, Qt::ShiftModifier);
+    EXPECT_EQ(camera().projection(), perspective);
+    Tests::run(L"Commands.Start ViewsCommand int32 int::6");
+    EXPECT_EQ(camera().projection(), orthographic);
 }
 
 TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
@@ -85,7 +166,9 @@ TEST_F(DisplayCommands, TheCanvasIsDividedAndMadeOneAgain) {
     Tests::run(L"Commands.Start SingleViewCmd");
     canvases = Ku::GraphicsCanvas::allCanvases();
     ASSERT_EQ(canvases.size(), 1u);
-    EXPECT_EQ(canvases[0]->view()->camera()->parameters(), front) << "what the user worked in stays";
+    EXPECT_EQ(canvases[0]->view()->camera()->parameters(), front.in(Ks::Scene::EProjection::perspective))
+        << "what the user worked in stays, with the camera that they chose";
+    EXPECT_EQ(shown().visualStyle(), 3);
 }
 
 TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {

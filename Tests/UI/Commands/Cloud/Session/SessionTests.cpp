@@ -201,6 +201,7 @@ TEST_F(Session, AReservationIsAboutToEndOnceTheWorkHasArrived) {
     };
     arrive();
     EXPECT_FALSE(isUnreservePending(design)) << "nobody has reserved it";
+    Tests::run(L"Collaboration.mockService true");
     Tests::run(L"Collaboration.reserveLineageMock " + Ks::ToIString(design));
     EXPECT_FALSE(isUnreservePending(design)) << "nothing was saved since";
     arrive();

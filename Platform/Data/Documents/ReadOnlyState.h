@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Data/Documents/DocumentEvents.h"
+
+namespace Ks {
+
+/// The read-only state of an open design has changed.
+class DRSEvent : public DocumentEvent {
+public:
+    DRSEvent(Document* document, ROType kind) : DocumentEvent(document, after), kind_(kind) {}
+    /// The kind that was set or cleared.
+    ROType kind() const { return kind_; }
+
+private:
+    ROType kind_;
+};
+
+class DRSEventSite : public EventSite {
+public:
+    virtual void readOnlyStateChanged(DRSEvent&) {}
+    /// Somebody else has saved the design: the open version no longer is the latest one.
+    virtual void newerVersionSaved(DRSEvent&) {}
+};
+
+class DRSEventSource : public EventSource<DRSEventSite> {
+public:
+    static DRSEventSource* get();
+    void fireReadOnlyStateChanged(DRSEvent& event) { fire(&DRSEventSite::readOnlyStateChanged, event); }
+    void fireNewerVersion(DRSEvent& event) { fire(&DRSEventSite::newerVersionSaved, event); }
+};
+
+/// Remembers the designs that the user has marked read-only, to try things out in them without reserving
+/// them.
+class DesignReadOnlyStateMgr {
+public:
+    static DesignReadOnlyStateMgr* get();
+
+    /// An error says that the mark holds only until the design is closed.
+    Status mark(Document* document, bool readOnly) const;
+    /// Gives a design that was just opened its mark.
+    void apply(Document* document) const;
+};
+
+}  // namespace Ks

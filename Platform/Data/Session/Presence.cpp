@@ -1,0 +1,300 @@
+#include "Platform/Data/Session/Presence.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+
+#include <QtCore/QTimer>
+
+// Between the open designs and the service: it hears what the user has open and works on, and they learn
+// whether they can be saved. Both are worked out anew from the whole state after every event, so that
+// closing, Save As, offline work and a crash need no handling of their own.
+
+namespace Ks {
+
+namespace {
+
+using CloudService::CloudFileStore;
+
+constexpr const char* operation = "collaboration";
+constexpr int retryMilliseconds = 5000;
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+/// An open design that lies in a project.
+struct OpenDesign {
+    StrongRef<Document> document;
+    HString lineage;
+
+    bool isUsed() const {
+        return document->isDirty() || (!document->openedForReference() && !document->isNoUI());
+    }
+    bool needsReservation() const {
+        return Utility::isImplicitReservationEnabled() && document->isDirty() &&
+               document->isCloudTipVersion() && ICollaborationService::get()->canBeReserved(document.get());
+    }
+};
+
+std::vector<OpenDesign> openDesigns() {
+    std::vector<OpenDesign> designs;
+    const auto* const documents = DocumentMgr::get();
+    const auto* const store = CloudFileStore::get();
+    for (int i = 0; store && i < documents->documents(); ++i) {
+        Document* const document = documents->document(i);
+        const bool mayBeCached = document->isCloud() || document->openedForReference();
+        const auto file = mayBeCached ? store->fileByPath(document->path()) : nullptr;
+        if (!file || !file->isReady())
+            continue;
+        // Designs that were opened as references know only their file so far.
+        document->isCloud(true);
+        if (document->lineageUrl().empty())
+            document->lineageUrl(ToIString(file->lineageUrn));
+        if (document->url().empty())
+            document->url(ToIString(file->versionUrn));
+        designs.push_back({document, file->lineageUrn});
+    }
+    return designs;
+}
+
+/// The designs that the service lists as open or reserved by the user.
+std::set<HString> claimedDesigns() {
+    const HString own = service().currentUserId();
+    std::set<HString> lineages;
+    for (const Store::Use& use : service().uses()) {
+        if (use.userId == own)
+            lineages.insert(use.itemId);
+    }
+    for (const Store::Reservation& held : service().reservations()) {
+        if (held.userId == own)
+            lineages.insert(held.itemId);
+    }
+    return lineages;
+}
+
+void tellService(const std::vector<OpenDesign>& designs) {
+    std::set<HString> used, edited;
+    for (const OpenDesign& design : designs) {
+        if (!design.isUsed())
+            continue;
+        used.insert(design.lineage);
+        ICollaborationService::addCollaborator(design.document.get(), "openDocument");
+        if (design.needsReservation())
+            edited.insert(design.lineage);
+    }
+    for (const HString& lineage : claimedDesigns()) {
+        const auto held = service().reservation(lineage);
+        // Nobody gets between a save and its upload.
+        const bool keeps = held && held->userId == service().currentUserId();
+        const bool needed =
+            keeps && (edited.contains(lineage) || CloudFileStore::get()->isLineageQueued(lineage));
+        if (!used.contains(lineage) && !needed)
+            ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "documentClose");
+        else if (keeps && !needed)
+            service().release(lineage);
+    }
+    for (const HString& lineage : edited) {
+        if (service().reservation(lineage))
+            continue;
+        if (const Status status = service().reserve(lineage, {}); status.isError())
+            appLog(LogType::warning, L"The design could not be reserved: " + status.toString());
+    }
+}
+
+/// Whether somebody else has saved the design since the version that is open.
+bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
+    const HString open = ToHString(design.document->url());
+    // What waits for its upload will be the latest version.
+    if (!Store::isVersionId(open) || Store::numberOfVersion(open) >= item.tipVersion ||
+        CloudFileStore::get()->isLineageQueued(design.lineage))
+        return false;
+    const auto latest = service().version(item.tipVersionId());
+    return latest && latest->createdBy != service().currentUserId();
+}
+
+void followItem(const OpenDesign& design, bool wasKnown) {
+    const auto item = service().item(design.lineage);
+    if (!item)
+        return;
+    Document* const document = design.document.get();
+    const auto project = service().project(item->projectId);
+    const bool mayWrite = service().role(item->folderId) >= Store::Role::editor;
+    const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
+    if (rightsChanged && mayWrite && document->isCloudTipVersion())
+        OS::platformRemoveReadOnly(toPath(document->path()));
+    document->readOnly(ROType::sample, project && project->isSample());
+    document->readOnly(ROType::noWritePermission, !mayWrite);
+    document->readOnly(ROType::locked, service().isLocked(design.lineage));
+    if (rightsChanged) {
+        CloudBrowser::BrowserFileEvent event(design.lineage);
+        CloudBrowser::BrowserEventSource::get()->fireFileAllowedActionsUpdated(event);
+    }
+    if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
+        return;
+    document->isCloudTipVersion(false);
+    // An earlier version that is opened as such is no news.
+    if (wasKnown) {
+        DRSEvent event(document, ROType::none);
+        DRSEventSource::get()->fireNewerVersion(event);
+    }
+}
+
+void followReservation(const OpenDesign& design) {
+    CollaborationState holder;
+    const bool reserved = CollaborationDataStore::get()->getReservedUser(design.lineage, holder);
+    design.document->readOnly(ROType::reserved, reserved && holder.userId != service().currentUserId());
+}
+
+class PresenceKeeper : public DocumentEventSite,
+                       public DRSEventSite,
+                       public LocalServiceEventSite,
+                       public ReservationEventSite,
+                       public CloudFileStoreEventSite,
+                       public OnlineStatusEventSite,
+                       public PulsaroEventSite {
+public:
+    PresenceKeeper() {
+        DocumentEventSource::get()->subscribe(this);
+        DRSEventSource::get()->subscribe(this);
+        LocalServiceEventSource::get()->subscribe(this);
+        ReservationEventSource::get()->subscribe(this);
+        CloudFileStoreEventSource::get()->subscribe(this);
+        OnlineStatusEventSource::get()->subscribe(this);
+        PulsaroEventSource::get()->subscribe(this);
+    }
+
+    void leave() {
+        left_ = true;
+        if (!ICollaborationService::isConnected() || !service().answersAtOnce(operation))
+            return;
+        for (const HString& lineage : claimedDesigns())
+            ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
+    }
+
+private:
+    void documentFullyOpened(DocumentEvent&) override { update(); }
+    void documentAlreadyOpen(DocumentEvent&) override { update(); }
+    void documentSaved(DocumentEvent&) override { updateLater(); }
+    void documentClosed(DocumentEvent& event) override {
+        known_.erase(event.document()->sessionWideID());
+        if (event.document()->isCloud())
+            update();
+    }
+    void onDocumentChange(DocumentChangeEvent& event) override {
+        if (!event.postDirtyFlagChanged() || !event.document()->isCloud())
+            return;
+        // A design that is being saved is unchanged a moment before its upload is queued.
+        event.document()->isDirty() ? update() : updateLater();
+    }
+    void readOnlyStateChanged(DRSEvent& event) override {
+        if (event.kind() == ROType::markedReadOnly)
+            updateLater();
+    }
+    void onReserved(ReservationEvent&) override { update(); }
+    void onUnreserved(ReservationEvent&) override { update(); }
+    void fileUploaded(CloudFileStoreEvent&) override { updateLater(); }
+    void uploadCanceled(CloudFileStoreEvent&) override { updateLater(); }
+    void userAuthenticated(CloudFileStoreEvent&) override { updateLater(); }
+
+    void serviceChanged(LocalServiceEvent& event) override {
+        using News = LocalServiceEvent;
+        if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
+            return update();
+        const bool concernsPlace =
+            event.kind == News::member || event.kind == News::project || event.kind == News::folder;
+        if (!known_.empty() && (concernsPlace || (event.kind == News::item && event.action != News::added)))
+            update();
+    }
+    void onlineStatusChanged(OnlineStatusChangeEvent& event) override {
+        if (event.to() == OnlineState::eOffline)
+            ICollaborationService::get()->reportKeptReservations();
+        update();
+    }
+    void onPulsaroNotificationEvent(PulsaroEvent& event) override {
+        if (event.messageType() == PulsaroEvent::signedIn)
+            left_ = false;
+        else if (event.messageType() == PulsaroEvent::signingOut)
+            leave();
+        else if (event.messageType() == PulsaroEvent::signedOut)
+            ICollaborationService::get()->forget();
+    }
+
+    void updateLater() {
+        if (!std::exchange(waiting_, true))
+            Application::get()->tasks()->add([this] { waiting_ = false, update(); }, "Presence");
+    }
+
+    void update() {
+        if (left_ || !service().isOpen())
+            return;
+        const bool connected = ICollaborationService::isConnected();
+        const bool atOnce = connected && service().answersAtOnce(operation);
+        exchange(atOnce);
+        if (connected && !atOnce)
+            askAndWait();
+    }
+
+    /// A service that takes its time must not hold up the window.
+    void askAndWait() {
+        if (std::exchange(asking_, true))
+            return;
+        CloudBrowser::Browser::get()->later(
+            operation, [] { return Status(); },
+            [this](const Status& answer) {
+                if (answer.isError())
+                    return QTimer::singleShot(retryMilliseconds, [this] { asking_ = false, update(); });
+                asking_ = false;
+                if (!left_)
+                    exchange(ICollaborationService::isConnected());
+            });
+    }
+
+    /// Its own changes come back as events: they ask for another round.
+    void exchange(bool answers) {
+        again_ = true;
+        if (std::exchange(running_, true))
+            return;
+        while (std::exchange(again_, false)) {
+            const std::vector<OpenDesign> designs = openDesigns();
+            if (answers)
+                ICollaborationService::get()->refresh();
+            for (const OpenDesign& design : designs) {
+                const bool wasKnown = !known_.insert(design.document->sessionWideID()).second;
+                if (!wasKnown)
+                    DesignReadOnlyStateMgr::get()->apply(design.document.get());
+                if (answers || !wasKnown)
+                    followItem(design, wasKnown);
+                followReservation(design);
+            }
+            if (answers)
+                tellService(designs);
+        }
+        running_ = false;
+    }
+
+    /// The open designs whose state was looked up. Without the service they keep it.
+    std::set<std::uint32_t> known_;
+    bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
+};
+
+PresenceKeeper* const keeper = new PresenceKeeper;
+
+}  // namespace
+
+void Presence::leave() {
+    keeper->leave();
+}
+
+}  // namespace Ks

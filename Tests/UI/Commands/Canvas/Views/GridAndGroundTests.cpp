@@ -1,0 +1,83 @@
+#include "Platform/Scene/GraphicsOptions.h"
+#include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
+#include "UI/Client/Canvas/GroundMarks.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
+
+using Tests::run;
+
+class GridAndGround : public Tests::ViewsOnCanvas {
+protected:
+    static void fixTheGrid(const wchar_t* spacing) {
+        run(L"KuCommands.DefineGridCmd");
+        enter(L"FixedInput", L"true");
+        enter(L"GridSpacingInput", spacing);
+        enter(L"GridsubdivisionsInput", L"4");
+    }
+    /// Seen from the front, the arrow is pulled up by so many centimetres.
+    double pullGround(double by) {
+        run(L"Camera.Set 0,-50,0 0,0,0 0,0,1 0.1 1000 20 20 1");
+        run(L"Commands.Start GroundPlaneOffsetCommand");
+        enter(L"GroundPlaneOffsetAdaptiveInput", L"false");
+        const QPoint grip = Ku::GroundManipulator::arrow(*canvas).center().toPoint();
+        drag(grip, grip + at(0, by) - at(0, 0), Qt::LeftButton);
+        return shown().groundPlaneOffset();
+    }
+};
+
+TEST_F(GridAndGround, GridSettingsShowAtOnceAndCancelTakesThemBack) {
+    fixTheGrid(L"2 in");
+    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 5.08);
+    enter(L"GridSpacingInput", L"0");
+    EXPECT_FALSE(dialog()->commit());
+    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 5.08);
+    enter(L"ReferenceNumbers", L"true");
+    EXPECT_TRUE(shown().gridNumbers());
+    dialog()->cancelAndEndCommand();
+    EXPECT_EQ(shown().gridSpacing(), 0);
+    EXPECT_FALSE(shown().gridNumbers());
+
+    fixTheGrid(L"30");
+    ASSERT_TRUE(dialog()->commit());
+    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 3);
+    settings().activeUnitSystem(L"in");
+    EXPECT_DOUBLE_EQ(shown().gridSpacing(), 2.54) << "each unit has its own";
+}
+
+TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
+    EXPECT_NEAR(pullGround(3), 3, 0.1);
+    EXPECT_EQ(settings().groundPlaneOffset(), 0);
+    run(L"Commands.Start PanCommand");
+    run(L"KuCommands.DefineGridCmd");
+    EXPECT_EQ(shown().groundPlaneOffset(), 0) << "another dialog ends it, also from below a camera command";
+
+    pullGround(3);
+    dialog()->commit();
+    EXPECT_NEAR(pullGround(2), 5, 0.1) << "from where it was";
+    dialog()->cancelAndEndCommand();
+    EXPECT_NEAR(shown().groundPlaneOffset(), 3, 0.1);
+    run(L"Commands.Start GroundPlaneOffsetCommand");
+    enter(L"GroundPlaneOffsetAdaptiveInput", L"true");
+    dialog()->commit();
+    EXPECT_EQ(settings().groundPlaneOffset(), 0);
+}
+
+TEST_F(GridAndGround, DraggingKeepsToIncrementsAndToTheGrid) {
+    run(L"KuCommands.SetSnapValueCmd");
+    enter(L"SnapFixedInput", L"true");
+    enter(L"LinearSnapValueInput", L"20");
+    enter(L"RotationalSnapValueInput", L"-1");
+    ASSERT_TRUE(dialog()->commit());
+    EXPECT_EQ(Ku::Inference::SnapAndGridManager::get()->angleSnapIncrement(), 5) << "not the invalid one";
+    EXPECT_NEAR(pullGround(3.4), 3.4, 0.1);
+
+    auto* const box = control<Ku::CheckboxControl>(L"ToggleIncrementalMoveCmd");
+    run(L"KuCommands.EnableAdaptiveSnapCmd");
+    EXPECT_EQ(box->value(), 1);
+    EXPECT_EQ(runningId(), L"GroundPlaneOffsetCommand");
+    EXPECT_EQ(pullGround(3.4), 4);
+
+    fixTheGrid(L"120");
+    dialog()->commit();
+    toggle(L"ViewLayoutGridCommand", L"ToggleGridSnapCommand");
+    EXPECT_EQ(pullGround(3.4), 3);
+}

@@ -1,0 +1,116 @@
+#include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Scene/NamedViews.h"
+#include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
+#include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QTreeView>
+
+using Ks::IString;
+using Ks::ObjectPath;
+using Tests::run;
+
+class NamedViews : public Tests::ViewsOnCanvas {
+protected:
+    using Names = std::vector<IString>;
+    static Ks::NameView::NamedViews& views() { return *Ku::Commands::NamedViewsUtils::getNamedViews(); }
+    static Names names() {
+        Names all;
+        for (const auto* view : views().views())
+            all.push_back(view->name());
+        return all;
+    }
+    static QTreeView& browser() {
+        const auto widgets = QApplication::allWidgets();
+        return *static_cast<QTreeView*>(
+            *std::ranges::find(widgets, "componentBrowser", &QObject::objectName));
+    }
+};
+
+TEST_F(NamedViews, SurviveUndoRedoAndSavingAndGiveTheSamePicture) {
+    camera().orbit(90, -130);
+    camera().zoom(0.7);
+    const auto kept = camera().parameters();
+    run(L"NamedView.AddNamedView");
+    run(L"KuCommands.UpdateNamedViewNameCmd NamedView Detail");
+    run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
+    run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(names(), Names{L"HOME"});
+    run(L"Commands.Start RedoCommand");
+    run(L"Commands.Start RedoCommand");
+
+    const auto document = reopen();
+    run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
+    run(L"NamedView.RestoreCamera Detail");
+    EXPECT_EQ(camera().parameters(), kept);
+    const double pixel = canvas->view()->getPixelSize();
+
+    run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
+    run(L"NamedView.RestoreCamera HOME");
+    expectSight({-1, 1, -1});
+    run(L"KuCommands.RestoreCameraCmd Detail");
+    EXPECT_EQ(camera().projection(), Ks::Scene::EProjection::perspective);
+    expectSight(kept.direction());
+    EXPECT_NEAR(canvas->view()->getPixelSize(), pixel, pixel * 1e-6);
+    document->close();
+}
+
+TEST_F(NamedViews, NoNameBreaksTheList) {
+    run(L"NamedView.AddNamedView");
+    run(L"NamedView.AddNamedView");
+    auto& model = *static_cast<Ku::BrowserModel*>(browser().model());
+    const auto rename = [&](const QString& name) {
+        Ks::Application::get()->runPending();
+        const ObjectPath path = ObjectPath(&views()).child(views().views().back());
+        select(path);
+        model.setData(model.index(path), name, Qt::EditRole);
+        return names().back();
+    };
+    EXPECT_EQ(rename("NamedView"), L"NamedView1") << "taken";
+    EXPECT_EQ(rename("HOME"), L"NamedView1");
+    EXPECT_EQ(rename("two\nlines "), L"two lines");
+    EXPECT_EQ(rename("<img src=x> \"Gehäuse\" /o %1%"), L"<img src=x> \"Gehäuse\" /o %1%");
+    run(L"Commands.Start RemoveNamedViewCommand");
+    for (const wchar_t* refused :
+         {L"NamedView.RemoveNamedView HOME", L"NamedView.UpdateNamedViewName HOME Away",
+          L"NamedView.UpdateNamedViewName NamedView \" \""})
+        EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(refused).code, 1);
+    EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
+}
+
+TEST_F(NamedViews, TheBrowserRevealsANewOneAndFliesToIt) {
+    select(ObjectPath(&views()));
+    run(L"Commands.Start AddNamedViewCommand");
+    Ks::Application::get()->runPending();
+    const auto rows = browser().selectionModel()->selectedIndexes();
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows[0].data().toString(), "NamedView");
+    EXPECT_TRUE(browser().isExpanded(rows[0].parent()));
+
+    camera().orbit(40, 40);
+    const auto later = camera().parameters();
+    run(L"Commands.Start UpdateNamedViewCameraCommand");
+    camera().orbit(100, 0);
+    Q_EMIT browser().activated(rows[0]);
+    EXPECT_EQ(camera().parameters(), later);
+}
+
+TEST_F(NamedViews, AReadOnlyDesignAsksBeforeItIsChanged) {
+    design->document->readOnly(Ks::ROType::markedReadOnly, true);
+    for (const auto& [answer, count] : {std::pair(L"Cancel", 1u), {L"Continue", 2u}}) {
+        Ku::ScriptedAnswers::get()->add(answer);
+        command(L"AddNamedViewCommand")->onClicked();
+        EXPECT_EQ(runningId(), L"AskAndRunCmd");
+        Tests::waitUntil([] { return runningId() != L"AskAndRunCmd"; });
+        EXPECT_EQ(names().size(), count);
+    }
+}
+
+TEST_F(NamedViews, TheBuiltInTestPasses) {
+    EXPECT_THAT(run(L"Test.Run \"BuildAcceptance | Acceptance.Commands_Smoke_NamedView\""),
+                testing::HasSubstr("Commands_Smoke_NamedView"));
+    Ku::SessionMgr::get()->activeAssetSession()->asset()->document()->close();
+}

@@ -1,0 +1,94 @@
+#include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
+#include "UI/Client/Canvas/SplitViewMgr.h"
+#include "UI/Client/Sessions/Environment.h"
+
+#include <QtWidgets/QSplitter>
+
+using Ku::GraphicsCanvas;
+using Tests::run;
+
+class Viewports : public Tests::ViewsOnCanvas {
+protected:
+    Viewports() {
+        // Hidden widgets are not laid out.
+        canvas->window()->show();
+        run(L"Commands.Start MultiViewCmd");
+    }
+    static Ku::GraphicsView& view(std::size_t index) {
+        return *GraphicsCanvas::allCanvases().at(index)->view();
+    }
+    static std::size_t count() { return Ku::SplitViewMgr::get()->visibleViews().size(); }
+    static QSplitter& upperRow() { return *static_cast<QSplitter*>(view(0).canvas()->parentWidget()); }
+    static void wheel(std::size_t index) {
+        Ku::MouseScript::play(*view(index).canvas(), Ku::MouseScript::wheel, {40, 40}, 120);
+    }
+};
+
+TEST_F(Viewports, TheWheelActivatesItsViewportAndSynchronizedOnesFollow) {
+    const double before = view(0).getPixelSize();
+    wheel(2);
+    EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), view(2).canvas());
+    EXPECT_EQ(view(0).getPixelSize(), before);
+    toggle(L"SplitViewWindowSyncCommand", L"SplitViewWindowSyncOnCommand");
+    wheel(2);
+    EXPECT_NEAR(view(0).getPixelSize(), before * 1.1, 1e-9);
+    toggle(L"SplitViewWindowSyncCommand", L"SplitViewWindowSyncOnCommand");
+    EXPECT_FALSE(settings().syncWindow());
+}
+
+TEST_F(Viewports, ComeBackWithTheirDesign) {
+    Ku::SplitViewMgr::get()->activeCanvas(view(3).canvas());
+    EXPECT_FALSE(isOffered(L"ViewVisualStyleCommand"));
+    run(L"Commands.Start ViewVisualStyleWireframe");
+    view(3).camera()->orbit(30, 0);
+    const auto turned = view(3).camera()->parameters();
+    upperRow().setSizes({300, 900});
+    Q_EMIT upperRow().splitterMoved(0, 1);
+
+    run(L"SplitView.NewDoc VeltraAssetType");
+    const Ks::StrongRef<Ks::Document> other(Ku::SessionMgr::get()->activeAssetSession()->asset()->document());
+    EXPECT_EQ(run(L"SplitView.ViewCount"), "The number of visible views is 1\n");
+    run(L"SplitView.NextAsset");
+    ASSERT_EQ(count(), 4u);
+    EXPECT_EQ(view(3).camera()->parameters(), turned);
+    other->close();
+
+    const auto document = reopen();
+    ASSERT_EQ(count(), 4u);
+    EXPECT_EQ(view(3).modelFragment()->renderParams()->visualStyle(), 3);
+    EXPECT_EQ(view(2).modelFragment()->renderParams()->visualStyle(), 2);
+    EXPECT_GT(upperRow().sizes()[1], 2 * upperRow().sizes()[0]);
+    run(L"Commands.Start SplitViewResetCmd");
+    EXPECT_NEAR(upperRow().sizes()[1], upperRow().sizes()[0], 2);
+    EXPECT_LT(view(1).camera()->direction().angleTo({-1, 1, -1}), 1e-6);
+    document->close();
+}
+
+TEST_F(Viewports, BelongToTheDesignWorkspace) {
+    auto& session = *Ku::SessionMgr::get()->activeAssetSession();
+    const auto own = view(1).camera()->parameters();
+    session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
+    ASSERT_EQ(count(), 1u);
+    EXPECT_EQ(view(0).camera()->parameters(), own);
+    for (const wchar_t* id :
+         {L"MultiViewCmd", L"SplitViewCommand", L"ViewEnvCommand", L"ViewVisualStyleCommand"})
+        EXPECT_FALSE(isOffered(id));
+    EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewDomeCommand"));
+    session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraSolidEnvironment"));
+    EXPECT_EQ(count(), 4u);
+}
+
+TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
+    run(L"SplitView.CopyCamera");
+    EXPECT_EQ(view(3).camera()->parameters(), view(1).camera()->parameters());
+    run(L"SplitView.ShareCamera");
+    view(1).camera()->orbit(20, 20);
+    EXPECT_EQ(view(3).camera()->parameters(), view(1).camera()->parameters());
+    run(L"Commands.Start SplitViewResetCmd");
+    EXPECT_NE(view(3).camera(), view(1).camera());
+
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"SplitView.ResetLayout 3x3").code, 1);
+    run(L"SplitView.DefaultLayout");
+    EXPECT_TRUE(settings().diplayViewPorts().empty());
+    EXPECT_TRUE(isOffered(L"MultiViewCmd"));
+}

@@ -1,0 +1,367 @@
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/SignedIn.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ApplicationBarWidget.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
+
+#include <QtGui/QShortcut>
+
+using Ks::ROType;
+using Ks::CloudService::CloudFileStore;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using Tests::run;
+using Tests::waitUntil;
+
+namespace {
+
+const std::wstring lampArm = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02";
+const std::wstring deskLamp = L"urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04";
+
+/// The user has the design Hinge open, unchanged, at its first version.
+class WorkingTogether : protected Tests::SignedIn, public Tests::OpenWindow {
+protected:
+    WorkingTogether() {
+        window()->show();
+        auto* const browser = Ks::CloudBrowser::Browser::get();
+        browser->switchHub(browser->getFallbackTenant());
+        browser->setLastUsedProjectId(ownProject().id);
+        run(L"KuCommands.NewDocumentCmd");
+        run(L"Dashboard.SaveCmd First Hinge");
+        waitUntil([this] { return !service.uses().empty(); });
+        hinge = Ks::ToHString(current()->lineageUrl());
+    }
+
+    Ku::QTMainWindow* window() const { return workspace->window()->mainWindow1(); }
+    static int codeOf(const std::wstring& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line).code;
+    }
+    static void colleague(const std::wstring& what) { run(L"Store.Colleague " + what + L" Hinge"); }
+    static void online(bool is) {
+        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online
+                                                      : Ks::OfflineFileCache::offline);
+    }
+    static std::string notices() {
+        Ks::IString all;
+        for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
+            all += notice.message + L"\n";
+        return Ks::ToHString(all);
+    }
+    static bool canSave() {
+        return Ku::CommandDefinitionMgr::get()
+            ->findCommandDefinitionById(L"CyclonSaveCommand")
+            ->isAvailable(Ku::CommandContext::activeContext(Ku::CommandContext::menu));
+    }
+    static Ku::Toolbar& banner() { return *Ku::ToolbarManager::get()->toolbarById("ReadOnlyBanner"); }
+    /// "<reason>: <action>", or empty while no banner is shown.
+    static std::string bannerText() {
+        return Ku::ToolbarManager::get()->visible("ReadOnlyBanner")
+                   ? Ks::ToHString(banner().item(1)->text() + L": " + banner().item(3)->text())
+                   : "";
+    }
+    static std::size_t avatarsOn(const Ks::Document* document) {
+        const auto* const bar = Ku::ApplicationBar::get();
+        return bar->widget()
+            ->strip->tabs.at(std::size_t(bar->indexOf(Ku::SessionMgr::documentSession(document))))
+            .persons.size();
+    }
+
+    Ks::Document* current() const { return documents->currentDocument(); }
+    Ks::Comp::ComponentAssetAdapter* design() const {
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(current()->activeAsset()->adapter());
+    }
+    void edit() const { change(current()); }
+    void selectFirstInstance() const {
+        const auto path = Ks::ObjectPath(design()->rootComponent()->instances().at(0));
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
+    }
+    void reopen() const {
+        current()->close();
+        run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
+    }
+    Ks::HString holder() const {
+        return service.reservation(hinge).value_or(Ks::Store::Reservation()).userId;
+    }
+    /// Of the versions, oldest first.
+    std::vector<Ks::HString> authors() const {
+        std::vector<Ks::HString> ids;
+        for (const auto& version : service.versions(hinge))
+            ids.insert(ids.begin(), version.createdBy);
+        return ids;
+    }
+
+    const Ks::HString me = service.localUserId();
+    Ks::HString hinge;
+};
+
+}  // namespace
+
+TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
+    EXPECT_EQ(holder(), "");
+    edit();
+    EXPECT_EQ(holder(), me);
+    EXPECT_NE(codeOf(L"Store.Colleague reserve Hinge"), 0);
+    EXPECT_NE(codeOf(L"Store.Colleague save Hinge"), 0);
+
+    CloudFileStore::get()->stopUploadThreads();
+    run(L"Dashboard.SaveCmd Second");
+    Ks::Application::get()->tasks()->executeAll();
+    EXPECT_EQ(holder(), me);
+    CloudFileStore::get()->startUploadThreads();
+    waitUntil([this] { return holder().empty(); });
+    EXPECT_THAT(authors(), ElementsAre(me, me));
+    EXPECT_TRUE(current()->isCloudTipVersion());
+}
+
+TEST_F(WorkingTogether, nothing_is_held_after_closing_a_crash_or_signing_out) {
+    edit();
+    reopen();
+    EXPECT_EQ(holder(), "");
+    EXPECT_EQ(service.uses().size(), 1u);
+
+    // What a program leaves that ends without a word to the service.
+    edit();
+    online(false);
+    current()->close();
+    EXPECT_EQ(holder(), me);
+    online(true);
+    EXPECT_EQ(holder(), "");
+    EXPECT_THAT(service.uses(), IsEmpty());
+
+    run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
+    edit();
+    Ks::BaseAuth::globalInstance()->logOut();
+    EXPECT_EQ(holder(), "");
+    EXPECT_THAT(service.uses(), IsEmpty());
+}
+
+TEST_F(WorkingTogether, a_reservation_or_a_lock_blocks_save_but_not_save_as) {
+    const std::tuple<const wchar_t*, const wchar_t*, const char*> cases[] = {
+        {L"reserve", L"release", "Robin Berg is editing"}, {L"lock", L"unlock", "is locked"}};
+    for (const auto& [begin, end, told] : cases) {
+        reopen();
+        colleague(begin);
+        EXPECT_THAT(notices(), HasSubstr(told));
+        edit();
+        EXPECT_FALSE(canSave());
+        EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
+        colleague(end);
+        EXPECT_TRUE(canSave());
+        EXPECT_EQ(holder(), me) << "the user's changes come next";
+    }
+    reopen();
+    colleague(L"reserve");
+    edit();
+    run(L"Test.Dialog editName Mine");
+    run(L"Test.Dialog SaveButton click");
+    run(L"Commands.Start CyclonSaveAsCommand");
+    waitUntil([this] { return !current()->lineageUrl().empty(); });
+    EXPECT_EQ(current()->documentName(), L"Mine");
+    EXPECT_FALSE(current()->isReadOnly());
+    EXPECT_THAT(authors(), ElementsAre(me));
+}
+
+TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
+    for (const wchar_t* step : {L"reserve", L"save", L"release"})
+        colleague(step);
+    EXPECT_THAT(notices(), HasSubstr("newer version"));
+    // It fetches the newer file, and must not take what is open for it.
+    run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
+    edit();
+    EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
+    EXPECT_TRUE(current()->isDirty());
+
+    run(L"Test.Answer \"Save As Latest\"");
+    run(L"Dashboard.SaveCmd Second");
+    waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+    EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+}
+
+TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest_versions) {
+    online(false);
+    colleague(L"reserve");
+    for (const wchar_t* save : {L"Dashboard.SaveCmd Second", L"Dashboard.SaveCmd Third"}) {
+        edit();
+        run(save);
+    }
+    online(true);
+    waitUntil([] { return notices().find("as soon as the design is editable") != std::string::npos; });
+    EXPECT_FALSE(CloudFileStore::get()->isUploading()) << "nobody waits for it at the exit";
+    EXPECT_TRUE(current()->isReadOnly(ROType::reserved));
+
+    colleague(L"save");
+    colleague(L"release");
+    waitUntil([this] { return current()->url().ends_with(L"version=4"); });
+    EXPECT_THAT(authors(), ElementsAre(me, "robin", me, me));
+    EXPECT_TRUE(current()->isCloudTipVersion());
+    EXPECT_THAT(notices(), HasSubstr("kept in the version before it"));
+}
+
+TEST_F(WorkingTogether, a_slow_service_is_heard_late_without_holding_up_the_edit) {
+    run(L"Store.Answers slow 300 collaboration");
+    edit();
+    EXPECT_EQ(holder(), "");
+    waitUntil([this] { return holder() == me; });
+}
+
+TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
+    using Ku::Commands::CollaborationUtil::pageData;
+    struct Listener : Ku::CollaborationChangeEventSite {
+        void inUseByUpdate(Ks::InUseByEvent& event) override { designs += event.changes.size(); }
+        std::size_t designs = 0;
+    } listener;
+    const Ks::Document* const open = current();
+    EXPECT_EQ(avatarsOn(open), 0u);
+    colleague(L"open");
+    run(L"Collaboration.mockService true");
+    run(L"Collaboration.addCollaboratorMock u1 " + open->lineageUrl());
+    EXPECT_EQ(avatarsOn(open), 2u);
+    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+    run(L"KuCommands.NewDocumentCmd");
+    EXPECT_EQ(avatarsOn(open), 1u);
+
+    colleague(L"reserve");
+    const Ks::JSONNode data = pageData(hinge);
+    EXPECT_EQ(data["reserveUser"]["userName"].asHString(), "Robin Berg");
+    EXPECT_THAT(data["reserveUser"]["userAvatarPath"].asHString(), testing::StartsWith("data:image/png"));
+    EXPECT_EQ(data["inUsedByUserData"]["userAvatarList"].children().size(), 2u);
+    EXPECT_THAT(data["inUsedByUserData"]["userNameList"].stringify(), Not(HasSubstr("Robin")));
+
+    Ku::CollaborationChangeEventSource::get()->subscribe(&listener);
+    Ks::CollaborationDataStore::get()->currentFolderId(ownProject().rootFolderId);
+    Ks::ICollaborationService::get()->refresh(true);
+    EXPECT_EQ(listener.designs, 1u) << "a list that was just shown hears of what has not changed, too";
+
+    online(false);
+    EXPECT_FALSE(pageData(hinge).exists("inUsedByUserData"));
+    EXPECT_TRUE(pageData(hinge).exists("reserveUser"));
+    colleague(L"close");
+    run(L"Collaboration.mockService false");
+    online(true);
+    EXPECT_EQ(avatarsOn(open), 0u);
+}
+
+TEST_F(WorkingTogether, each_banner_has_its_way_out) {
+    run(L"Commands.Start EnableReadOnlyCmd");
+    reopen();
+    EXPECT_EQ(bannerText(), "Changes are not savable: Make Savable");
+    edit();
+    EXPECT_EQ(holder(), "");
+    banner().item(3)->definition()->onClicked();
+    EXPECT_EQ(bannerText(), "");
+    EXPECT_TRUE(canSave());
+
+    run(L"Store.Colleague role Hinge reader");
+    EXPECT_EQ(bannerText(), "Insufficient permission: Go to Veltra Team");
+    EXPECT_EQ(holder(), "");
+    Ks::HString opened;
+    Ks::OS::opener([&](const Ks::HString& address) { return opened = address, true; });
+    banner().item(3)->definition()->onClicked();
+    Ks::OS::opener({});
+    EXPECT_THAT(opened, HasSubstr("/g/projects/"));
+    reopen();
+    run(L"Store.Colleague role Hinge editor");
+    EXPECT_EQ(bannerText(), "");
+    EXPECT_FALSE(current()->isReadOnly());
+
+    run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
+    EXPECT_EQ(bannerText(), "Samples are not savable: Save As");
+    EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
+    run(L"KuCommands.NewDocumentCmd");
+    EXPECT_EQ(bannerText(), "");
+}
+
+TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) {
+    run(L"Dashboard.OpenAttachmentCmd " + lampArm);
+    selectFirstInstance();
+    run(L"KuCommands.RenameCommand Strut");
+    EXPECT_TRUE(current()->isDirty());
+    for (QShortcut* keys : window()->findChildren<QShortcut*>()) {
+        if (keys->key() == QKeySequence("Ctrl+S"))
+            Q_EMIT keys->activated();
+    }
+    EXPECT_THAT(notices(), HasSubstr("is a sample"));
+
+    run(L"Test.Dialog editName Strut");
+    run(L"Test.Dialog SaveButton click");
+    banner().item(3)->definition()->onClicked();
+    EXPECT_FALSE(current()->isDirty());
+    EXPECT_FALSE(current()->isReadOnly());
+    EXPECT_EQ(bannerText(), "");
+}
+
+TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_shown) {
+    using Host = Ku::DocumentModeToolbar;
+    struct Banner : Host::ToolbarDefinition {
+        Banner(const char* id, int priority) : ToolbarDefinition(Ks::UniqueString::find(id, true), priority) {
+            Ku::ToolbarManager::get()
+                ->add(id)
+                ->addItem({}, Ku::ToolbarItem::label)
+                ->text(Ks::IString(400, L'm'));
+        }
+        void onUpdateToolbarAppearanceAndContent() override {}
+        int elidedItemIndex() const override { return 0; }
+        int minimumItemWidth() const override { return 50; }
+        int reservedWidth() const override { return 100; }
+    } first("first", 1), second("second", 1), low("low", 0);
+    const auto shown = [] {
+        std::string ids;
+        for (const char* id : {"first", "second", "low"})
+            ids += Ku::ToolbarManager::get()->visible(id) ? id : "";
+        return ids;
+    };
+    for (Banner* banner : {&first, &second, &low, &first})
+        Host::pushToolbarDefinition(*banner);
+    EXPECT_EQ(shown(), "second");
+    waitUntil([&] {
+        QRect place;
+        return second.toolbar()->rect(place) && place.right() <= window()->geometry().right() - 90;
+    });
+    Host::removeToolbarDefinition(second);
+    EXPECT_EQ(shown(), "first");
+    Host::removeToolbarDefinition(first);
+    EXPECT_EQ(shown(), "low");
+}
+
+TEST_F(WorkingTogether, the_mock_dialog_reserves_and_releases_a_referenced_design) {
+    run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
+    const Ks::Document* const part =
+        design()->rootComponent()->instances().at(0)->targetComponent()->asset()->document();
+    const auto start = [] {
+        run(L"Commands.Start CollaborationMockDebugCmd");
+        return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    };
+    auto* command = start();
+    const auto input = [&](const wchar_t* key) { return command->commandInputSet()->find(key); };
+    EXPECT_FALSE(command->commit()) << "nothing is selected";
+    selectFirstInstance();
+    EXPECT_EQ(input(L"infoInUseByMock")->info()->name(), L"In Use By (Implicit)");
+    ASSERT_TRUE(command->commit());
+    EXPECT_TRUE(part->isReadOnly(ROType::reserved));
+    EXPECT_EQ(avatarsOn(current()), 1u);
+    EXPECT_THAT(notices(), HasSubstr("<b>Mock</b>"));
+
+    command = start();
+    EXPECT_EQ(input(L"infoInpCollabUserId")->valueText(), L"u2");
+    input(L"infoRemoveCollabMock")->valueFromText(L"true");
+    EXPECT_EQ(input(L"infoInpCollabUserId")->valueText(), L"u1");
+    EXPECT_FALSE(input(L"infoReservationMock")->enabled());
+    ASSERT_TRUE(command->commit());
+    EXPECT_FALSE(part->isReadOnly(ROType::reserved));
+    EXPECT_EQ(avatarsOn(current()), 0u);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Platform/Data/Documents/Selection.h"
+
+namespace Ku {
+
+class AssetSession;
+
+namespace BrowserManager {
+
+/// The argument by which the browser's own context menu tells commands where it was opened.
+inline constexpr char DISABLE_FINDINBROWSER_FLAG[] = "DisableFindInBrowser";
+
+/// Opens the branches that lead to an object in the browser of a design, and scrolls to it.
+void createAndDisplay(const AssetSession* session, const Ks::ObjectPath& path);
+
+}  // namespace BrowserManager
+}  // namespace Ku

@@ -1,0 +1,125 @@
+#include "UI/Client/Canvas/SpaceMouse.h"
+
+#include "Platform/Base/OperationInterrupter.h"
+#include "Platform/Base/TextCommand.h"
+#include "UI/Client/Canvas/OrbitUtil.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
+
+#include <QtCore/QFileInfo>
+#include <QtCore/QSocketNotifier>
+#include <QtWidgets/QApplication>
+
+#include <sys/socket.h>
+
+// The header would bring X11's macros along.
+#define SPNAV_CONFIG_H_
+#include <spnav.h>
+
+namespace Ku {
+
+namespace {
+
+using Parameters = Ks::TextCommandParameters;
+
+class SpaceMouseEventSource : public Ks::EventSource<SpaceMouseEventSite> {
+public:
+    static SpaceMouseEventSource* get() {
+        static auto* instance = new SpaceMouseEventSource;
+        return instance;
+    }
+    void fireCameraUpdated() {
+        Ks::Event event;
+        fire(&SpaceMouseEventSite::cameraUpdated, event);
+    }
+    void fireButtonClicked(SpaceMouseButton button) {
+        SpaceMouseEvent event(button);
+        fire(&SpaceMouseEventSite::spaceMouseButtonClicked, event);
+    }
+};
+
+/// The design follows the cap: x to the right, y up, z away from the user. A cap that is pushed all the way
+/// reports about 350, some sixty times a second.
+void moveCamera(const DrGeVector3d& push, const DrGeVector3d& twist) {
+    GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
+    if (!view)
+        return;
+    constexpr double pixels = 1 / 25.0;
+    Ks::Scene::Camera& camera = *view->camera();
+    const auto offset =
+        (camera.right() * push.x + camera.parameters().upright() * push.y) * (-pixels * view->getPixelSize());
+    const double factor = std::exp(push.z / 10000);
+    camera.dolly(offset);
+    camera.zoom(factor, view->modelFragment()->bounds().diameter());
+    SplitViewUtil::get()->performWindowSync(SplitViewUtil::zoom, view, factor, offset);
+    OrbitUtil::orbitAsPreferred(camera, -twist.y * pixels / 2, twist.x * pixels / 2, -twist.z / 10000);
+    view->navora().performCamOperations();
+    SpaceMouseEventSource::get()->fireCameraUpdated();
+}
+
+void handle(const spnav_event& event) {
+    // The service tells all programs, also those that the user doesn't work in.
+    if (!QApplication::activeWindow() || QApplication::activeModalWidget() ||
+        Ks::OperationInterrupter::isOn())
+        return;
+    if (const auto& cap = event.motion; event.type == SPNAV_EVENT_MOTION)
+        moveCamera({double(cap.x), double(cap.y), double(cap.z)},
+                   {double(cap.rx), double(cap.ry), double(cap.rz)});
+    else if (const auto& key = event.button; event.type == SPNAV_EVENT_BUTTON && key.press &&
+                                             key.bnum <= int(SpaceMouseButton::isometricBLTView))
+        SpaceMouseEventSource::get()->fireButtonClicked(SpaceMouseButton(key.bnum));
+}
+
+void connectToService() {
+    // Without the service the library complains on standard error.
+    if (!QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) || spnav_open() == -1)
+        return;
+    auto* const notifier = new QSocketNotifier(spnav_fd(), QSocketNotifier::Read, qApp);
+    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {
+        for (spnav_event event; spnav_poll_event(&event);)
+            handle(event);
+        // A service that has ended leaves its socket readable for ever.
+        if (char next; recv(spnav_fd(), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0) {
+            notifier->setEnabled(false);
+            spnav_close();
+        }
+    });
+}
+
+Ks::TextCommandResult move(const Parameters& parameters) {
+    if (!SceneUtilities::getActiveAssetGraphicView())
+        return {1, L"There is no view to use"};
+    const auto axis = [&](int i) {
+        return i < parameters.parameters() ? parameters.parameterAsInt(i) * 1.0 : 0;
+    };
+    moveCamera({axis(0), axis(1), axis(2)}, {axis(3), axis(4), axis(5)});
+    return {};
+}
+
+Ks::TextCommandResult press(const Parameters& parameters) {
+    static constexpr std::wstring_view names[] = {
+        L"LeftButton", L"RightButton", L"Top",     L"Left",   L"Right",  L"Front", L"Bottom",
+        L"Back",       L"RollCW",      L"RollCCW", L"IsoFRT", L"IsoBLT", L"Home",  L"Fit"};
+    const auto* const name = std::ranges::find(names, parameters[0]);
+    if (name == std::end(names))
+        return {1, L"A 3D mouse has no button of this name."};
+    SpaceMouseEventSource::get()->fireButtonClicked(SpaceMouseButton(name - names));
+    return {};
+}
+
+const Ks::TextCommandFunction moveText{
+    "SpaceMouse", "Move", "<x> <y> <z> [<rx> <ry> <rz>] Pushes and twists the cap of a 3D mouse, 350 at most",
+    "", move};
+const Ks::TextCommandFunction pressText{"SpaceMouse", "Press",
+                                        "<LeftButton|RightButton|Top|Left|Right|Front|Bottom|Back|RollCW|"
+                                        "RollCCW|IsoFRT|IsoBLT|Home|Fit> Presses a button of a 3D mouse",
+                                        "%s", press};
+
+}  // namespace
+
+void SpaceMouseEventSite::subscribe() {
+    static std::once_flag connected;
+    std::call_once(connected, connectToService);
+    SpaceMouseEventSource::get()->subscribe(this);
+}
+
+}  // namespace Ku

@@ -1,0 +1,44 @@
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Canvas/SplitViewUtil.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+namespace Ku {
+
+namespace {
+
+/// Shows each design as it was left: its viewports, its kind of camera, and a grid where it is modelled.
+class ViewFollower : public SessionEventSite, public EnvironmentEventSite {
+public:
+    ViewFollower() {
+        SessionEventSource::get()->subscribe(this);
+        EnvironmentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void sessionPostActivateForAsset(SessionEvent& event) override { follow(event.assetSession()); }
+    void environmentActivated(EnvironmentEvent& event) override {
+        follow(event.environmentState()->assetSession());
+    }
+
+    static void follow(AssetSession* session) {
+        if (!session || session != ActiveAssetUtils::assetSession() ||
+            !SceneUtilities::getActiveAssetGraphicView())
+            return;
+        Ks::Scene::GridOptionsGroup::get()->enableLayoutGrid(!isRenderWorkspace(*session));
+        const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session->asset());
+        if (settings && settings->get<std::int64_t>("currentProjection")) {
+            auto& options = *Ks::Scene::GraphicsOptionGroup::get();
+            options.cameraProjection(settings->currentProjection());
+            options.cameraPerspWithOrthoFaces(settings->get<bool>("perspWithOrthoFaces"));
+        }
+        SplitViewUtil::get()->showViewPortsOf(*session);
+    }
+};
+
+[[maybe_unused]] const auto* const follower = new ViewFollower;
+
+}  // namespace
+}  // namespace Ku

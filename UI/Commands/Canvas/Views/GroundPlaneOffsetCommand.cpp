@@ -1,0 +1,97 @@
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Canvas/GroundMarks.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/Canvas/Views/DialogCommand.h"
+#include "UI/Commands/Canvas/Views/ViewCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Moves the ground up or down from where the design puts it. The design only changes when the user accepts.
+class GroundPlaneOffsetCommand : public DialogCommand {
+public:
+    GroundPlaneOffsetCommand(CommandDefinition* definition, const CommandContext& context)
+        : DialogCommand(definition, context), startOffset_(settings() ? settings()->groundPlaneOffset() : 0) {
+        createCommandInputs();
+    }
+
+protected:
+    CommandInputSet* onCreateCommandInputs() override {
+        auto* const set = CommandInputSet::make(this);
+        adaptiveInput_ =
+            BoolValueCommandInput::make(set, 0, named("GroundPlaneOffsetAdaptiveInput", "Adaptive"));
+        adaptiveInput_->value(startOffset_ == 0, false);
+        offsetInput_ = RealValueCommandInput::make(set, 1, named("GroundPlaneOffsetTransformInput", "Offset"),
+                                                   ActiveAssetUtils::makeLengthUnit());
+        offsetInput_->minimumValue(true, -farthest, true);
+        offsetInput_->maximumValue(true, farthest, true);
+        offsetInput_->enable(!adaptiveInput_->value());
+        return set;
+    }
+
+    void onActivate() override {
+        DialogCommand::onActivate();
+        showManipulator();
+    }
+    void onDeactivate() override {
+        manipulator_.reset();
+        DialogCommand::onDeactivate();
+    }
+
+    void onCommandInputEventSink(CommandInputEvent& event) override {
+        if (event.commandInput() == adaptiveInput_) {
+            // Either way the ground now lies where the design puts it.
+            startOffset_ = 0;
+            offsetInput_->value(0, false);
+            offsetInput_->enable(!adaptiveInput_->value());
+            showManipulator();
+        }
+        if (offsetInput_->valid())
+            preview(offset());
+    }
+
+    void onEnd(ETerminationReason reason) override {
+        if (reason == completed && offsetInput_->valid() && settings() &&
+            settings()->groundPlaneOffset() != offset())
+            settings()->groundPlaneOffset(offset());
+        preview({});
+        DialogCommand::onEnd(reason);
+    }
+
+private:
+    /// In centimetres; the scene is drawn with single precision.
+    static constexpr double farthest = 1e9;
+
+    Ks::CommonData::CommonDataAssetSettings* settings() const {
+        return Ks::CommonData::CommonDataAssetSettings::of(asset());
+    }
+    double offset() const { return startOffset_ + offsetInput_->value(); }
+    void preview(std::optional<double> offset) const {
+        if (auto* const scene = Ks::Scene::SceneAssetAdapter::of(asset()))
+            scene->previewGroundPlaneOffset(offset);
+    }
+    void showManipulator() {
+        manipulator_.reset();
+        if (!adaptiveInput_->value() && asset())
+            manipulator_.emplace(offsetInput_, startOffset_);
+    }
+
+    BoolValueCommandInput* adaptiveInput_ = nullptr;
+    RealValueCommandInput* offsetInput_ = nullptr;
+    std::optional<GroundManipulator> manipulator_;
+    double startOffset_;
+};
+
+struct GroundPlaneOffsetCmdDef : DialogCommandDefinition<GroundPlaneOffsetCommand> {
+    GroundPlaneOffsetCmdDef()
+        : DialogCommandDefinition({.id = "GroundPlaneOffsetCommand",
+                                   .name = localizedString("GroundPlaneOffsetCommand", "Ground Plane Offset"),
+                                   .groups = {CommandGroup::VisualizationGroup, CommandGroup::BaseGroup},
+                                   .readonly = false,
+                                   .applies = &CommandContext::isModelingAsset}) {}
+};
+KU_ADDIN_MEMBER(GroundPlaneOffsetCmdDef);
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <list>
+
+namespace Ku::Commands {
+
+/// A drop-down menu of switches. It is filled anew whenever it opens, and so is never out of date.
+class SwitchMenu : public SimpleCommand, public IMenuControlHandler {
+public:
+    /// One without a key is a line between the others.
+    struct Switch {
+        Info info;
+        bool on = false;
+        bool enabled = true;
+        std::function<void(bool on)> turn;
+    };
+    using Switches = std::vector<Switch>;
+
+    SwitchMenu(CommandDeclaration declaration, Switches (*list)());
+    ~SwitchMenu() override;
+
+    void onDropDownStart() override;
+    void onMenuSelectionChanged(MenuItem* item) override;
+
+protected:
+    bool isInputControlCreated() override;
+
+private:
+    Switches (*const list_)();
+    Switches switches_;
+    std::list<MenuItem> items_;
+    MenuControl* menu_ = nullptr;
+};
+
+}  // namespace Ku::Commands

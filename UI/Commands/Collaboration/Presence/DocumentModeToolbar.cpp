@@ -1,0 +1,150 @@
+#include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
+
+#include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
+
+#include <QtCore/QEvent>
+#include <QtCore/QTimer>
+
+namespace Ku {
+
+namespace {
+
+using Definition = DocumentModeToolbar::ToolbarDefinition;
+
+/// By rising priority, and among equals in the order of pushing: the last one is shown.
+std::vector<Definition*> definitionsByPriority;
+
+/// The one whose layout is on the screen.
+DocumentModeToolbar* shownHost = nullptr;
+
+Toolbar* topToolbar() {
+    const Definition* const top = DocumentModeToolbar::topDefinition();
+    return top ? top->toolbar() : nullptr;
+}
+
+const AreaContents DocumentModeToolbarFactory{
+    "DocumentModeToolbar", [](Area* area, QWidget* parent) { return new DocumentModeToolbar(area, parent); }};
+
+}  // namespace
+
+Definition::~ToolbarDefinition() {
+    std::erase(definitionsByPriority, this);
+}
+
+Toolbar* Definition::toolbar() const {
+    return ToolbarManager::get()->toolbarById(toolbarId_->name());
+}
+
+void Definition::updateToolbarAppearanceAndContent() {
+    if (!toolbar())
+        return;
+    onUpdateToolbarAppearanceAndContent();
+    if (this == topDefinition())
+        showTopToolbar();
+}
+
+void Definition::adjustToolbarWidthForPositioning(int x, int toolbarWidth, int right) const {
+    ToolbarItem* const item = toolbar()->item(elidedItemIndex());
+    const int shownWidth = item ? item->bounds().width() : 0;
+    if (shownWidth == 0)
+        return;
+    const int overflow = x + toolbarWidth - (right - reservedWidth());
+    if (overflow <= 0 && !item->IsTextClipped())
+        return item->width(-1);
+    const int width = std::max(shownWidth - overflow, minimumItemWidth());
+    item->width(width >= item->textWidth() ? -1 : width);
+}
+
+Definition* DocumentModeToolbar::topDefinition() {
+    return definitionsByPriority.empty() ? nullptr : definitionsByPriority.back();
+}
+
+void DocumentModeToolbar::pushToolbarDefinition(ToolbarDefinition& definition) {
+    auto& all = definitionsByPriority;
+    if (std::ranges::find(all, &definition) == all.end()) {
+        const auto place = std::ranges::upper_bound(all, definition.priority(), {}, &Definition::priority);
+        if (place == all.end())
+            hideTopToolbar();
+        all.insert(place, &definition);
+    }
+    if (&definition == topDefinition())
+        refreshTopDefinition();
+}
+
+void DocumentModeToolbar::removeToolbarDefinition(ToolbarDefinition& definition) {
+    const bool wasTop = &definition == topDefinition();
+    if (wasTop)
+        hideTopToolbar();
+    std::erase(definitionsByPriority, &definition);
+    if (wasTop)
+        refreshTopDefinition();
+}
+
+void DocumentModeToolbar::refreshTopDefinition() {
+    if (topDefinition() && shownHost)
+        topDefinition()->updateToolbarAppearanceAndContent();
+}
+
+void DocumentModeToolbar::showTopToolbar() {
+    if (!shownHost || !topToolbar())
+        return;
+    const QPoint position = shownHost->computeToolbarPosition(*topDefinition());
+    ToolbarManager::get()->showToolbar(topToolbar(), position.x(), position.y(), nullptr,
+                                       shownHost->area_->workspaceIndex());
+    // Its width is known once it is shown.
+    CommandWatch::get()->touch();
+}
+
+void DocumentModeToolbar::hideTopToolbar() {
+    ToolbarManager::get()->hideToolbar(topToolbar());
+}
+
+DocumentModeToolbar::DocumentModeToolbar(Area* area, QWidget* parent) : QWidget(parent), area_(area) {
+    setFixedHeight(0);
+    SplitViewEventSource::get()->subscribe(this);
+    SessionEventSource::get()->subscribe(this);
+    // A moment later, when the toolbar's widget has been laid out anew.
+    connect(CommandWatch::get(), &CommandWatch::changed, this,
+            [this] { QTimer::singleShot(0, this, &DocumentModeToolbar::follow); });
+}
+
+DocumentModeToolbar::~DocumentModeToolbar() {
+    if (shownHost == this) {
+        hideTopToolbar();
+        shownHost = nullptr;
+    }
+}
+
+bool DocumentModeToolbar::event(QEvent* event) {
+    if (event->type() == QEvent::Show) {
+        shownHost = this;
+        refreshTopDefinition();
+    } else if (event->type() == QEvent::Hide && shownHost == this) {
+        hideTopToolbar();
+        shownHost = nullptr;
+    } else if (event->type() == QEvent::Resize) {
+        CommandWatch::get()->touch();
+    }
+    return QWidget::event(event);
+}
+
+void DocumentModeToolbar::follow() {
+    Toolbar* const toolbar = topToolbar();
+    if (shownHost != this || !toolbar || !ToolbarManager::get()->visible(toolbar->id()))
+        return;
+    const QPoint position = computeToolbarPosition(*topDefinition());
+    ToolbarManager::get()->moveToolbar(toolbar, position.x(), position.y(), area_->workspaceIndex());
+}
+
+QPoint DocumentModeToolbar::computeToolbarPosition(const ToolbarDefinition& definition) const {
+    const QPoint origin = mapToGlobal(QPoint());
+    const int toolbarWidth = definition.toolbar()->size().width();
+    // It never begins over the panels at the left.
+    const int x = origin.x() + std::max(0, width() / 2 - toolbarWidth / 2);
+    definition.adjustToolbarWidthForPositioning(x, toolbarWidth, origin.x() + width());
+    return {x, origin.y() + Theme::get()->size("gap")};
+}
+
+}  // namespace Ku

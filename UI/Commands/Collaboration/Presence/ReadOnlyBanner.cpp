@@ -1,0 +1,167 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/FileOverview.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::ROType;
+
+constexpr const char* goToTeamId = "GoToVeltraTeamCmdDef";
+
+void goToTeam(const CommandContext& context, Ks::Status& status) {
+    const Ks::Asset* const asset = context.asset();
+    if (!asset ||
+        !Ks::CloudBrowser::Utilities::openFileOverview(Ks::ToHString(asset->document()->lineageId())))
+        status.addError(L"Failed to open Veltra Team.");
+}
+
+struct GoToVeltraTeamCmdDef : SimpleCommand {
+    GoToVeltraTeamCmdDef()
+        : SimpleCommand({.id = goToTeamId,
+                         .groups = {CommandGroup::BaseGroup, CommandGroup::DocumentGroup},
+                         .whileEditingInPlace = false,
+                         .run = goToTeam}) {}
+};
+KU_ADDIN_MEMBER(GoToVeltraTeamCmdDef);
+
+struct ReadOnlyBannerContent {
+    Ks::IString reason;
+    Ks::IString action;
+    Ks::IString command;
+};
+
+/// Why the design can't be saved, and the way out. None for a design that needs no banner.
+std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Document* document) {
+    if (!document)
+        return {};
+    const bool forbidden = document->isReadOnly(ROType::noWritePermission);
+    if (forbidden && document->isReadOnly(ROType::sample))
+        return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
+                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                 CyclonSaveAsCmdDef::info()->key()}};
+    if (forbidden)
+        return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),
+                 localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"),
+                 Ks::ToIString(goToTeamId)}};
+    if (document->isReadOnly(ROType::markedReadOnly))
+        return {{localizedString("DesignReadOnlyBannerReason", "Changes are not savable"),
+                 localizedString("DesignReadOnlyBannerAction", "Make Savable"),
+                 CollaborationUtil::getDesignDisableReadOnlyCmdString()}};
+    return {};
+}
+
+class ReadOnlyBanner : public DocumentModeToolbar::ToolbarDefinition {
+public:
+    ReadOnlyBanner() : ToolbarDefinition(Ks::UniqueString::find("ReadOnlyBanner", true), -100) {}
+
+private:
+    enum Item { stateItem = 0, reasonItem = 1, actionItem = 3 };
+
+    int elidedItemIndex() const override { return reasonItem; }
+    int reservedWidth() const override { return 115; }
+    int minimumItemWidth() const override { return 100; }
+
+    void onUpdateToolbarAppearanceAndContent() override {
+        Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        const auto content = readOnlyBannerStrategyFor(document);
+        if (!content)
+            return DocumentModeToolbar::removeToolbarDefinition(*this);
+        toolbar()->item(stateItem)->text(localizedString("ReadOnlyPermissionBannerState", "Read-Only:"));
+        toolbar()->item(reasonItem)->text(content->reason);
+
+        ToolbarItem& action = actionFor(content->command);
+        const bool blocked = Ks::Utility::isDesignCopyFromSampleProjectEnabled() &&
+                             document->isReadOnly(ROType::sample) && Ks::Utility::hasXRefs(document);
+        action.text(content->action);
+        action.enabled(!blocked);
+        action.textColor(Theme::get()->color(blocked ? "quiet" : "accent"));
+        action.tip = blocked ? localizedString("saveAsXrefTooltip",
+                                               "Save As is not available for sample designs with external "
+                                               "references.  Use “Copy” in the Data Panel.")
+                             : action.info()->name();
+        CommandDefinitionMgr::get()->invalidateById(
+            content->command, "Ku::Commands::ReadOnlyBanner::onUpdateToolbarAppearanceAndContent");
+    }
+
+    ToolbarItem& actionFor(const Ks::IString& command) const {
+        if (toolbar()->item(actionItem)->commandId() != command) {
+            toolbar()->removeItem(actionItem);
+            toolbar()->addItem(command, ToolbarItem::button, actionItem);
+        }
+        ToolbarItem& action = *toolbar()->item(actionItem);
+        action.showsIcon = false;
+        return action;
+    }
+};
+
+ReadOnlyBanner& readOnlyBannerDefinition() {
+    static ReadOnlyBanner banner;
+    return banner;
+}
+
+void refreshReadOnlyBanner() {
+    DocumentModeToolbar::removeToolbarDefinition(readOnlyBannerDefinition());
+    if (readOnlyBannerStrategyFor(ActiveAssetUtils::getActiveDocument()))
+        DocumentModeToolbar::pushToolbarDefinition(readOnlyBannerDefinition());
+}
+
+/// Everything after which the active design, or what may be done with it, can be another.
+class ReadOnlyBannerListener : public QObject,
+                               SessionEventSite,
+                               Ks::CloudBrowser::BrowserEventSite,
+                               Ks::DocumentEventSite,
+                               Ks::CloudFileStoreEventSite,
+                               Ks::DRSEventSite {
+public:
+    ReadOnlyBannerListener() {
+        SessionEventSource::get()->subscribe(this);
+        Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::DRSEventSource::get()->subscribe(this);
+        using Themes = ToolbarFramework::Utility::UIRefreshNotifier;
+        connect(Themes::get(), &Themes::uiRefreshed, this, refreshReadOnlyBanner);
+    }
+
+private:
+    using Notification = Ks::CloudBrowser::BrowserNotificationEvent;
+
+    void sessionActivateForAsset(SessionEvent&) override { refreshReadOnlyBanner(); }
+    void onActiveDocumentsActivation(Notification&) override { refreshReadOnlyBanner(); }
+    void onActiveDocumentsDeactivation(Notification&) override { refreshReadOnlyBanner(); }
+    void onActiveDocumentsInactive(Notification&) override { refreshReadOnlyBanner(); }
+    void hubSwitched(Ks::CloudFileStoreEvent&) override { refreshReadOnlyBanner(); }
+    void readOnlyStateChanged(Ks::DRSEvent&) override { refreshReadOnlyBanner(); }
+    void onActiveDocumentsRefreshed(Notification& event) override {
+        if (event.regionIdIsCurrent())
+            refreshReadOnlyBanner();
+    }
+    void onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent& event) override {
+        const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        if (document && event.lineageUrn() == Ks::ToHString(document->lineageUrl()))
+            refreshReadOnlyBanner();
+    }
+    void onDocumentChange(Ks::DocumentChangeEvent& event) override {
+        if (event.postDirtyFlagChanged())
+            refreshReadOnlyBanner();
+    }
+};
+
+const Ks::Initializer listen("ReadOnlyPermissionListener initializer",
+                             [] { static ReadOnlyBannerListener listener; });
+
+}  // namespace
+}  // namespace Ku::Commands

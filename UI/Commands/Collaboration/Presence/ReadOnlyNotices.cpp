@@ -1,0 +1,109 @@
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::ROType;
+
+Ks::IString shownName(const Ks::Document* document) {
+    return Ks::Strings::sanitizeName(document->displayName());
+}
+
+/// What others do to the design that keeps the user from simply saving it; empty for nothing.
+Ks::IString whatOthersDo(const Ks::Document* document, bool overtaken) {
+    if (document->isReadOnly(ROType::locked))
+        return Utils::lockedText(document);
+    if (document->isReadOnly(ROType::reserved))
+        return localizedString(
+            "ReservedByColleague",
+            "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
+            Utils::reservationHolder(document), shownName(document));
+    if (overtaken)
+        return localizedString("NewerVersionSaved",
+                               "A project member has saved a newer version of <b>%1%</b>.",
+                               shownName(document));
+    return {};
+}
+
+/// Keeps one notice about the active design true for as long as others stand in the way of saving it, and
+/// answers the keys of Save when Save can't be used.
+class ReadOnlyNotices : Ks::DRSEventSite, Ks::DocumentEventSite, SessionEventSite, ShortcutEventSite {
+public:
+    ReadOnlyNotices() {
+        Ks::DRSEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
+        SessionEventSource::get()->subscribe(this);
+        ShortcutEventSource::get()->subscribe(this);
+    }
+
+private:
+    void readOnlyStateChanged(Ks::DRSEvent& event) override {
+        if (event.kind() == ROType::reserved)
+            CollaborationUtil::refreshDesignRootCompBrowserEntry(ActiveAssetUtils::getActiveDocument());
+        CommandDefinitionMgr::get()->invalidate("Ku::Commands::ReadOnlyNotices");
+        follow();
+    }
+    void newerVersionSaved(Ks::DRSEvent& event) override {
+        overtaken_.insert(event.document()->sessionWideID());
+        follow();
+    }
+    void documentSaved(Ks::DocumentEvent& event) override { documentClosed(event); }
+    void documentClosed(Ks::DocumentEvent& event) override {
+        overtaken_.erase(event.document()->sessionWideID());
+        follow();
+    }
+    void sessionPostActivateForAsset(SessionEvent&) override { follow(); }
+    void sessionDeactivateForAsset(SessionEvent&) override { show(nullptr); }
+
+    void shortcutUnavailable(ShortcutEvent& event) override {
+        const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
+            Utils::tellWhyUnsavable(document);
+    }
+
+    void follow() { show(ActiveAssetUtils::getActiveDocument()); }
+
+    void show(const Ks::Document* document) {
+        Ks::NotificationInfo notice;
+        notice.id = L"designUsedByOthers";
+        if (document)
+            notice.message = whatOthersDo(document, overtaken_.contains(document->sessionWideID()));
+        if (std::exchange(shown_, notice.message) == notice.message)
+            return;
+        if (notice.message.empty()) {
+            Ks::NotificationStore::get()->deleteNotification(notice.id);
+            return;
+        }
+        notice.type = Ks::NotificationInfo::warning;
+        notice.presentation = Ks::NotificationInfo::stickyToast;
+        notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
+        const bool blocked = document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
+        const Ks::IString command =
+            blocked ? CyclonSaveAsCmdDef::info()->key() : L"CyclonRefreshDocumentCommand";
+        if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
+            notice.linkText = definition->info()->name();
+            notice.linkUrl = L"executeCommand/" + command;
+        }
+        Ks::NotificationStore::get()->createNotification(notice);
+    }
+
+    /// Designs of which somebody saved a newer version while they were open.
+    std::set<std::uint32_t> overtaken_;
+    Ks::IString shown_;
+};
+
+const Ks::Initializer listen("ReadOnlyNotices", [] { static ReadOnlyNotices notices; });
+
+}  // namespace
+}  // namespace Ku::Commands
