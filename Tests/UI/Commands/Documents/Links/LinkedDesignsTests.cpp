@@ -1,5 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -259,6 +261,31 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
     save(again);
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
+}
+
+TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
+    Document* const holder = design("Holder", {design("Pin")});
+    const HString id = ToHString(holder->lineageId());
+    const auto start = [] {
+        run("Debug.MissingXRefMock");
+        return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    };
+    const auto showsPin = [&] {
+        closeAll();
+        return root(open(id))->instances().at(0)->targetComponent() != nullptr;
+    };
+    auto* const command = start();
+    EXPECT_FALSE(command->commit()) << "nothing is selected";
+    Comp::ComponentInstance* const pin = root(holder)->instances().at(0);
+    Ku::SelectionMgr::activeSessionSelectionSet()->add(pin->makeSelection(ObjectPath(std::vector<StrongRef<Entity>>{pin})));
+    command->commandInputSet()->find(L"infoInpMXReason")->valueFromText(L"infoSoftDel");
+    ASSERT_TRUE(command->commit());
+    EXPECT_FALSE(showsPin());
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), testing::HasSubstr("<b>Pin</b>: It is in the trash."));
+
+    start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
+    run("Commands.Start CancelCommand");
+    EXPECT_TRUE(showsPin());
 }
 
 TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
