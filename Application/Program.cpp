@@ -34,6 +34,14 @@ void clearCaches() {
         std::filesystem::remove_all(Ks::PathInfo::userDataDirectoryLocal() / "web", ignored);
 }
 
+/// Standard error is for what scripts have to know. Qt's remarks go into the log, its last words to both.
+void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text) {
+    if (type == QtFatalMsg)
+        std::cerr << text.toStdString() << std::endl;
+    const bool isTrouble = type != QtDebugMsg && type != QtInfoMsg;
+    Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail, "Qt: " + text.toStdString());
+}
+
 void prepareEnvironment(bool automated) {
     const bool hasDisplay =
         qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
@@ -44,7 +52,7 @@ void prepareEnvironment(bool automated) {
         qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     // Where there is no working graphics card, pages would stay white.
     if (!qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
-        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu");
+        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3");
 }
 
 std::vector<Ks::IString> linesToExecute() {
@@ -57,13 +65,16 @@ std::vector<Ks::IString> linesToExecute() {
 }  // namespace
 
 Program::Program(int& count, char** arguments)
-    : count_(count), arguments_(arguments), automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
+    : count_(count),
+      arguments_(arguments),
+      automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
     waitForPredecessor();
     prepareEnvironment(automated_);
     Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
+    qInstallMessageHandler(logQtMessage);
 
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(count_, arguments_);
@@ -109,7 +120,8 @@ bool Program::openData() {
     if (status.isWarning()) {
         std::cerr << Ks::ToHString(status.toString()) << std::endl;
         Ks::Application::get()->tasks()->add(
-            [status] { Ku::MessageBox::warning(Ks::Strings::sanitizeName(status.toString())); }, "DataWarning");
+            [status] { Ku::MessageBox::warning(Ks::Strings::sanitizeName(status.toString())); },
+            "DataWarning");
     }
     Ks::ServiceServer::get()->address();
     return true;

@@ -8,8 +8,12 @@ extern "C" const char* __asan_default_options() {
     return "new_delete_type_mismatch=0";
 }
 
-/// It keeps others for ever, as do fontconfig and D-Bus. Python has memory of its own, into which the leak
-/// check can't see.
+extern "C" const char* __lsan_default_options() {
+    return "print_suppressions=0";
+}
+
+/// The web engine keeps some objects for ever, as do fontconfig and D-Bus. Python has memory of its own, into
+/// which the leak check can't see.
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libQt6WebEngineCore\nleak:libQt6Qml\nleak:libfontconfig\nleak:libdbus-1\nleak:libpython3\n";
 }

@@ -55,9 +55,12 @@ void Script::run(const Ks::IString& line) {
     line_ = line.substr(mayFail_ ? 1 : 0);
     const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line_);
     if (result.code != 0)
-        fail(result.message);
-    else if (!result.message.empty())
+        return fail(result.message);
+    if (!result.message.empty())
         std::cout << Ks::ToHString(result.message) << std::endl;
+    if (const Ks::IString warning = result.status.toString();
+        result.status.isWarning() && warning != result.message)
+        std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(warning) << std::endl;
 }
 
 void Script::fail(const Ks::IString& message) {
@@ -77,10 +80,11 @@ void Script::waitForUploads() {
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {
         failed_ = true;
-        std::cerr << '"' << Ks::ToHString(waiting.name)
-                  << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
-                     "again at the next start."
-                  << std::endl;
+        std::cerr
+            << '"' << Ks::ToHString(waiting.name)
+            << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
+               "again at the next start."
+            << std::endl;
     }
 }
 

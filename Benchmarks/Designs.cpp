@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -28,7 +29,7 @@ const std::filesystem::path& bigDesign() {
                                 DrGeMatrix3d::translation({double(place), double(part), 0}));
         }
         Status status;
-        return DesignFile::write(*document, file.path().wstring(), status);
+        return DesignFile::write(*document, ToIString(file.path()), status);
     }();
     benchmark::DoNotOptimize(isWritten);
     return file.path();
@@ -36,7 +37,7 @@ const std::filesystem::path& bigDesign() {
 
 /// Promise: under half a second. Compare with the next one, which only reads the bytes.
 void openingAThousandInstances(benchmark::State& state) {
-    const IString path = bigDesign().wstring();
+    const IString path = ToIString(bigDesign());
     for (auto _ : state) {
         Status status;
         Document* document = DocumentMgr::get()->open(path, true, true, status);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 
 #include <dlfcn.h>
@@ -30,7 +31,7 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status) {
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;
     if (!addIn) {
         const char* const reason = ::dlerror();
-        status.addError(L"The module " + library.filename().wstring() + L" can't be loaded: " +
+        status.addError(L"The module " + ToIString(library.filename()) + L" can't be loaded: " +
                         ToIString(reason ? reason : "it is no add-in."));
         if (handle)
             ::dlclose(handle);
@@ -51,7 +52,7 @@ Status AddInMgr::loadAddIns(const fs::path& folder) {
     }
     Status status;
     if (libraries.empty())
-        status.addError(L"There are no modules in " + folder.wstring() + L".");
+        status.addError(L"There are no modules in " + ToIString(folder) + L".");
     std::sort(libraries.begin(), libraries.end());
     for (const fs::path& library : libraries)
         loadAddIn(library, status);

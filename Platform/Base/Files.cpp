@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
 #include <fcntl.h>
@@ -29,7 +30,7 @@ Status failure(const fs::path& file, int code) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsBase", key, english);
     };
-    const IString path = file.wstring();
+    const IString path = ToIString(file);
     switch (code) {
         case ENOSPC:
         case EDQUOT:
@@ -143,7 +144,8 @@ fs::path TemporaryFile::generate(std::string_view name, std::string_view extensi
         safe += (extension.front() == '.' ? "" : ".") + HString(extension);
     // Temporary files hold designs and pictures of them: other users can't enter this folder.
     static const QTemporaryDir folder(QDir::tempPath() + "/veltra-XXXXXX");
-    return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) / safe;
+    return (folder.isValid() ? fs::path(folder.path().toStdString()) : PathInfo::userDataDirectoryLocal()) /
+           safe;
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
 namespace Ks {
@@ -23,7 +24,7 @@ void PythonAutorunScripts::run() {
         Status status;
         PythonManager::get()->runScriptFile(file, status);
         if (status.isError())
-            appLog(LogType::error, file.filename().wstring() + L": " + status.toString());
+            appLog(LogType::error, ToIString(file.filename()) + L": " + status.toString());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 
 namespace fs = std::filesystem;
 
@@ -25,7 +26,7 @@ void TestMgr::path(const char* key, const fs::path& file) {
 bool TestMgr::toAbsolutePath(fs::path& file) const {
     if (file.is_absolute())
         return true;
-    const fs::path found = findMatchedTestPath(file.wstring());
+    const fs::path found = findMatchedTestPath(ToIString(file));
     if (found.empty())
         return false;
     file = found;
@@ -34,13 +35,14 @@ bool TestMgr::toAbsolutePath(fs::path& file) const {
 
 fs::path TestMgr::findMatchedTestPath(const IString& name) const {
     const fs::path current = getCurrentRuuningCase();
-    const fs::path file = (current.empty() ? PathInfo::testSampleDirectory() : current.parent_path()) / name;
+    const fs::path file =
+        (current.empty() ? PathInfo::testSampleDirectory() : current.parent_path()) / toPath(name);
     std::error_code ignored;
     return fs::exists(file, ignored) ? file : fs::path();
 }
 
 fs::path TestMgr::findExtraTestDir(const IString& name) const {
-    const fs::path file = PathInfo::testSampleDirectory() / name;
+    const fs::path file = PathInfo::testSampleDirectory() / toPath(name);
     std::error_code ignored;
     return fs::exists(file, ignored) ? file : fs::path();
 }
@@ -57,8 +59,8 @@ fs::path TestMgr::wipAbsolutePath(const IString& identifier) const {
 }
 
 void TestMgr::onlineTestingLiveData(const IString& urn, const IString& hub) {
-    path("liveDataUrn", urn);
-    path("liveDataHub", hub);
+    path("liveDataUrn", toPath(urn));
+    path("liveDataHub", toPath(hub));
 }
 
 }  // namespace Ks::Test

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Text.h"
 
 #include <atomic>
@@ -47,8 +48,8 @@ public:
                             const std::filesystem::path& file);
     std::filesystem::path wipAbsolutePath(const IString& identifier) const;
 
-    IString getOnlineTestingLiveDataUrn() const { return path("liveDataUrn").wstring(); }
-    IString getOnlineTestingLiveDataHub() const { return path("liveDataHub").wstring(); }
+    IString getOnlineTestingLiveDataUrn() const { return ToIString(path("liveDataUrn")); }
+    IString getOnlineTestingLiveDataHub() const { return ToIString(path("liveDataHub")); }
     void onlineTestingLiveData(const IString& urn, const IString& hub);
 
 private:

@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Links.h"
@@ -21,13 +22,13 @@ public:
         std::error_code ignored;
         if (const auto node = graph ? graph->node(lineage) : nullptr;
             node && exists(node->filePath(), ignored)) {
-            path = node->filePath().wstring();
+            path = ToIString(node->filePath());
             return true;
         }
         const auto file = store ? store->fileById(lineage) : nullptr;
         if (!file || !std::filesystem::is_regular_file(file->localPath, ignored))
             return false;
-        path = file->localPath.wstring();
+        path = ToIString(file->localPath);
         return true;
     }
 };

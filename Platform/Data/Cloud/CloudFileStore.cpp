@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -330,12 +331,12 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
-    const IString name = arguments["itemName"].asIString(source.stem().wstring());
+    const IString name = arguments["itemName"].asIString(ToIString(source.stem()));
     HString extension = source.extension().string();
     extension.erase(0, 1);
     std::error_code error;
     if (!fs::is_regular_file(source, error)) {
-        status.addError(text("ImportFileMissing", "The file can't be read: ") + source.wstring(), "FILE");
+        status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
         return false;
     }
 

@@ -28,13 +28,13 @@ static constexpr const char* orderName = "copyDrawingsOf";
 
 static HString orderOf(const IString& path) {
     const auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(path) : nullptr;
+    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
     return file ? file->openArguments[orderName].asHString() : HString();
 }
 
 static void order(const IString& path, const HString& originalUrn) {
     auto* const store = CloudFileStore::get();
-    const auto file = store ? store->fileByPath(path) : nullptr;
+    const auto file = store ? store->fileByPath(toPath(path)) : nullptr;
     if (!file || file->openArguments[orderName].asHString() == originalUrn)
         return;
     file->openArguments[orderName] = originalUrn;
@@ -60,7 +60,7 @@ void DocumentSaveAsMgr::fileUploaded(CloudFileStoreEvent& event) {
 void DocumentSaveAsMgr::userAuthenticated(CloudFileStoreEvent&) {
     for (const CloudFile& file : CloudFileStore::get()->files()) {
         if (file.isReady() && !file.isUploading())
-            copyLater(file.localPath.wstring());
+            copyLater(ToIString(file.localPath));
     }
 }
 

@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Base/Paths.h"
@@ -94,7 +95,7 @@ private:
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
         const Status queued =
-            store->queueUpload(document->path(), document->description(), event.requestInfo, more);
+            store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);
         if (queued.isError()) {
             // Nobody but this computer has the changes: they still have to be saved.
             document->markDirty(false);

@@ -133,8 +133,8 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
 
 CloudFileStoreEvent eventOf(const QueueItem& item) {
     CloudFileStoreEvent event;
-    event.filePath = item.localPath.wstring();
-    event.queuedFilePath = item.localPath.wstring();
+    event.filePath = ToIString(item.localPath);
+    event.queuedFilePath = ToIString(item.localPath);
     event.displayName = item.name;
     event.lineageUri = ToIString(item.lineageUrn);
     event.folderId = ToIString(item.parentFolderUrn);
@@ -585,11 +585,11 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
         return;
     auto& questions = *CloudBrowser::Aggregator::get()->getUIHelperInterface();
     if (item.target == QueueItem::Target::newItem)
-        return questions.openUploadAbortedNewDocumentDialog(item.localPath.wstring());
+        return questions.openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
     const auto project = LocalService::get()->project(item.projectId);
     const IString projectName = project ? ToIString(project->name) : IString();
     if (questions.showUploadPermissionDeniedDialog(
-            {item.name, projectName, ToIString(item.projectId), item.localPath.wstring()}))
+            {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)}))
         cancel(item.id);
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Data/Comments/CommentUtilities.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
@@ -18,7 +19,7 @@ CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HStrin
 
 CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status) {
     const auto* store = CloudService::CloudFileStore::get();
-    CloudFilePointer file = document && store ? store->fileByPath(document->path()) : nullptr;
+    CloudFilePointer file = document && store ? store->fileByPath(toPath(document->path())) : nullptr;
     if (file && getCloudFileUrn(*file, urn, version))
         return file;
     if (document)

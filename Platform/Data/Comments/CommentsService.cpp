@@ -1,6 +1,7 @@
 #include "Platform/Data/Comments/CommentsService.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFile.h"
@@ -195,7 +196,7 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
          {std::tuple("originalUrn", name + picture.extension().string(), picture),
           std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
         HString answer;
-        if (!pictures->uploadFile(key, file.wstring(), answer))
+        if (!pictures->uploadFile(key, ToIString(file), answer))
             return failure("CommentPictureNotStored",
                            "The picture can't be stored now. Try again in a moment.", "CB_RTO");
         pictures->addToCache(key, file.string());
@@ -209,7 +210,7 @@ Service::Answer Service::save(const HString& documentUrn, const HString& parentI
     if (!CacheManager::get()->getCache(documentUrn))
         CacheManager::get()->keep(read(documentUrn));
     JSONNode properties = request.properties().duplicate();
-    Status status = picture.empty() ? Status() : storePicture(picture, properties);
+    Status status = picture.empty() ? Status() : storePicture(toPath(picture), properties);
     if (status.isError())
         return {nullptr, status};
     Store::Comment comment;

@@ -6,6 +6,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Base/Zip.h"
@@ -61,12 +62,12 @@ void write(const Record& record) {
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
     node["reference"] = record.isReference;
-    FileUtil::writeFile(recordOf(info.autoSavedFile), node.stringify(true));
+    FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
 Record read(const fs::path& copy) {
     const JSONNode node = readJSONFile(recordOf(copy));
-    return {{.autoSavedFile = copy.wstring(),
+    return {{.autoSavedFile = ToIString(copy),
              .oriSourceFile = node["original"].asIString(),
              .fileName = node["name"].asIString(),
              .fileNameWithExt = node["nameWithExtension"].asIString(),
@@ -174,7 +175,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     const IString extension = document->documentType()->extension();
     IString file = getAutoSavedFile(document);
     if (file.empty())
-        file = (folder / (UuidGenerator::generateRandomUuid() + ToHString(extension))).wstring();
+        file = ToIString(folder / (UuidGenerator::generateRandomUuid() + ToHString(extension)));
     AutoSaveEvent before(file, document, Event::before);
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
 
@@ -308,7 +309,7 @@ void AutoSaveController::forget(const Document* document) {
 }
 
 bool AutoSaveController::deleteARecoveryFile(const IString& file) {
-    const fs::path path = file;
+    const fs::path path = toPath(file);
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     std::error_code error;
     if (claimed_.contains(file) || !fs::equivalent(path.parent_path(), folder, error))

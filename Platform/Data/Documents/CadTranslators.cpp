@@ -1,21 +1,74 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/Translator.h"
 
-#include <QtCore/QLibrary>
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QProcess>
 
-#include <dlfcn.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+namespace fs = std::filesystem;
 
 namespace Ks {
 
 namespace {
 
-/// The module for exact geometry lies beside this one. It is large, so only those who open such a file load
-/// it.
-QString module() {
-    Dl_info own{};
-    dladdr(reinterpret_cast<void*>(&module), &own);
-    return QString::fromStdString(std::filesystem::path(own.dli_fname).parent_path() / "libKsCadFiles.so");
+/// The library for exact geometry trusts its input, so it runs in a program of its own: Platform/CadFiles.
+fs::path readerProgram() {
+    std::error_code ignored;
+    return fs::read_symlink("/proc/self/exe", ignored).parent_path() / "veltra-cad-reader";
+}
+
+Status error(const char* key, const char* english, const IString& path) {
+    return StatusCode::makeError(StringTable::getLocalizedString("Platform", key, english) + path);
+}
+
+/// Has the reader write a mesh file for each solid into `folder`, named by its number from 0.
+Status translate(const IString& path, const fs::path& folder) {
+    std::error_code unreadable;
+    const auto bytes = fs::file_size(toPath(path), unreadable);
+    if (unreadable)
+        return FileUtil::failure(toPath(path), unreadable.value());
+    // Of processor time, so that a busy machine refuses no file. Sound files need a few seconds a megabyte.
+    const rlim_t seconds = 20 + bytes / 20'000;
+    const QDeadlineTimer stuck(std::chrono::seconds(20 * seconds));
+
+    QProcess reader;
+    reader.setStandardErrorFile(QProcess::nullDevice());
+    reader.setChildProcessModifier([seconds] {
+        const rlimit time{seconds, seconds + 1}, none{0, 0};
+        ::setrlimit(RLIMIT_CPU, &time);
+        ::setrlimit(RLIMIT_CORE, &none);
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    });
+    reader.start(toQString(readerProgram().string()), {toQString(path), toQString(folder.string())});
+    if (!reader.waitForStarted())
+        return error("NoCadFiles", "Files of this kind can't be read here: ", path);
+    Progress& progress = Progress::current();
+    while (reader.state() != QProcess::NotRunning) {
+        if (progress.isCancelled() || stuck.hasExpired())
+            reader.kill();
+        reader.waitForFinished(50);
+        while (reader.canReadLine())
+            progress.report(reader.readLine().trimmed().toInt() / 100.0);
+    }
+    const bool crashed = reader.exitStatus() == QProcess::CrashExit;
+    if (progress.isCancelled())
+        return LongWork::cancelled();
+    if (!crashed && reader.exitCode() == 0)
+        return {};
+    appLog(LogType::error, L"The reader of " + path + L" ended with " + std::to_wstring(reader.exitCode()));
+    if (stuck.hasExpired() || (crashed && reader.exitCode() == SIGXCPU))
+        return error("CadFileTooSlow", "Reading the file took too long. It may be damaged: ", path);
+    return error("CadFileDamaged", "The file is damaged: ", path);
 }
 
 /// Turns the solids of a file into bodies, with surfaces as fine as the eye wants them.
@@ -25,27 +78,35 @@ public:
 
 protected:
     bool read(const IString& path, Asset* into, Status& status) const override {
-        using Read = void (*)(const IString&, std::vector<Mesh>&, Status&);
-        const auto read = reinterpret_cast<Read>(QLibrary::resolve(module(), "readCadFile"));
-        if (!read) {
-            status.addError(StringTable::getLocalizedString("Platform", "NoCadFiles",
-                                                            "Files of this kind can't be read here: ") +
-                            path);
+        const QTemporaryDir temporary;
+        if (!temporary.isValid())
+            status += FileUtil::failure(QDir::tempPath().toStdString(), errno);
+        const fs::path folder = temporary.path().toStdString();
+        if (status.isError() || (status += translate(path, folder)).isError())
             return false;
-        }
-        std::vector<Mesh> solids;
-        read(path, solids, status);
-        std::erase_if(solids, [](const Mesh& mesh) { return mesh.triangles.empty(); });
         auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
-        for (Mesh& mesh : solids)
-            into->create<Geometry::Body>(root, L"Body")->mesh(std::make_shared<const Mesh>(std::move(mesh)));
-        return !solids.empty() && status.isOk();
+        int solids = 0;
+        for (; const auto content = FileUtil::readTextFile(folder / std::to_string(solids)); ++solids) {
+            const auto mesh = MeshFile::read(*content);
+            if (!mesh)
+                return false;
+            into->create<Geometry::Body>(root, L"Body")->mesh(mesh);
+        }
+        if (solids > 0 && fs::exists(folder / "incomplete"))
+            status.addWarning(StringTable::getLocalizedString(
+                                  "Platform", "CadFileIncomplete",
+                                  "The file has errors, so parts of the design may be missing or wrong: ") +
+                              path);
+        return solids > 0;
     }
 };
 
-/// Offered where the module is there.
+/// Offered where the reader is there.
 std::unique_ptr<CadTranslator> offer(const char* identifier, const wchar_t* name, const wchar_t* extensions) {
-    return QFile::exists(module()) ? std::make_unique<CadTranslator>(identifier, name, extensions) : nullptr;
+    std::error_code ignored;
+    return fs::exists(readerProgram(), ignored)
+               ? std::make_unique<CadTranslator>(identifier, name, extensions)
+               : nullptr;
 }
 
 const auto step = offer("STEPTranslator", L"STEP Files", L"*.step;*.stp");

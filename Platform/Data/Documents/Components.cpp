@@ -5,6 +5,8 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 
+#include <QtCore/QScopeGuard>
+
 namespace Ks {
 
 namespace {
@@ -100,6 +102,11 @@ bool Component::isRootComponent() const {
 }
 
 BBox Component::bounds() const {
+    // Designs may refer to each other in a circle.
+    thread_local std::set<const Component*> open;
+    if (!open.insert(this).second)
+        return {};
+    const QScopeGuard leave([this] { open.erase(this); });
     BBox box;
     for (const DesignObject* object : children<DesignObject>()) {
         const bool solid = query<Geometry::Body>(const_cast<DesignObject*>(object)) ||

@@ -9,6 +9,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
@@ -41,12 +42,40 @@ struct Damage {
     HString what;
 };
 
+/// Copying and printing values is recursive, so deep nesting would overflow the stack.
+bool isShallow(std::string_view text) {
+    constexpr int deepest = 64;
+    int depth = 0;
+    bool inString = false;
+    for (std::size_t i = 0; i < text.size() && depth <= deepest; ++i) {
+        const char c = text[i];
+        if (c == '\\')
+            ++i;
+        else if (c == '"')
+            inString = !inString;
+        else if (!inString)
+            depth += (c == '[' || c == '{') - (c == ']' || c == '}');
+    }
+    return depth <= deepest;
+}
+
+/// Beyond this, sizes and angles overflow in the single precision that pictures are made in.
+constexpr double largestNumber = 1e15;
+
+template <class Number>
+Number numberOf(const json& value) {
+    if (!(std::abs(value.get<double>()) <= largestNumber))
+        throw Damage{"a number is out of range"};
+    return value.get<Number>();
+}
+
 json parse(const ZipFolder& folder, std::string_view part) {
     Status status;
     const ZipPart* found = folder.getPart(part);
     if (!found)
         throw Damage{HString(part) + " is missing"};
-    json value = json::parse(found->read(status), nullptr, false);
+    const HString content = found->read(status);
+    json value = isShallow(content) ? json::parse(content, nullptr, false) : json();
     if (status.isError() || !value.is_object())
         throw Damage{HString(part) + " is damaged"};
     return value;
@@ -115,7 +144,10 @@ Property listFrom(const json& value) {
     for (const json& element : value) {
         if (element.is_string() != std::is_same_v<T, HString> || element.is_structured() || element.is_null())
             throw Damage{"a list is damaged"};
-        list.push_back(element.get<T>());
+        if constexpr (std::is_same_v<T, HString>)
+            list.push_back(element.get<T>());
+        else
+            list.push_back(numberOf<T>(element));
     }
     return list;
 }
@@ -126,9 +158,9 @@ Property fromJson(const json& value, MeshParts& meshes) {
             return value.get<bool>();
         case json::value_t::number_integer:
         case json::value_t::number_unsigned:
-            return value.get<std::int64_t>();
+            return numberOf<std::int64_t>(value);
         case json::value_t::number_float:
-            return value.get<double>();
+            return numberOf<double>(value);
         case json::value_t::string:
             return value.get<HString>();
         case json::value_t::array:
@@ -192,38 +224,14 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
     return links;
 }
 
-/// Walks follow these references, so none may lead back to where it started.
-void refuseCycles(const Asset& asset) {
-    enum State { visiting = 1, sound };
-    std::map<const Entity*, State> states;
-    const std::function<void(const Entity*)> visit = [&](const Entity* entity) {
-        auto& state = states[entity];
-        if (state == visiting)
-            throw Damage{"an object contains itself"};
-        if (std::exchange(state, visiting) == sound) {
-            state = sound;
-            return;
-        }
-        for (const Entity* child : entity->children())
-            visit(child);
-        if (const auto* instance = dynamic_cast<const Comp::ComponentInstance*>(entity)) {
-            if (const Entity* target = asset.entity(instance->get<std::int64_t>("target")))
-                visit(target);
-        }
-        state = sound;
-    };
-    for (const auto& [id, entity] : asset.entities())
-        visit(entity.get());
-}
-
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
     Status own;
-    auto package = ZipPackage::open(path, own);
+    auto package = ZipPackage::open(toPath(path), own);
     if (package)
         return package;
     appLog(LogType::error, own.toString());
     std::error_code ignored;
-    status.addError(fs::exists(path, ignored)
+    status.addError(fs::exists(toPath(path), ignored)
                         ? text("DesignDamaged", "The file is damaged or no design: ") + path
                         : text("DesignMissing", "There is no such file: ") + path,
                     "DAMAGED");
@@ -254,10 +262,10 @@ HString previewOf(const Asset& asset, const HString& folder) {
     const Document* document = asset.document();
     const TemporaryFile picture(".png");
     if (document->isOpen() && !document->isNoGraphics() &&
-        asset.adapter()->saveThumbnail(picture.path().wstring(), false))
+        asset.adapter()->saveThumbnail(ToIString(picture.path()), false))
         return FileUtil::readTextFile(picture.path()).value_or(HString());
     Status ignored;
-    const auto package = document->isOnDisk() ? ZipPackage::open(document->path(), ignored) : nullptr;
+    const auto package = document->isOnDisk() ? ZipPackage::open(toPath(document->path()), ignored) : nullptr;
     const ZipPart* part = package ? package->getRoot()->getPart(folder + "/Previews/small.png") : nullptr;
     return part ? part->read(ignored) : HString();
 }
@@ -312,7 +320,7 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
 }
 
 std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path) {
-    auto package = ZipPackage::create(path);
+    auto package = ZipPackage::create(toPath(path));
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
                   {"softwareVersion", SoftwareVersion::versionInfo().number()},
@@ -377,7 +385,7 @@ void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
         for (const json& entry : listOf(segment, "entities")) {
             const auto id = entry.is_object() ? entry.find("id") : entry.end();
             const auto properties = entry.is_object() ? entry.find("properties") : entry.end();
-            if (id == entry.end() || !id->is_number_integer() || id->get<EntityId>() < 1 ||
+            if (id == entry.end() || !id->is_number_integer() || numberOf<EntityId>(*id) < 1 ||
                 asset.entity(id->get<EntityId>()) || properties == entry.end() || !properties->is_object())
                 throw Damage{"an object is damaged"};
             const HString type = textOf(entry, "type");
@@ -397,7 +405,6 @@ void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
         throw Damage{"an object hangs in the air"};
     if (asset.order_.size() != asset.entities().size())
         throw Damage{"two objects have one place"};
-    refuseCycles(asset);
 }
 
 StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
@@ -425,6 +432,10 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
             Asset* asset =
                 document->addAsset(assetType, textOf(entry, "subType"), ToIString(textOf(entry, "name")));
             readAsset(*asset, folder);
+            if (const Status limits = DesignLimits::check(*asset, path); limits.isError()) {
+                status += limits;
+                return {};
+            }
             if (entry.value("active", false))
                 document->activeAsset_ = asset;
         }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -83,7 +84,7 @@ void Document::setDocumentNameSilently(const IString& name) {
 IString Document::displayName() const {
     if (!documentName_.empty())
         return documentName_;
-    const IString stem = std::filesystem::path(path_).stem().wstring();
+    const IString stem = ToIString(toPath(path_).stem());
     return stem.empty() ? IString(L"Untitled") : stem;
 }
 
@@ -141,7 +142,7 @@ std::uint64_t Document::changeCount() const {
 
 bool Document::isReadOnlyOnDisk() const {
     std::error_code error;
-    const std::filesystem::path file(path_);
+    const std::filesystem::path file(toPath(path_));
     const auto status = std::filesystem::status(file, error);
     return std::filesystem::exists(status) &&
            (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
@@ -324,7 +325,7 @@ bool Document::saveAs(const IString& path, Status& status) {
         }
     }
     const IString nameBefore = documentName_;
-    setDocumentNameSilently(std::filesystem::path(path).stem().wstring());
+    setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {
         setDocumentNameSilently(nameBefore);
         return false;

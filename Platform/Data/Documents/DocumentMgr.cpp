@@ -1,9 +1,12 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -35,10 +38,9 @@ static Document* first(const std::vector<Document*>& documents) {
 Document* DocumentMgr::document(const IString& path) const {
     if (path.empty())
         return nullptr;
-    const auto normal = std::filesystem::path(path).lexically_normal();
+    const auto normal = toPath(path).lexically_normal();
     return first(select(documents_, [&](const Document& document) {
-        return !document.path().empty() &&
-               std::filesystem::path(document.path()).lexically_normal() == normal;
+        return !document.path().empty() && toPath(document.path()).lexically_normal() == normal;
     }));
 }
 
@@ -130,6 +132,16 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
     return addNew(document);
 }
 
+/// A damaged copy in the cache is no reason to give up while its project has a good one.
+static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status) {
+    Status first;
+    StrongRef<Document> document = DesignFile::load(path, toBeShown, first);
+    if (first.matchingError("DAMAGED") && CloudService::CloudFileStore::get()->fetchAgain(toPath(path)))
+        return DesignFile::load(path, toBeShown, status);
+    status += first;
+    return document;
+}
+
 Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Status& status,
                             const std::shared_ptr<RelationshipGraph>& graph) {
     if (Document* already = document(path)) {
@@ -138,7 +150,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
         return already;
     }
     const ClockPerfLog time("Read " + ToHString(path));
-    StrongRef<Document> document = DesignFile::load(path, !noGraphics, status);
+    StrongRef<Document> document = loadOrFetchAgain(path, !noGraphics, status);
     if (!document)
         return nullptr;
     if (Document* meanwhile = this->document(path))
@@ -150,6 +162,14 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     opened->linkMgr()->resolve(status);
+    // Designs that are small by themselves may multiply each other.
+    if (opened->linkMgr()->numLinks() > 0) {
+        if (const Status limits = DesignLimits::check(*opened->activeAsset(), path); limits.isError()) {
+            status += limits;
+            remove(opened);
+            return nullptr;
+        }
+    }
     if (recovered_.erase(path))
         opened->markDirty(false);
     return opened;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/Document.h"
 
 #include <optional>
@@ -15,7 +16,7 @@ public:
     Document* document(int index) const;
     /// By the file's path.
     Document* document(const IString& path) const;
-    Document* document(const std::filesystem::path& path) const { return document(path.wstring()); }
+    Document* document(const std::filesystem::path& path) const { return document(ToIString(path)); }
     int documents(const boost::uuids::uuid& identifier) const;
     Document* document(const boost::uuids::uuid& identifier, int index = 0) const;
     Document* documentBySessionWideId(std::uint32_t id) const;

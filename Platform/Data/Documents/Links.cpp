@@ -4,6 +4,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -165,13 +166,13 @@ LinkResolverBase::~LinkResolverBase() {
 bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
     if (link->toPath().empty())
         return false;
-    const fs::path named = link->toPath();
-    const fs::path holder = link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath();
+    const fs::path named = toPath(link->toPath());
+    const fs::path holder = toPath(link->linkMgr() ? link->linkMgr()->document()->path() : link->fromPath());
     std::error_code ignored;
     for (const fs::path& candidate :
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         if (candidate.is_absolute() && fs::is_regular_file(candidate, ignored)) {
-            path = candidate.lexically_normal().wstring();
+            path = ToIString(candidate.lexically_normal());
             return true;
         }
     }
@@ -270,8 +271,8 @@ int versionNumFromVersionURI(std::string_view version) {
 
 // Copies of references lie at …/XRefs/<folder of the top-level design>/<file>.
 IString getContextFolderFilePath(const IString& path) {
-    const fs::path folder = fs::path(path).parent_path();
-    return folder.parent_path().filename() == xRefFolderName ? folder.wstring() : IString();
+    const fs::path folder = toPath(path).parent_path();
+    return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();
 }
 
 bool isReferencedFilePath(const IString& path) {

@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/SampleDesigns.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
@@ -184,12 +185,12 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
         const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
         const HString lineage = HString("urn:varn.local:lineage:") + plan.id;
-        const auto file = folder / (plan.name + type->extension());
+        const auto file = folder / toPath((plan.name + type->extension()));
         document->setDocumentNameSilently(plan.name);
         document->lineageId(ToIString(lineage));
         document->lineageUrl(ToIString(lineage));
         document->url(LinkUtility::lineageURItoVersionURI(ToIString(lineage), 1));
-        document->path(file.wstring());
+        document->path(ToIString(file));
         Open references;
         for (const std::size_t index : plan.references)
             references.push_back(documents[index]);
@@ -197,8 +198,8 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         PartNumbers::set(*document, L"VS-" + std::to_wstring(1001 + samples.size()));
         // The folder is not where the designs will live.
         for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
-            link->toPath(std::filesystem::path(link->toPath()).filename().wstring());
-        if (!DesignFile::write(*document, file.wstring(), status))
+            link->toPath(ToIString(toPath(link->toPath()).filename()));
+        if (!DesignFile::write(*document, ToIString(file), status))
             return {};
         documents.push_back(document);
         samples.push_back({plan.name, file, lineage, plan.references,

@@ -1,8 +1,10 @@
 #include "Platform/Data/Documents/Translator.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 
@@ -29,7 +31,7 @@ const std::vector<Translator*>& Translator::translators() {
 }
 
 bool Translator::reads(const IString& path) const {
-    const IString extension = fs::path(path).extension().wstring();
+    const IString extension = ToIString(toPath(path).extension());
     std::wistringstream patterns(extensions_);
     for (IString pattern; std::getline(patterns, pattern, L';');) {
         if (!extension.empty() && Strings::equalIgnoringCase(pattern, L"*" + extension))
@@ -38,11 +40,12 @@ bool Translator::reads(const IString& path) const {
     return false;
 }
 
-Document* Translator::open(const TranslatorOptions& options, const TranslatorContext&, Status& status) const {
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context,
+                           Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = options.fileName();
+    const fs::path file = toPath(options.fileName());
     const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                           ToIString(file.filename().string());
     bool translated = false;
@@ -51,7 +54,8 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
         constexpr double readingPart = 0.6;
         {
             const Progress::Step step(0, readingPart);
-            translated = read(options.fileName(), document->activeAsset(), own);
+            translated = read(options.fileName(), document->activeAsset(), own) &&
+                         (own += DesignLimits::check(*document->activeAsset(), options.fileName())).isOk();
         }
         const Progress::Step step(readingPart, 1);
         if (translated)
@@ -62,11 +66,13 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +
-                            file.wstring());
+                            ToIString(file));
         return nullptr;
     }
-    document->setDocumentNameSilently(file.stem().wstring());
+    document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
+    document->isNoUI(context.noUI());
+    document->isNoGraphics(context.noGraphics());
     return DocumentMgr::get()->addNew(document);
 }
 

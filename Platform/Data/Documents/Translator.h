@@ -15,6 +15,8 @@ public:
     Attribute<HString> identifier;
     /// Whether the translation makes a new document.
     Attribute<bool> open{true};
+    /// For scripts that only read: the new document gets no tab, or isn't drawn.
+    Attribute<bool> noUI, noGraphics;
 };
 
 /// Reads, and maybe writes, files of another kind. Registered as long as it lives.

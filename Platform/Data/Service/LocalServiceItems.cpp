@@ -196,11 +196,6 @@ Status LocalService::addVersion(const NewVersion& request, Version& created) {
         }
         if (item.mimeType.empty())
             item.mimeType = mimeTypeOf(item.extension);
-        // Nobody would find the new version inside a folder that lies in the trash.
-        for (auto folder = change.need<Store::Folder>(item.folderId); folder.trashed;) {
-            folder = change.need<Store::Folder>(folder.parentId);
-            item.folderId = folder.id;
-        }
         // A file of this name that came in between costs nobody a design: the new one is numbered.
         item.name = freeItemName(change, checkedName(request.name.empty() ? item.name : request.name), item);
         item.size = version.size =

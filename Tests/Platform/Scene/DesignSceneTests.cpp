@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/Support/Designs.h"
@@ -92,13 +93,13 @@ TEST_F(DesignScene, ComponentsThatHoldEachOtherEndSomewhere) {
 
 TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     const auto file = Tests::newFolder() / "small.png";
-    ASSERT_TRUE(asset->adapter()->saveThumbnail(file.wstring(), false));
+    ASSERT_TRUE(asset->adapter()->saveThumbnail(ToIString(file), false));
     const QImage picture(QString::fromStdString(file.string()));
     EXPECT_EQ(picture.size(), QSize(256, 256));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
     EXPECT_EQ(picture.pixelColor(128, 128).alpha(), 255);
     adapter->emphasize(Emphasis::selected, {ObjectPath(plate)});
-    adapter->saveThumbnail(file.wstring(), 256, 256);
+    adapter->saveThumbnail(ToIString(file), 256, 256);
     EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture) << "whatever is selected";
 }
 

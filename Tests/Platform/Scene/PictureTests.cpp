@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
@@ -94,7 +95,7 @@ TEST_P(Pictures, AreAsTheyWere) {
         });
         Document* const document = sample == samples.end()
                                        ? small.document.get()
-                                       : DocumentMgr::get()->open(sample->file.wstring(), status);
+                                       : DocumentMgr::get()->open(ToIString(sample->file), status);
         ASSERT_TRUE(document) << ToHString(status.toString());
         const QImage picture = withFewerColors(take(document->activeAsset(), shot, GetParam().style));
         painter.drawImage(shot.place.topLeft(), picture);

@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -49,7 +50,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     if (path.empty())
         status.addError(text("InsertDownload",
                              "The design can't be downloaded now. Check the connection and try again."));
-    return path.wstring();
+    return Ks::ToIString(path);
 }
 
 /// Whether a design shows another one, directly or through further ones.

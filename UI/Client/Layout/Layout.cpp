@@ -1,6 +1,7 @@
 #include "UI/Client/Layout/Layout.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -92,7 +93,7 @@ Layout::Layout() : Area(Ks::UniqueString::find("Layout", true), "Layout") {}
 Layout* Layout::load(const Ks::IString& path, const Ks::IString& filter) {
     Ks::XMLDocument document;
     Ks::Status status;
-    if (!document.load(path, status) || document.root().name() != "Layout") {
+    if (!document.load(Ks::toPath(path), status) || document.root().name() != "Layout") {
         appLog(Ks::LogType::warning, L"The layout can't be used: " + path + L" " + status.toString());
         return nullptr;
     }
@@ -111,19 +112,21 @@ Layout* Layout::load(const Ks::IString& path, const Ks::IString& filter) {
 Ks::IString Layout::loadVersion(const Ks::IString& path) {
     Ks::XMLDocument document;
     Ks::Status status;
-    return document.load(path, status) ? Ks::ToIString(document.root()["version"].value()) : Ks::IString();
+    return document.load(Ks::toPath(path), status) ? Ks::ToIString(document.root()["version"].value())
+                                                   : Ks::IString();
 }
 
 Layout* Layout::restore(const Ks::IString& path, const Ks::IString& version) {
     std::error_code error;
-    if (!std::filesystem::exists(path, error))
+    if (!std::filesystem::exists(Ks::toPath(path), error))
         return nullptr;
     std::unique_ptr<Layout> layout(load(path));
     if (layout && layout->version_ == version && layout->centerWidgetsArea())
         return layout.release();
-    const std::filesystem::path aside = path + L".unusable";
-    std::filesystem::rename(path, aside, error);
-    appLog(Ks::LogType::warning, L"The last layout is of no use now. It was put aside as " + aside.wstring());
+    const std::filesystem::path aside = Ks::toPath(path + L".unusable");
+    std::filesystem::rename(Ks::toPath(path), aside, error);
+    appLog(Ks::LogType::warning,
+           L"The last layout is of no use now. It was put aside as " + Ks::ToIString(aside));
     return nullptr;
 }
 
@@ -139,7 +142,7 @@ bool Layout::persist(const Ks::IString& path, Layout* layout) {
     Ks::XMLDocument file;
     file.setRoot(root);
     Ks::Status status;
-    if (!file.save(path, status))
+    if (!file.save(Ks::toPath(path), status))
         appLog(Ks::LogType::error, status.toString());
     return status.isOk();
 }

@@ -1,5 +1,6 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Xml.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -221,7 +222,7 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
     Ks::Status status;
     Ks::XMLDocument document;
-    if (!document.load(path, status))
+    if (!document.load(Ks::toPath(path), status))
         return status;
     const Ks::XMLNode root = document.root();
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);

@@ -1,6 +1,7 @@
 #include "UI/Client/Web/VCDRMgr.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -42,7 +43,7 @@ std::future<void> VCDRMgr::loadAllComponentsAsync() {
             if (!std::filesystem::exists(page, none))
                 continue;
             std::lock_guard lock(mutex_);
-            components_[entry.path().filename().wstring()] = std::make_shared<InstalledPage>(page);
+            components_[ToIString(entry.path().filename())] = std::make_shared<InstalledPage>(page);
         }
     });
 }

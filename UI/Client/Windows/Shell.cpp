@@ -1,5 +1,6 @@
 #include "UI/Client/Windows/Shell.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Resource.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -23,7 +24,7 @@ WorkspaceWindow* Shell::workspaceWindow() const {
 
 Layout* Shell::defaultShellLayout() const {
     const Ks::Resource* resource = defaultLayout();
-    Layout* const layout = resource ? Layout::load(resource->localPath().wstring()) : nullptr;
+    Layout* const layout = resource ? Layout::load(Ks::ToIString(resource->localPath())) : nullptr;
     return layout ? layout : Layout::makeDefault();
 }
 

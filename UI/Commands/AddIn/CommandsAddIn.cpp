@@ -1,6 +1,7 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -322,8 +323,8 @@ CommandsAddIn::~CommandsAddIn() {
 
 void CommandsAddIn::onPostLoad() {
     // Without them the commands still work by shortcut, page and script.
-    Ks::Status status = ToolbarPersister::loadToolbars(Resources::ToolbarXml()->localPath().wstring());
-    status += HUDPersister::loadHUDs(Resources::HUDXml()->localPath().wstring());
+    Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
+    status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));
     if (status.isError())
         Ks::appLog(Ks::LogType::error, status.toString());
     CommandEventSource::get()->subscribe(this);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Uri.h"
 #include "UI/Commands/CDE/CDEComponentDef.h"
 
@@ -33,11 +34,11 @@ CDEComponentDef* CDEMgr::getCDEComp(const Ks::IString& cdeId) const {
 
 Ks::IString CDEMgr::getLocalCacheFile() const {
     const char* const name = Ks::isDevBuild() ? "dev.cde.config.json" : "cde.config.json";
-    return (Ks::PathInfo::userDataDirectoryLocal() / name).generic_wstring();
+    return Ks::ToIString(Ks::PathInfo::userDataDirectoryLocal() / name);
 }
 
 void CDEMgr::loadFromLocalCache() {
-    const std::filesystem::path file = getLocalCacheFile();
+    const std::filesystem::path file = Ks::toPath(getLocalCacheFile());
     std::error_code none;
     if (Ks::ApplicationOptions::isProductionConfig() || !std::filesystem::exists(file, none))
         return;
@@ -79,7 +80,8 @@ Ks::IString CDEMgr::toJsonString(const Ks::IString& filter) const {
 }
 
 Ks::Status CDEMgr::saveToLocalCache() const {
-    const Ks::Status status = Ks::FileUtil::writeFile(getLocalCacheFile(), Ks::ToHString(toJsonString({})));
+    const Ks::Status status =
+        Ks::FileUtil::writeFile(Ks::toPath(getLocalCacheFile()), Ks::ToHString(toJsonString({})));
     if (status.isError())
         Ks::appLog(Ks::LogType::warning,
                    L"Exception when save CDE config to local file: " + status.toString());
@@ -94,7 +96,7 @@ void CDEMgr::resetConfig() {
 
 Ks::IString CDEMgr::getPageUrlFromThirdParty(const Ks::IString& cdeId) const {
     const auto folder = Ks::OS::platformGetExecutableDirectory().parent_path() / "VeltraCDEHostApps";
-    const auto page = folder / cdeId / "index.html";
+    const auto page = folder / Ks::toPath(cdeId) / "index.html";
     std::error_code none;
     if (std::filesystem::exists(page, none))
         return Ks::ToIString("file:///" + Ks::Uri::localPathEncode(page.lexically_normal().generic_string()));

@@ -1,4 +1,5 @@
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Commands/CDE/CDEComponentDef.h"
@@ -59,7 +60,7 @@ Result debuggingMode(const TextCommandParameters& parameters) {
 }
 
 Result openConfig(const TextCommandParameters&) {
-    const std::filesystem::path file = CDEMgr::get().getLocalCacheFile();
+    const std::filesystem::path file = Ks::toPath(CDEMgr::get().getLocalCacheFile());
     if (!std::filesystem::exists(file))
         return {0, L"\nCDE config not saved yet, use cde.saveConfig to save it.\n"};
     return {Ks::OS::openFile(file) ? 0 : 1};

@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Commands/Support/Localized.h"
@@ -283,7 +284,7 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
                                               : segment >= 0 ? m_localPath.at(std::size_t(segment))
                                                              : m_localPath.back());
     std::error_code error;
-    if (!m_folderTable || !fs::is_directory(directory, error))
+    if (!m_folderTable || !fs::is_directory(Ks::toPath(directory), error))
         return;
 
     m_localRowPaths.clear();
@@ -296,7 +297,7 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
         m_localPathNames.resize(qsizetype(std::min(kept, std::size_t(m_localPathNames.size()))));
     }
     m_localPath.push_back(directory);
-    m_localPathNames += Ks::toQString(fs::path(directory).stem().wstring());
+    m_localPathNames += Ks::toQString(Ks::ToIString(Ks::toPath(directory).stem()));
     if (m_breadcrumbBar)
         m_breadcrumbBar->setPathLabels(m_localPathNames);
 
@@ -308,9 +309,9 @@ void QTFolderBrowser::fillLocalFolderContent(bool reset, int, int segment) {
 
     const QIcon folderPicture = folderIcon(), filePicture = QFileIconProvider().icon(QFileIconProvider::File);
     int row = 0;
-    for (const auto& entry : fs::directory_iterator(directory, error)) {
+    for (const auto& entry : fs::directory_iterator(Ks::toPath(directory), error)) {
         const bool isFolder = entry.is_directory(error);
-        const Ks::IString name = entry.path().filename().wstring();
+        const Ks::IString name = Ks::ToIString(entry.path().filename());
         auto* item = new QTSortableItem(this, isFolder ? folderPicture : filePicture, Ks::toQString(name), 0);
         item->setData(folderItemIsFolderRole(), isFolder);
         item->setFlags(item->flags() & ~Qt::ItemIsEditable);

@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Support/Localized.h"
@@ -396,7 +397,7 @@ void QTFolderBrowser::appendLocalPath(int row) {
     std::error_code error;
     const auto entry = m_localRowPaths.find(row);
     if (entry != m_localRowPaths.end() && !m_localPath.empty() &&
-        std::filesystem::is_directory(m_localPath.back(), error))
+        std::filesystem::is_directory(Ks::toPath(m_localPath.back()), error))
         m_localPath.push_back(m_localPath.back() + L"/" + entry->second);
 }
 

@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
@@ -18,7 +19,7 @@ namespace {
 
 /// From the last dot on: ".step".
 Ks::IString extensionOf(const Ks::IString& path) {
-    return std::filesystem::path(path).extension().wstring();
+    return Ks::ToIString(Ks::toPath(path).extension());
 }
 
 void warnOfMissingFile(const QString& name) {

@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
@@ -244,7 +245,7 @@ Ks::IString QTFolderBrowser::iconPathForFile(const std::shared_ptr<File>& file) 
     if (image == Resources::VeltraFileImage && type != "application/vnd.varnholt.vcam" &&
         file->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType)
         image = Resources::ConfiguredFileImage;
-    return image()->localPath().wstring();
+    return Ks::ToIString(image()->localPath());
 }
 
 bool QTFolderBrowser::checkisAddInFile(const Ks::IString& extension) const {

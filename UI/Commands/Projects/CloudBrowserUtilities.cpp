@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
@@ -67,7 +68,7 @@ Ks::Status download(const File& file, Ks::IString& path) {
         if (!cached.empty()) {
             const auto copy = Ks::TemporaryFile::generate(file.name(), extension);
             std::filesystem::copy_file(cached, copy);
-            path = copy.wstring();
+            path = Ks::ToIString(copy);
             return {};
         }
     } catch (const std::exception& error) {
@@ -148,20 +149,23 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
     // Drawings are copied by the same queue that takes the design.
-    Ks::waitFor([&] { return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(path); },
-                300'000);
+    Ks::waitFor(
+        [&] {
+            return !CloudFileStore::get() || !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
+        },
+        300'000);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                                     const CommandContext* context) {
     const auto* store = CloudFileStore::get();
-    if (isUploadQueueEmpty() || !store->isDocumentUploading(path))
+    if (isUploadQueueEmpty() || !store->isDocumentUploading(Ks::toPath(path)))
         return;
     int waitsForContent = 0;
     if (context)
         context->argument(CommandContext::waitContentArgumentName(), CommandContext::intType,
                           waitsForContent);
-    const auto before = store->fileByPath(path);
+    const auto before = store->fileByPath(Ks::toPath(path));
     if (!before)
         return;
 
@@ -169,7 +173,7 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
     const auto ready = [&] {
         if (errors.failed || !isAutomated())
             return true;
-        const auto now = store->fileByPath(path);
+        const auto now = store->fileByPath(Ks::toPath(path));
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
         if (!file || file->status() != File::complete || !isUploadQueueEmpty())
             return false;

@@ -33,9 +33,8 @@ Ks::TextCommandResult CommandRun::result(const Ks::IString& message) const {
 }
 
 Ks::TextCommandResult CommandRun::documentResult(const Ks::IString& failure) const {
-    if (document())
-        return Commands::documentResult(document());
-    Ks::TextCommandResult result(1, failure + L" " + status_.toString());
+    Ks::TextCommandResult result = document() ? Commands::documentResult(document())
+                                              : Ks::TextCommandResult(1, failure + L" " + status_.toString());
     result.status = status_;
     return result;
 }

@@ -7,6 +7,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Tests/Support/Damage.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -221,6 +222,34 @@ TEST_F(CloudFiles, AnUploadWithADamagedRecordKeepsItsFileAndIsReported) {
     store->authenticate();
     Tests::waitUntil([&] { return !messages.text.empty(); });
     EXPECT_EQ(Ks::FileUtil::readTextFile(messages.text.substr(messages.text.find('/'))), "the only copy");
+}
+
+TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
+    namespace fs = std::filesystem;
+    const auto path = create(L"Hinge");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "stored");
+    waitForUploads();
+    const HString record = *Ks::FileUtil::readTextFile(path.parent_path() / "item.json");
+    for (int seed = 0; seed < Tests::damageRounds(20); ++seed) {
+        SCOPED_TRACE(seed);
+        const HString content = "saved " + std::to_string(seed);
+        store->stopUploadThreads();
+        save(path, content);
+        const auto queued = store->getAllQueuedFiles().back();
+        for (const fs::path& file :
+             {queued.uploadPath.parent_path() / "entry.json", path.parent_path() / "item.json"})
+            Ks::FileUtil::writeFile(file, Tests::damaged(*Ks::FileUtil::readTextFile(file), seed));
+        store->authenticate();
+        Tests::waitUntil([&] { return !store->isUploading(); });
+        // In its project, rescued, or still in the queue: the link that the queue made has not gone.
+        EXPECT_GT(fs::hard_link_count(path), 1u);
+        EXPECT_EQ(Ks::FileUtil::readTextFile(path), content);
+        store->cancelUploads(true);
+        Ks::FileUtil::writeFile(path.parent_path() / "item.json", record);
+        store->authenticate();
+    }
+    EXPECT_EQ(stored(lineage).front(), "stored");
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -30,7 +31,7 @@ protected:
         const auto path =
             store->createItem(type->defaultDocType(), name, folder, "", Ks::JSONNode(), {}, status);
         Ks::Document* made = Ks::DocumentMgr::get()->create(type, status, name);
-        made->path(path.wstring());
+        made->path(Ks::ToIString(path));
         made->lineageId(Ks::ToIString(store->fileByPath(path)->lineageUrn));
         made->isCloud(true);
         return made;
@@ -93,7 +94,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
 }
 
 TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
-    document->path((Tests::newFolder() / "elsewhere.v3d").wstring());
+    document->path(Ks::ToIString(Tests::newFolder() / "elsewhere.v3d"));
     document->save(status);
     EXPECT_TRUE(status.isError());
     EXPECT_TRUE(document->isDirty());
@@ -118,7 +119,7 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->name, L"Holder sheet");
     Ks::Status status;
-    const auto* sheet = Ks::DocumentMgr::get()->open(copy->localPath.wstring(), status);
+    const auto* sheet = Ks::DocumentMgr::get()->open(Ks::ToIString(copy->localPath), status);
     EXPECT_EQ(sheet->linkMgr()->allLinkInfos().begin()->second->toDocument(), holder);
     EXPECT_EQ(service.usedBy(lineage).size(), 1u) << "the original keeps its drawing";
 }

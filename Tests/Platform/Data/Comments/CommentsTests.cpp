@@ -1,5 +1,6 @@
 #include "Platform/Data/Comments/CommentsService.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Comments/CommentUtilities.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -36,7 +37,7 @@ class Pictures : public IOSSService {
 public:
     explicit Pictures(std::filesystem::path folder) : folder_(std::move(folder)) {}
     bool uploadFile(const HString& key, const Ks::IString& file, HString&, void*) override {
-        return std::filesystem::copy_file(file, folder_ / key);
+        return std::filesystem::copy_file(Ks::toPath(file), folder_ / key);
     }
     bool downloadFile(const HString&, const HString&, HString&, void*) override { return false; }
     bool cachedFile(const HString&, HString&) const override { return false; }
@@ -141,7 +142,7 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     camera.updateRequestData(request);
     request.addLinkEntity("body");
     request.addLinkPoint("face", {4, 5, 6});
-    service.post(design, picture.wstring(), request, "token", status).get();
+    service.post(design, Ks::ToIString(picture), request, "token", status).get();
 
     const auto tree = CacheManager::get()->getCache(design);
     const Comment& comment = *tree->children().at(0)->comment();

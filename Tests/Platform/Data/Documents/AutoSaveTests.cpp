@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Tests/Support/TestSupport.h"
@@ -9,7 +10,7 @@ namespace {
 Document* changedDesign(const std::filesystem::path& file) {
     Status status;
     Document* document = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
-    document->saveAs(file.wstring(), status);
+    document->saveAs(ToIString(file), status);
     document->setCustomFlag("note", "unsaved");
     document->markDirty(false);
     return document;
@@ -29,7 +30,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
 
     const auto copies = controller->getAllRecoverFiles(false, true);
     ASSERT_EQ(copies.size(), 1u);
-    EXPECT_EQ(copies[0].oriSourceFile, file.wstring());
+    EXPECT_EQ(copies[0].oriSourceFile, ToIString(file));
     EXPECT_EQ(copies[0].fileNameWithExt, L"Lamp.v3d");
     EXPECT_EQ(copies[0].fileSavedTime.size(), 15u);
     Status status;
@@ -38,8 +39,8 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     EXPECT_EQ(recovered->getCustomFlag("note"), "unsaved");
     controller->claimAutoSave(copies[0].autoSavedFile);
     controller->autoSavedFileOpened(recovered, copies[0].autoSavedFile);
-    EXPECT_FALSE(controller->delARecoveryFileByOriFile(file.wstring()));
-    recovered->path(file.wstring());
+    EXPECT_FALSE(controller->delARecoveryFileByOriFile(ToIString(file)));
+    recovered->path(ToIString(file));
     EXPECT_TRUE(recovered->save(status));
     EXPECT_TRUE(controller->getAllRecoverFiles(false, true).empty());
 }
@@ -59,7 +60,7 @@ TEST(RecoveryCopies, GoWhenTheDesignIsSavedOrClosed) {
 TEST(RecoveryCopies, OnlyFilesOfTheRecoveryFolderAreDeleted) {
     const auto file = Tests::newFolder() / "mine.v3d";
     changedDesign(file);
-    EXPECT_FALSE(AutoSaveController::get()->deleteARecoveryFile(file.wstring()));
+    EXPECT_FALSE(AutoSaveController::get()->deleteARecoveryFile(ToIString(file)));
     EXPECT_TRUE(std::filesystem::exists(file));
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -38,7 +39,7 @@ struct Design {
     std::string bytes() const {
         Status status;
         const auto file = Tests::newFolder() / "design.v3d";
-        EXPECT_TRUE(document->saveCopyAs(file.wstring(), status)) << ToHString(status.toString());
+        EXPECT_TRUE(document->saveCopyAs(ToIString(file), status)) << ToHString(status.toString());
         return FileUtil::readTextFile(file).value_or("");
     }
 
@@ -57,12 +58,12 @@ TEST(Designs, AreTheSameAfterSavingAndOpening) {
     design.document->setCustomFlag("material", "steel");
     const auto file = Tests::newFolder() / "a.v3d";
     Status status;
-    ASSERT_TRUE(design.document->saveAs(file.wstring(), status));
+    ASSERT_TRUE(design.document->saveAs(ToIString(file), status));
     EXPECT_FALSE(design.document->isDirty());
     const std::string before = design.bytes();
     design.document->close();
 
-    Document* again = DocumentMgr::get()->open(file.wstring(), false, true, status);
+    Document* again = DocumentMgr::get()->open(ToIString(file), false, true, status);
     ASSERT_TRUE(again) << ToHString(status.toString());
     EXPECT_FALSE(again->isDirty());
     EXPECT_EQ(again->displayName(), L"a");
@@ -74,7 +75,7 @@ TEST(Designs, AreTheSameAfterSavingAndOpening) {
     EXPECT_EQ(instance->bounds(), BBox({5, 0, 0}, {15, 20, 30}));
     EXPECT_TRUE(CommonData::CommonDataAssetSettings::of(again->activeAsset())->syncWindow());
     const auto copy = file.parent_path() / "b.v3d";
-    ASSERT_TRUE(again->saveCopyAs(copy.wstring(), status));
+    ASSERT_TRUE(again->saveCopyAs(ToIString(copy), status));
     EXPECT_TRUE(FileUtil::readTextFile(copy) == before);
 }
 
@@ -153,7 +154,7 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
                 bytes[at] = char(bytes[at] ^ 0x55);
             std::ofstream(file, std::ios::binary) << bytes;
             Status status;
-            const auto read = DesignFile::read(file.wstring(), status);
+            const auto read = DesignFile::read(ToIString(file), status);
             EXPECT_EQ(!read, status.isError());
             EXPECT_FALSE(cut && read);
             ++(read ? opened : refused);
@@ -168,7 +169,7 @@ TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
     const auto samples = makeSampleDesigns(Tests::newFolder(), status);
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     for (const SampleDesign& sample : samples) {
-        Document* document = DocumentMgr::get()->open(sample.file.wstring(), status);
+        Document* document = DocumentMgr::get()->open(ToIString(sample.file), status);
         ASSERT_TRUE(document) << ToHString(status.toString());
         EXPECT_EQ(document->displayName(), sample.name);
         EXPECT_EQ(ToHString(document->lineageId()), sample.lineageId);
@@ -196,7 +197,7 @@ TEST(SampleDesigns, TellWhichReferencesLeadNowhere) {
     for (const SampleDesign& sample : samples) {
         if (sample.references.empty())
             continue;
-        Document* document = DocumentMgr::get()->open(sample.file.wstring(), status);
+        Document* document = DocumentMgr::get()->open(ToIString(sample.file), status);
         ASSERT_TRUE(document) << ToHString(status.toString());
         EXPECT_TRUE(MissingXRefUtil::buComputeNeeded(document)) << ToHString(sample.name);
         document->close();
@@ -210,10 +211,10 @@ TEST(DesignFiles, WithAThousandInstancesOpenQuickly) {
         design.adapter->insert(box, design.root, DrGeMatrix3d::translation({double(i), 0, 0}));
     const auto file = Tests::newFolder() / "big.v3d";
     Status status;
-    ASSERT_TRUE(design.document->saveAs(file.wstring(), status));
+    ASSERT_TRUE(design.document->saveAs(ToIString(file), status));
     design.document->close();
     const std::clock_t start = std::clock();  // other programs may keep this one waiting
-    ASSERT_TRUE(DocumentMgr::get()->open(file.wstring(), status));
+    ASSERT_TRUE(DocumentMgr::get()->open(ToIString(file), status));
     EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 0.5);
 }
 

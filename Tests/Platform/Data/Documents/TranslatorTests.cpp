@@ -1,4 +1,6 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Shapes.h"
@@ -10,9 +12,9 @@ using namespace Ks;
 namespace {
 
 Document* import(const std::filesystem::path& file, Status& status) {
-    const Translator* translator = TranslatorFileRecognizer().translator(file.wstring());
+    const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
     const auto options = translator->createOpenOptions();
-    options->fileName(file.wstring());
+    options->fileName(ToIString(file));
     return translator->open(*options, {}, status);
 }
 
@@ -32,8 +34,8 @@ TEST_P(Translators, WriteWhatTheyReadBack) {
     adapter->insert(part, adapter->rootComponent(), {})->isVisible(false);
 
     const auto file = Tests::newFolder() / (std::string("Größe") + GetParam());
-    const Translator* translator = TranslatorFileRecognizer().translator(file.wstring());
-    ASSERT_TRUE(translator->save(design->activeAsset(), file.wstring(), status))
+    const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
+    ASSERT_TRUE(translator->save(design->activeAsset(), ToIString(file), status))
         << ToHString(status.toString());
     const Document* again = import(file, status);
     ASSERT_TRUE(again) << ToHString(status.toString());
@@ -126,6 +128,77 @@ endsolid)";
         ASSERT_TRUE(document) << name;
         EXPECT_EQ(bodiesOf(document)[0]->mesh()->triangles.size(), size);
         EXPECT_EQ(bodiesOf(document)[0]->bounds().maxPt(), (DrGePoint3d{1, 1, 0}));  // millimetres
+    }
+}
+
+TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
+    const std::string facet =
+        "facet\nouter loop\nvertex 0 0 0\nvertex 10 0 0\nvertex 0 20 0\nendloop\nendfacet\n";
+    const std::string shapeOfL = "v 20 10 0\nv 10 10 0\nv 10 20 0\nv 0 20 0\nv 0 0 0\nv 20 0 0\n";
+    const struct {
+        const char* name;
+        std::string content;
+        double area;  // 0: refused
+        const char* message;
+    } cases[] = {
+        {"mark.stl", "\xEF\xBB\xBFsolid\n" + facet + "endsolid", 1, ""},
+        {"commas.stl", "SOLID\nVERTEX 0 0 0\nVERTEX 1,5e1 0 0\nVERTEX 0 20,0 0\nENDSOLID\n", 1.5, ""},
+        {"half.stl", "solid\n" + facet + "vertex 0 0 0\nvertex 50 0 0\nvertex 0 5 1", 1, "ends too early"},
+        {"gap.stl", "solid\nvertex 0 0 0\nendloop\n" + facet + "endsolid", 0, "line 3"},
+        {"concave.obj", shapeOfL + "f 1 2 3 4 5 6\n", 3, ""},
+        {"mark.obj", "\xEF\xBB\xBF" + shapeOfL + "f 6 5 4 \\\n 3 2 1 # turned over\n", 3, ""},
+        {"word.obj", "v 0 0 0\nv 1O 0 0\nv 0 1 0\nf 1 2 3\n", 0, "line 2"},
+    };
+    for (const auto& [name, content, expected, message] : cases) {
+        SCOPED_TRACE(name);
+        const auto file = Tests::newFolder() / name;
+        FileUtil::writeFile(file, content);
+        Status status;
+        double area = 0;
+        if (const Document* document = import(file, status)) {
+            const auto mesh = bodiesOf(document).at(0)->mesh();
+            const auto at = [&](auto i) {
+                return DrGePoint3d{mesh->points[i][0], mesh->points[i][1], mesh->points[i][2]};
+            };
+            for (const auto& [a, b, c] : mesh->triangles)
+                area += (at(b) - at(a)).crossProduct(at(c) - at(a)).length() / 2;
+        }
+        EXPECT_NEAR(area, expected, 1e-5);
+        EXPECT_EQ(status.codes().empty(), !*message);
+        EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr(message));
+    }
+}
+
+TEST(Translators, FindTheModelOfA3mfByItsRelations) {
+    const auto file = Tests::newFolder() / "other.3mf";
+    const auto package = ZipPackage::create(file);
+    package->getRoot()->addPart("_rels/.rels", R"(<Relationships><Relationship Target="/3D/My%20Part.model"
+        Type="http://schemas.microsoft.com/3dmanufacturing/2013/01/3dmodel"/></Relationships>)");
+    package->getRoot()->addPart("3D/My Part.model", R"(<model unit="inch" xmlns:p="p"><build>
+        <item objectid="1" p:path="/3D/Objects/a.model"/></build></model>)");
+    package->getRoot()->addPart("3D/Objects/a.model", R"(<model><resources><object id="1"><mesh><vertices>
+        <vertex x="0" y="0" z="0"/><vertex x="1" y="0" z="0"/><vertex x="0" y="1" z="0"/></vertices>
+        <triangles><triangle v1="0" v2="1" v3="2"/></triangles></mesh></object></resources></model>)");
+    Status status;
+    ASSERT_TRUE(package->save(status));
+    const Document* document = import(file, status);
+    ASSERT_TRUE(document) << ToHString(status.toString());
+    EXPECT_NEAR(bodiesOf(document).at(0)->bounds().maxPt().x, 2.54, 1e-5);
+}
+
+TEST(Translators, SurviveStepFilesThatCrashTheirReader) {
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    const QByteArray sound =
+        QByteArray::fromStdString(*FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step"));
+    for (const char* entity : {"VERTEX_POINT", "CARTESIAN_POINT", "PLANE"}) {
+        const auto file = Tests::newFolder() / "misspelt.step";
+        FileUtil::writeFile(
+            file,
+            QByteArray(sound).replace(sound.indexOf(QByteArray("= ") + entity), 3, "= X").toStdString());
+        Status status;
+        import(file, status);
+        EXPECT_TRUE(status.isError() || status.isWarning()) << entity;
     }
 }
 

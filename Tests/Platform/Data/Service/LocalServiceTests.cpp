@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <sys/resource.h>
@@ -225,7 +226,8 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
-/// What may happen to the database while the program doesn't run. `older` knows only the first of two versions.
+/// What may happen to the database while the program doesn't run. `older` knows only the first of two
+/// versions.
 TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     namespace fs = std::filesystem;
     const fs::path database = folder / "service.db", backups = Tests::newFolder();
@@ -274,14 +276,34 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_FALSE(exists(folder / "put aside"));
 }
 
-TEST_F(LocalServiceTest, AVersionForATrashedFolderArrivesWhereItCanBeSeen) {
-    Store::Folder old;
+TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
+    namespace fs = std::filesystem;
     const Store::Version first = add("Hinge", "first");
-    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Old", old).isOk());
-    ASSERT_TRUE(service.moveItem(first.itemId, old.id).isOk());
-    ASSERT_TRUE(service.trashFolder(old.id).isOk());
-    add("Hinge", "second", first.itemId);
-    EXPECT_EQ(service.items(project.rootFolderId).size(), 1u);
+    ASSERT_TRUE(service.open(folder).isOk());
+    const Store::Version second = add("Hinge", "second", first.itemId);
+    // As a kill leaves them: the second version is in the log only.
+    std::vector<std::pair<fs::path, std::string>> files;
+    for (const char* name : {"service.db", "service.db-wal", "contents/seal"})
+        files.emplace_back(folder / name, read(folder / name));
+    const auto restore = [&] {
+        service.close();
+        fs::remove(folder / "service.db-shm");
+        for (const auto& [file, content] : files)
+            std::ofstream(file) << content;
+    };
+    for (int seed = 0; seed < 3 * Tests::damageRounds(15); ++seed) {
+        SCOPED_TRACE(seed);
+        restore();
+        const auto& [file, content] = files[seed % 3];
+        std::ofstream(file) << Tests::damaged(content, seed);
+        const Status status = service.open(folder);
+        if (status.isOk() && !service.tree().empty() && service.check().isOk() && !service.version(second.id))
+            EXPECT_TRUE(status.isWarning()) << "a version is gone without a word";
+        restore();
+        ASSERT_TRUE(service.open(folder).isOk());
+        ASSERT_EQ(read(service.content(first.id)), "first");
+        ASSERT_EQ(read(service.content(second.id)), "second");
+    }
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -30,7 +31,7 @@ protected:
         const auto file = Tests::newFolder() / "toolbars.xml";
         Ks::FileUtil::writeFile(
             file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
-        const Ks::Status status = Ku::ToolbarPersister::loadToolbars(file.wstring());
+        const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
         EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
         return Ku::ToolbarManager::get()->toolbarById(std::string_view(id));
     }

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
@@ -138,7 +139,7 @@ TEST(CDEMgr, TheConfigurationFileIsReadByDevelopersOnly) {
     EXPECT_EQ(status["apps"][0]["cdeId"].asHString(), "test-page");
 
     Tests::LoggedLines log;
-    ASSERT_TRUE(Ks::FileUtil::writeFile(CDEMgr::get().getLocalCacheFile(), "{broken").isOk());
+    ASSERT_TRUE(Ks::FileUtil::writeFile(Ks::toPath(CDEMgr::get().getLocalCacheFile()), "{broken").isOk());
     CDEMgr::get().loadFromLocalCache();
     EXPECT_NE(log.lines.find("Failed to read cde config json file"), std::string::npos);
     CDEMgr::get().resetConfig();

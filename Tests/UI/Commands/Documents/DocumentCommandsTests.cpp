@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -11,7 +12,7 @@ namespace {
 class DocumentCommands : public Tests::OpenWindow {
 protected:
     static std::string quoted(const std::filesystem::path& path) {
-        return Ks::ToHString(Ks::Strings::quote(path.wstring()));
+        return Ks::ToHString(Ks::Strings::quote(Ks::ToIString(path)));
     }
     static Ks::TextCommandResult tryTo(const std::string& line) {
         return Ks::TextCommandMgr::get()->executeCommand(Ks::ToIString(line));
@@ -80,7 +81,7 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
     const auto lineage = documents->currentDocument()->lineageId();
     documents->currentDocument()->close();
     run("Commands.Start NewFromLocalCommand path " +
-        Ks::ToHString(Ks::Strings::quote(L"string::" + path.wstring())));
+        Ks::ToHString(Ks::Strings::quote(L"string::" + Ks::ToIString(path))));
     const Ks::Document* const copy = documents->currentDocument();
     ASSERT_TRUE(copy);
     EXPECT_TRUE(copy->path().empty());
@@ -91,7 +92,7 @@ TEST_F(DocumentCommands, make_a_new_design_of_a_file_and_leave_the_file_alone) {
 TEST_F(DocumentCommands, open_a_file_that_was_chosen_among_the_projects) {
     const auto path = savedDesign("local");
     documents->currentDocument()->close();
-    Ks::AddInFileEvent event(path.wstring());
+    Ks::AddInFileEvent event(Ks::ToIString(path));
     Ks::AddInFileEventSource::get()->fireFileOpen(event);
     Tests::waitUntil([&] { return documents->document(path) != nullptr; });
     EXPECT_EQ(shown(), documents->document(path));
@@ -170,7 +171,7 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         Ks::Document* const document = documents->currentDocument();
         ASSERT_TRUE(document);
         EXPECT_EQ(components(document), expected) << Ks::ToHString(answer);
-        EXPECT_EQ(document->path(), path.wstring());
+        EXPECT_EQ(document->path(), Ks::ToIString(path));
         EXPECT_EQ(document->isDirty(), expected == 2);
         EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
         document->close();

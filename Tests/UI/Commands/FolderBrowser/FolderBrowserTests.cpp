@@ -1,5 +1,6 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Tests/UI/Commands/Support/ProjectTest.h"
 
@@ -193,7 +194,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     const auto root = Tests::newFolder();
     std::filesystem::create_directories(root / "sub.d" / "deeper");
     FileUtil::writeFile(root / "part.stl", "solid");
-    Picker picker(false, true, {root.wstring(), L"My designs"});
+    Picker picker(false, true, {Ks::ToIString(root), L"My designs"});
     Tests::waitUntil([&] { return picker.rows().size() == 2; });
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});

@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -26,7 +27,7 @@ void runScript(const Ks::IString& path) {
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        Ks::PythonManager::get()->runScriptFile(path, status);
+        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status);
     }
     if (status.isError())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
@@ -36,8 +37,8 @@ void chooseAndRun(const CommandContext& context) {
     Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
     if (path.empty()) {
         FileDialog::getSpecialFilenameForOpen(
-            L"Python files (*.py)", path, context, Ks::PathInfo::scriptsDirectory().wstring(),
-            "Scripts", localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
+            L"Python files (*.py)", path, context, Ks::ToIString(Ks::PathInfo::scriptsDirectory()), "Scripts",
+            localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
     }
     if (!path.empty())
         Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");

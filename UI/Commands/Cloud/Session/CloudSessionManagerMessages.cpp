@@ -1,5 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -97,7 +98,7 @@ std::set<Ks::IString> CloudSessionManager::setFullPathOfFilesThatAreStillInTheQu
     for (const auto& [id, file] : store->getAllQueuedFileList()) {
         std::error_code ignored;
         if (std::filesystem::exists(file, ignored))
-            paths.insert(file.wstring());
+            paths.insert(Ks::ToIString(file));
     }
     return paths;
 }

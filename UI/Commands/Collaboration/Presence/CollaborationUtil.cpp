@@ -1,6 +1,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -52,7 +53,7 @@ namespace {
 
 /// Unsaved work on the newest version, for which the reservation is still needed.
 bool holdsReservation(Ks::Document* document, int newestVersion) {
-    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(document->path());
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     return Ks::ICollaborationService::get()->canBeReserved(document) && file &&
            file->versionNumber >= newestVersion &&
            (document->isSmudge() ? Ks::Utility::hasDirtyXRefs(document) : document->isDirty());

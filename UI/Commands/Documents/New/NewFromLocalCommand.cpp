@@ -1,4 +1,5 @@
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -53,12 +54,11 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
     if (!FileDialog::getTranscriptableFilename(OpenDocumentCmd::getFilterValues(), path, commandContext()))
         return;
     std::error_code ignored;
-    if (!std::filesystem::is_regular_file(path, ignored)) {
+    if (!std::filesystem::is_regular_file(Ks::toPath(path), ignored)) {
         status.addError(formatted("NewFromLocal-FileNotFound", "Could not find the file %1%", path));
         return;
     }
-    fileType_ =
-        Ks::toQString(std::filesystem::path(path).extension().wstring()).mid(1).toUpper().toStdWString();
+    fileType_ = Ks::toQString(Ks::ToIString(Ks::toPath(path).extension())).mid(1).toUpper().toStdWString();
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);

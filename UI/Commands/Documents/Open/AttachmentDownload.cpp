@@ -1,6 +1,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -56,8 +57,8 @@ bool AttachmentOpening::isSet(const char* argument) const {
 
 std::filesystem::path AttachmentOpening::cachedPath() {
     std::error_code error;
-    if (std::filesystem::is_regular_file(uri, error))
-        return uri;
+    if (std::filesystem::is_regular_file(Ks::toPath(uri), error))
+        return Ks::toPath(uri);
     const auto* store = CloudFileStore::get();
     const auto pathOf = [store](const Ks::HString& urn) {
         const auto cached = urn.empty() ? nullptr : store->fileById(urn);
@@ -70,7 +71,7 @@ std::filesystem::path AttachmentOpening::cachedPath() {
     found = pathOf(file ? file->lineageUrn() : Ks::LinkUtility::versionURItoLineageURI(wanted));
     if (!found.empty())
         Ks::appLog(Ks::LogType::information,
-                   L"Offline open unable to find " + uri + L". Opening " + found.wstring());
+                   L"Offline open unable to find " + uri + L". Opening " + Ks::ToIString(found));
     return found;
 }
 
@@ -78,7 +79,7 @@ Ks::IString AttachmentOpening::nameForPeople() const {
     if (file)
         return Ks::Strings::sanitizeName(Ks::ToIString(file->name()));
     const auto cached = CloudFileStore::get()->fileById(Ks::ToHString(uri));
-    return Ks::Strings::sanitizeName(cached ? cached->name : std::filesystem::path(uri).stem().wstring());
+    return Ks::Strings::sanitizeName(cached ? cached->name : Ks::ToIString(Ks::toPath(uri).stem()));
 }
 
 eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
@@ -114,7 +115,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     if (graph) {
         path = graph->getRootNode()->filePath();
     } else if (result == eDownloadStatus::alreadyOpen && response.documentAlreadyOpened) {
-        path = response.documentAlreadyOpened->path();
+        path = Ks::toPath(response.documentAlreadyOpened->path());
     } else if (result == eDownloadStatus::ready) {
         path = cachedPath();
     } else if (result == eDownloadStatus::rateLimited) {

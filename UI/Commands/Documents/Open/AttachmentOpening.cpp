@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -194,9 +195,9 @@ bool download(AttachmentOpening& opening, bool offline) {
     }
     std::error_code error;
     if (!std::filesystem::exists(opening.path, error)) {
-        fail(opening.status,
-             localizedString("CyclonCantFindDownloadedFile",
-                             "Cannot find downloaded file. Expected filepath: %1%", opening.path.wstring()));
+        fail(opening.status, localizedString("CyclonCantFindDownloadedFile",
+                                             "Cannot find downloaded file. Expected filepath: %1%",
+                                             Ks::ToIString(opening.path)));
         return false;
     }
     return true;
@@ -207,7 +208,8 @@ Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
          Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
         if (!Ks::LinkUtility::isReferencedFilePath(document->path()) && !document->isReadOnlyOnDisk() &&
-            !document->openedForReference() && CloudFileStore::get()->isCloudFile(document->path()))
+            !document->openedForReference() &&
+            CloudFileStore::get()->isCloudFile(Ks::toPath(document->path())))
             return document;
     }
     return nullptr;
@@ -233,13 +235,13 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
            Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
     Ks::Analytics::getWorkflowTracker(WorkflowKind::open)
-        .setProperty(file.localPath.wstring(), "warning", L"OpenFileForEdit");
+        .setProperty(Ks::ToIString(file.localPath), "warning", L"OpenFileForEdit");
 }
 
 Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     auto* store = CloudFileStore::get();
     const auto file = opening.isNewDesign ? nullptr : store->fileByPath(opening.path);
-    Ks::IString path = opening.path.wstring();
+    Ks::IString path = Ks::ToIString(opening.path);
     if (file && !opening.readOnly && !Ks::DocumentMgr::get()->document(path)) {
         if (const Ks::Document* open = openForEditing(*file)) {
             tellAlreadyOpen(*open, *file);
@@ -263,7 +265,7 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
 
 /// Says of a design from a project which version it is, and whether there are later ones.
 void describeVersion(Ks::Document* document) {
-    const auto cached = CloudFileStore::get()->fileByPath(document->path());
+    const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
     // What waits for its upload will be the latest version.
     if (Ks::CloudService::QueueItem queued;
@@ -274,12 +276,12 @@ void describeVersion(Ks::Document* document) {
                          : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
     document->isCloudTipVersion(open >= item->tipVersion());
     if (cached->versionNumber < item->tipVersion())
-        Ks::OS::platformMakeReadOnly(document->path());
+        Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
 /// The file becomes a design of its own, which has to be saved first.
 void detach(Ks::Document* document) {
-    Ks::IString name = std::filesystem::path(document->path()).stem().wstring();
+    Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
     if (name.starts_with(L'_'))
         name.erase(0, 1);
     document->setDocumentNameSilently(name);
@@ -342,12 +344,13 @@ void tellDataPanel(const Ks::Document& document) {
 }
 
 void makeThumbnail(const Ks::Document& document) {
-    const auto picture = std::filesystem::path(document.path()).replace_extension("png");
+    const auto picture = Ks::toPath(document.path()).replace_extension("png");
     std::error_code error;
-    if (CloudFileStore::get()->isCloudFile(document.path()) && !std::filesystem::exists(picture, error))
+    if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) &&
+        !std::filesystem::exists(picture, error))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(picture.wstring()) + L" " +
-                                                               Ks::Strings::quote(document.path()));
+                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
+                                                               L" " + Ks::Strings::quote(document.path()));
 }
 
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
@@ -358,7 +361,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     }
     if (opening.isNewDesign)
         return detach(document);
-    if (const auto file = CloudFileStore::get()->fileByPath(document->path())) {
+    if (const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()))) {
         document->isCloud(true);
         // The file of a design that was open already may just have been replaced by a newer version.
         if (document->url().empty())
@@ -436,7 +439,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     const CloudFileStore::FilesOpening guard;
     AttachmentOpening opening(lineageUri, openArguments, context, status);
     std::error_code error;
-    const bool offline = loadOffline || std::filesystem::exists(lineageUri, error);
+    const bool offline = loadOffline || std::filesystem::exists(Ks::toPath(lineageUri), error);
 
     if (!download(opening, offline)) {
         tracker.end(lineageUri);
@@ -453,7 +456,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
         opening.readOnly = opening.readOnly || opening.isEarlierVersion();
         Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                           : L"Making the document writable: ") +
-                                            opening.path.wstring());
+                                            Ks::ToIString(opening.path));
         if (opening.readOnly)
             Ks::OS::platformMakeReadOnly(opening.path);
         else
@@ -468,7 +471,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     }
     completeOpening(opening, document);
     tracker.end(lineageUri);
-    Ks::appLog(Ks::LogType::information, L"Opened Document : " + opening.path.wstring());
+    Ks::appLog(Ks::LogType::information, L"Opened Document : " + Ks::ToIString(opening.path));
     return document;
 }
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -256,7 +257,7 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
     const bool isCloud = !link->lineageUrn().empty();
     if (!isCloud || Ks::OfflineFileCache::get()->isOffline()) {
         const auto newest = isCloud && store ? store->fileById(Ks::ToHString(link->lineageUrn())) : nullptr;
-        path = newest ? newest->localPath.wstring() : file;
+        path = newest ? Ks::ToIString(newest->localPath) : file;
         loadOffline = true;
         return !path.empty();
     }

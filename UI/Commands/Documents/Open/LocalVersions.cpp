@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -49,10 +50,11 @@ bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile) {
     if (!store)
         return false;
     for (const auto& [id, queued] : store->getQueuedFileList()) {
-        const bool same = queued.oriDocFilePath == path;
-        if (!same && !(exists(queued.oriDocFilePath) && isOtherVersion(*store, queued.oriDocFilePath, path)))
+        const bool same = queued.oriDocFilePath == Ks::toPath(path);
+        if (!same && !(exists(queued.oriDocFilePath) &&
+                       isOtherVersion(*store, queued.oriDocFilePath, Ks::toPath(path))))
             continue;
-        localFile = queued.oriDocFilePath.wstring();
+        localFile = Ks::ToIString(queued.oriDocFilePath);
         return same || userWants(queued);
     }
     return false;
@@ -71,7 +73,7 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     if (!document)
         return nullptr;
     status += attempt;
-    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(path)) {
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path))) {
         document->url(Ks::ToIString(file->versionUrn));
         document->setDocumentNameSilently(file->name);
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -111,7 +112,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     if (!FileDialog::getTranscriptableFilename(getFilterValues(), path, context))
         return;
     std::error_code ignored;
-    if (!std::filesystem::exists(path, ignored)) {
+    if (!std::filesystem::exists(Ks::toPath(path), ignored)) {
         status.addError(localizedString("OpenDocumentError", "The file does not exist: ") + path);
         return;
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
@@ -43,7 +44,7 @@ bool has(const CommandContext* context, const char* argument) {
 
 std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isSignedIn() ? store->fileByPath(document.path()) : nullptr;
+    return store && store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
 }
 
 /// Whether the design needs what the link leads to, and doesn't have it.
@@ -66,7 +67,7 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    const auto target = Ks::Strings::sanitizeName(std::filesystem::path(link.toPath()).filename().wstring());
+    const auto target = Ks::Strings::sanitizeName(Ks::ToIString(Ks::toPath(link.toPath()).filename()));
     status.addError(
         (boost::wformat(text) % Ks::Strings::sanitizeName(document.displayName()) % target).str());
 }
@@ -192,10 +193,11 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
 /// Without a connection nobody else will make the picture that lists show.
 void makeThumbnail(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto picture = std::filesystem::path(path).replace_extension("png");
-    if (store && store->isCloudFile(path) && Ks::OfflineFileCache::get()->isOffline() && !exists(picture))
+    const auto picture = Ks::toPath(path).replace_extension("png");
+    if (store && store->isCloudFile(Ks::toPath(path)) && Ks::OfflineFileCache::get()->isOffline() &&
+        !exists(picture))
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(picture.generic_wstring()));
+                                                               Ks::Strings::quote(Ks::ToIString(picture)));
 }
 
 void warnOfGaps(Ks::Document* document) {
@@ -256,11 +258,11 @@ static Ks::Document* findOpen(const Ks::IString& path) {
     if (Ks::Document* const document = documents->document(path))
         return document;
     std::error_code error;
-    const fs::path file = fs::canonical(path, error);
+    const fs::path file = fs::canonical(Ks::toPath(path), error);
     for (int i = 0; !error && i < documents->documents(); ++i) {
         Ks::Document* const document = documents->document(i);
         std::error_code unsaved;
-        if (document->isOnDisk() && fs::canonical(document->path(), unsaved) == file)
+        if (document->isOnDisk() && fs::canonical(Ks::toPath(document->path()), unsaved) == file)
             return document;
     }
     return nullptr;
@@ -292,7 +294,7 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     if (Ks::Document* const recovered =
             params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
         return recovered;
-    const Ks::ClockPerfLog clock("Opening " + std::filesystem::path(params.filePath).filename().string());
+    const Ks::ClockPerfLog clock("Opening " + Ks::toPath(params.filePath).filename().string());
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;

@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -8,13 +9,13 @@ namespace Ku::Commands {
 
 bool isInOtherTeam(const Ks::Document* document) {
     const auto* store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(document->path()) : nullptr;
+    const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
     return file && !file->hubId.empty() && file->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
 }
 
 Ks::IString teamAndPlace(const Ks::Document* document) {
     const auto* store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(document->path()) : nullptr;
+    const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
     auto* const browser = Ks::CloudBrowser::Browser::get();
     const auto team = file ? browser->getTenantByHubId(file->hubId) : nullptr;
     std::shared_ptr<Ks::CloudBrowser::Group> project;

@@ -1,5 +1,6 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -30,7 +31,7 @@ constexpr int listed = 6;
 
 std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(path) : nullptr;
+    return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
 /// The list of recent designs is what the command shows; running it does nothing.
@@ -104,11 +105,11 @@ void RecentDocumentsCmdDef::refresh() {
     auto recent = RecentDocumentMgr::get()->recentDocuments(listed);
     std::reverse(recent.begin(), recent.end());
     for (const RecentDocument* document : recent) {
-        const std::filesystem::path path = document->path();
-        const auto* const type = Ks::DocumentMgr::get()->documentType(path.extension().wstring());
+        const std::filesystem::path path = Ks::toPath(document->path());
+        const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
         items.push_back(std::make_unique<Info>(
             document->path(),
-            document->displayName().empty() ? path.filename().wstring() : document->displayName(),
+            document->displayName().empty() ? Ks::ToIString(path.filename()) : document->displayName(),
             type ? type->icon() : nullptr));
     }
     if (items.empty()) {
@@ -158,15 +159,15 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
     Ks::Status status;
     std::error_code ignored;
     if (std::filesystem::exists(file.localPath, ignored)) {
-        OpenDocumentUtil::openDocument(file.localPath.wstring(), file.displayName(), status, true, &context,
-                                       this);
+        OpenDocumentUtil::openDocument(Ks::ToIString(file.localPath), file.displayName(), status, true,
+                                       &context, this);
         return;
     }
     MessageBox box;
     box.title(localizedString("titleOpenLocalCacheFromMRU", "Error accessing file."));
     box.text(localizedString("textOpenLocalCacheFromMRU",
                              "Couldn't access the file. Make sure you're connected to the internet.") +
-             L"<br>" + Ks::Strings::sanitizeName(file.localPath.wstring()));
+             L"<br>" + Ks::Strings::sanitizeName(Ks::ToIString(file.localPath)));
     box.addButton(MessageBox::ok);
     box.show();
 }

@@ -1,10 +1,12 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
@@ -35,7 +37,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
                              bool markDirty) {
     if (!translator || path.empty())
         return nullptr;
-    const Ks::ClockPerfLog clock("Translating " + std::filesystem::path(path).filename().string());
+    const Ks::ClockPerfLog clock("Translating " + Ks::toPath(path).filename().string());
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(path);
     if (definition)
         definition->clearCachedInfo();
@@ -63,11 +65,17 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (!document)
         return nullptr;
 
+    if (status.isWarning()) {
+        Ks::NotificationStore::get()->createNotification(
+            {.type = Ks::NotificationInfo::warning,
+             .presentation = Ks::NotificationInfo::stickyToast,
+             .message = Ks::Strings::sanitizeName(status.toString())});
+    }
     document->isCloud(isCloud);
     if (markDirty)
         document->markDirty(true);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = isCloud && store ? store->fileByPath(path) : nullptr)
+    if (const auto file = isCloud && store ? store->fileByPath(Ks::toPath(path)) : nullptr)
         document->url(Ks::ToIString(file->versionUrn));
     Ku::SessionMgr::open(document);
     Ku::SessionMgr::documentSession(document)->activateDocument();

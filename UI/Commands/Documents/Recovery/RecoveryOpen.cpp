@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -68,7 +69,7 @@ private:
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(path) : nullptr;
+    const auto file = store ? store->fileByPath(Ks::toPath(path)) : nullptr;
     const auto find = [&](const auto& matches) {
         const auto found = std::find_if(copies.begin(), copies.end(), matches);
         return found != copies.end() ? std::optional(*found) : std::nullopt;
@@ -143,10 +144,10 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
         open && !makeWay(open))
         return nullptr;
     std::error_code ignored;
-    const bool hasFile = std::filesystem::exists(copy.oriSourceFile, ignored);
+    const bool hasFile = std::filesystem::exists(Ks::toPath(copy.oriSourceFile), ignored);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     OpenDocumentParams params(hasFile ? copy.oriSourceFile : Ks::IString(), copy.fileName,
-                              hasFile && store && store->isCloudFile(copy.oriSourceFile));
+                              hasFile && store && store->isCloudFile(Ks::toPath(copy.oriSourceFile)));
     params.document = openCopy(copy, params);
     params.openedFromRecovery = true;
     return params.document ? completeOpen(params, status) : nullptr;

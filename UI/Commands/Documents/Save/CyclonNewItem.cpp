@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -186,7 +187,7 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
                     flag(context, Args::isSaveDocumentImmediately()), requestInfo, &parentFolder, context))
         return true;
 
-    Ks::DocumentSaveAsMgr::get()->removeDocument(localPath.wstring());
+    Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
     std::error_code error;
     std::filesystem::remove(localPath, error);
     auto* store = CloudFileStore::get();
@@ -239,7 +240,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     }
 
     if (!document) {
-        document = NewDocumentCmd::NewFile(localPath.wstring(), record->name, status, assetTypeId);
+        document = NewDocumentCmd::NewFile(Ks::ToIString(localPath), record->name, status, assetTypeId);
         if (!document) {
             store->removeFromCache(record->lineageUrn);
             return false;
@@ -248,14 +249,14 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         if (flag(context, Args::isSaveAs())) {
             if (auto* drawings = Ks::DocumentSaveAsMgr::get();
                 drawings->currentCmdCopyDrawings() && !document->url().empty())
-                drawings->addDocument(localPath.wstring(), document->url());
+                drawings->addDocument(Ks::ToIString(localPath), document->url());
             document->identifier(boost::uuids::random_generator()());
             document->isCloudTipVersion(true);
             ReadOnlyKinds(document).set(false);
         }
         document->clearPath();
         document->documentName(record->name);
-        document->path(localPath.wstring());
+        document->path(Ks::ToIString(localPath));
     }
     // The item's lineage was reserved for this design, which gives up the one it had before.
     document->lineageId(Ks::ToIString(record->lineageUrn));
@@ -322,7 +323,8 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
         return false;
     }
 
-    RecentDocumentMgr::get()->add(documentIdText(document), localPath.wstring(), record->displayName(), true);
+    RecentDocumentMgr::get()->add(documentIdText(document), Ks::ToIString(localPath), record->displayName(),
+                                  true);
     const auto* transcripts = Ks::TranscriptMgr::get();
     if (transcripts->recording() || transcripts->replaying()) {
         const auto recorded = SessionTranscriptingHelper::findOldUuid(document->identifier());

@@ -4,6 +4,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -320,9 +321,9 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     Ks::IString label = context.argumentAsString(Args::labelArgument());
     Ks::IString message = context.argumentAsString(Args::customMessage());
     // A bare file name says what the design is called, not where it lies.
-    std::filesystem::path path = context.argumentAsString(CommandContext::pathArgumentName());
+    std::filesystem::path path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path())
-        name = std::exchange(path, {}).stem().wstring();
+        name = Ks::ToIString(std::exchange(path, {}).stem());
     // What was said already is not asked again when the design has to get its place first.
     if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
         document->description(label);

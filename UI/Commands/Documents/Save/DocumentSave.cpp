@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -240,11 +241,11 @@ OpCode saveInPlace(Save save) {
     labelDocuments(save, savable, label, context);
 
     const Ks::IString formerPath = document->path();
-    const bool inPlace = save.target == fs::path(formerPath);
+    const bool inPlace = save.target == Ks::toPath(formerPath);
     bool saved = false;
     if (!inPlace) {
         Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
-        saved = document->saveAs(save.target.wstring(), save.status);
+        saved = document->saveAs(Ks::ToIString(save.target), save.status);
     } else if (configuration.state == ConfigurationState::convert && document->isOnDisk()) {
         return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
                                                     label.isDefaultName, label.milestoneName, save.closing,
@@ -278,7 +279,7 @@ OpCode saveInPlace(Save save) {
     }
     if (inPlace)
         markReferring(document, savable);
-    saveThumbnail(document->path());
+    saveThumbnail(Ks::toPath(document->path()));
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;
 }
@@ -367,10 +368,10 @@ OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, K
         return OpCode::keepOpen;
     }
     const Save save{
-        document,         status,        fileName, saveAs, path.empty() ? fs::path(document->path()) : path,
+        document,         status,        fileName, saveAs, path.empty() ? Ks::toPath(document->path()) : path,
         description,      customMessage, closing,  info,   parentFolder,
         milestoneWritten, asLatest,      dialogs,  context};
-    if (Ks::Strings::equalIgnoringCase(save.target.extension().wstring(), L".zip"))
+    if (Ks::Strings::equalIgnoringCase(Ks::ToIString(save.target.extension()), L".zip"))
         KS_BUG("A design is saved as a zip archive: " + save.target.string());
     warnOfFormerMaterial();
     return saveAs || save.target.empty() ? saveAsNew(save) : saveInPlace(save);
@@ -378,7 +379,7 @@ OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, K
 
 void DocumentUtils::updateLinks(Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || document->path().empty() || !store || !store->isCloudFile(document->path()))
+    if (!document || document->path().empty() || !store || !store->isCloudFile(Ks::toPath(document->path())))
         return;
     Ks::LinkMgr* const links = document->linkMgr();
     for (const auto& [name, link] : Ks::LinkInfos(links->allLinkInfos())) {

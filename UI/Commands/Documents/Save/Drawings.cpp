@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"

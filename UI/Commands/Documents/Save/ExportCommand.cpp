@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -45,7 +46,7 @@ bool write(const Ks::Document* document, const Ks::IString& path, Ks::Status& st
 void upload(const Ks::Document* document, const SaveFileDialogCloud& cloud, Ks::Status& status) {
     const Ks::TemporaryFile file(Ks::ToHString(cloud.type));
     auto* store = Ks::CloudService::CloudFileStore::get();
-    if (store && write(document, file.path().wstring(), status) &&
+    if (store && write(document, Ks::ToIString(file.path()), status) &&
         store->importDocument(file.path(), cloud.importDocumentArgs(), {}, status, true))
         appLog(Ks::LogType::information, L"Exported to the project as " + cloud.name + L"." + cloud.type);
 }

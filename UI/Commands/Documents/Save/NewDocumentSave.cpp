@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
@@ -44,7 +45,8 @@ Ks::IString relatedLocation(const Ks::Document* document) {
         if (link->linkType() == Ks::LinkInfo::own)
             continue;
         const auto file =
-            store ? store->fileByPath(isDrawing ? link->resolvedToPath() : link->fromPath()) : nullptr;
+            store ? store->fileByPath(Ks::toPath(isDrawing ? link->resolvedToPath() : link->fromPath()))
+                  : nullptr;
         if (file && !file->parentFolderUrn.empty())
             return Ks::ToIString(file->parentFolderUrn);
     }

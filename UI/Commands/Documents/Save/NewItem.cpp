@@ -1,4 +1,5 @@
 #include "Platform/Base/Http.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -124,7 +125,7 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
 
 void DocumentUtils::getProjectID(const Ks::IString& path, Ks::IString& projectId) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = store && !path.empty() ? store->fileByPath(path) : nullptr)
+    if (const auto file = store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr)
         projectId = Ks::ToIString(file->projectId);
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
@@ -198,22 +199,22 @@ std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
     const QString extension = extensionOf(getFileType());
     if (!extension.isEmpty() && !name.endsWith("." + extension, Qt::CaseInsensitive))
         name += "." + extension;
-    return std::filesystem::path(m_labelLocalSavePath->text().toStdWString()) / name.toStdWString();
+    return Ks::toPath(m_labelLocalSavePath->text().toStdWString()) / Ks::toPath(name.toStdWString());
 }
 
 void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
-    Ks::IString path = getLocalSavePath().wstring(), fileType = getFileType().toStdWString();
+    Ks::IString path = Ks::ToIString(getLocalSavePath()), fileType = getFileType().toStdWString();
     if (!FileDialog::getFilenameForSave(m_question.filters, path, m_labelLocalSavePath->text().toStdWString(),
                                         localizedString("dlgSaveFileOptions_Title", "Select Location"),
                                         &fileType))
         return;
-    const std::filesystem::path file(path);
+    const std::filesystem::path file(Ks::toPath(path));
     m_agreedPath = file;
     if (m_comboType)
         m_comboType->setCurrentText(Ks::toQString(fileType));
-    m_editName->setText(Ks::toQString(file.stem().wstring()));
-    m_labelLocalSavePath->setText(Ks::toQString(file.parent_path().wstring()));
-    FileDialogUI::get()->lastDirectory(file.parent_path().wstring());
+    m_editName->setText(Ks::toQString(Ks::ToIString(file.stem())));
+    m_labelLocalSavePath->setText(Ks::toQString(Ks::ToIString(file.parent_path())));
+    FileDialogUI::get()->lastDirectory(Ks::ToIString(file.parent_path()));
     Q_EMIT m_labelLocalSavePath->textChanged();
 }
 
@@ -271,7 +272,7 @@ bool QTSaveFileOptions::isFileOfOthers() const {
 QString QTSaveFileOptions::localFolderProblem() const {
     std::error_code error;
     if (!isLocalSaveChosen() ||
-        std::filesystem::is_directory(m_labelLocalSavePath->text().toStdWString(), error))
+        std::filesystem::is_directory(Ks::toPath(m_labelLocalSavePath->text().toStdWString()), error))
         return {};
     return localizedQString("dlgSaveFileOptions_noFolder", "This folder does not exist. Choose another one.");
 }
@@ -452,7 +453,7 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
         MessageBox box;
         box.title(localizedString("SaveLocalTitle", "Confirm Save As"));
         box.text(localizedString("SaveLocalAlreadyExists", "%1% already exists.",
-                                 Ks::Strings::sanitizeName(path.filename().wstring())) +
+                                 Ks::Strings::sanitizeName(Ks::ToIString(path.filename()))) +
                  L"<br>" + localizedString("SaveLocalWantToReplace", "Do you want to replace it?"));
         box.icon(MessageBox::question);
         const int yes = box.addButton(MessageBox::yes, true);

@@ -59,14 +59,16 @@ protected:
     void updateLabels() override;
     void onSetOffline(bool offline) override;
 
-protected Q_SLOTS:
-    void on_ExpandButton_clicked();
-    void on_folderSelection_selectionChanged(const QItemSelection& selected,
-                                             const QItemSelection& unselected);
+    // Not every question has these controls, so they are connected where they are made.
     void on_checkLocalSave_clicked();
     void on_labelLocalSavePath_textChanged();
     void on_checkSaveIn_clicked();
     void on_BrowseLocalSave_clicked();
+
+protected Q_SLOTS:
+    void on_ExpandButton_clicked();
+    void on_folderSelection_selectionChanged(const QItemSelection& selected,
+                                             const QItemSelection& unselected);
     void on_editName_textChanged();
     void save();
     void dontSave();

@@ -253,6 +253,7 @@ void QTSaveFileOptions::buildLocation() {
                 : localizedQString("dlgSaveFileOptions_SaveInOptional", "Save to a project in the cloud"),
             this);
         m_checkSaveIn->setObjectName("checkSaveIn");
+        connect(m_checkSaveIn, &QCheckBox::clicked, this, &QTSaveFileOptions::on_checkSaveIn_clicked);
         m_checkSaveIn->setChecked(m_question.cloud.checkedByDefault);
         m_contentLayout->addSpacing(6);
         m_contentLayout->addWidget(m_checkSaveIn, 0, Qt::AlignLeft);
@@ -302,6 +303,7 @@ void QTSaveFileOptions::buildLocalTarget() {
                 : localizedQString("dlgSaveFileOptions_CheckLocalSave", "Save to my computer"),
             this);
         m_checkLocalSave->setObjectName("checkLocalSave");
+        connect(m_checkLocalSave, &QCheckBox::clicked, this, &QTSaveFileOptions::on_checkLocalSave_clicked);
         m_checkLocalSave->setChecked(m_question.local.checkedByDefault);
         m_contentLayout->addWidget(m_checkLocalSave, 0, Qt::AlignLeft);
     } else {
@@ -309,11 +311,14 @@ void QTSaveFileOptions::buildLocalTarget() {
     }
     m_labelLocalSavePath = new ElideLabel(this);
     m_labelLocalSavePath->setObjectName("labelLocalSavePath");
+    connect(m_labelLocalSavePath, &ElideLabel::textChanged, this,
+            &QTSaveFileOptions::on_labelLocalSavePath_textChanged);
     m_labelLocalSavePath->setTextFormat(Qt::PlainText);
     m_labelLocalSavePath->setText(Ks::toQString(FileDialogUI::get()->getLastDirectoryOrDefault(false)));
     m_labelLocalSavePath->setFixedHeight(placeHeight);
     m_BrowseLocalSave = new QPushButton(localizedQString("dlgSaveFileOptions_BrowseLocalSave", "..."), this);
     m_BrowseLocalSave->setObjectName("BrowseLocalSave");
+    connect(m_BrowseLocalSave, &QPushButton::clicked, this, &QTSaveFileOptions::on_BrowseLocalSave_clicked);
     m_BrowseLocalSave->setAccessibleName(localizedQString("dlgSaveFileOptions_Title", "Select Location"));
     m_BrowseLocalSave->setAutoDefault(false);
     m_BrowseLocalSave->setFlat(true);

@@ -1,5 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
@@ -79,7 +80,7 @@ private:
 
 bool isInProject(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isCloudFile(path);
+    return store && store->isCloudFile(Ks::toPath(path));
 }
 
 }  // namespace
@@ -200,9 +201,9 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
 void SaveDocumentCmd::saveThumbnail(const Ks::IString& path) {
     if (!isInProject(path))
         return;
-    const auto picture = std::filesystem::path(path).replace_extension("png");
+    const auto picture = Ks::toPath(path).replace_extension("png");
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                           Ks::Strings::quote(picture.generic_wstring()));
+                                                           Ks::Strings::quote(Ks::ToIString(picture)));
 }
 
 /// A replayed script goes on only when the project has the new version, as the user had waited for it.
@@ -213,7 +214,7 @@ void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status)
     const bool done = Ks::waitFor(
         [&] {
             return !Ks::TranscriptMgr::get()->replaying() || !Ks::OfflineFileCache::get()->isOnline() ||
-                   !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(path);
+                   !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
         },
         minutes * 60 * 1000);
     if (!done)
@@ -229,11 +230,11 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     for (int i = 0; i < attempts; ++i) {
         if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
             return false;
-        if (std::filesystem::path(path).has_extension())
+        if (Ks::toPath(path).has_extension())
             return true;
         path += type->extension();
         std::error_code ignored;
-        if (!std::filesystem::exists(path, ignored))
+        if (!std::filesystem::exists(Ks::toPath(path), ignored))
             return true;
         MessageBox box;
         const auto text =

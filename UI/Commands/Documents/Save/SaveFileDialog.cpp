@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
@@ -84,7 +85,7 @@ void takeAnswer(SaveQuestion& question, QTSaveFileOptions& panel) {
             question.cloud.itemId = existingItem(question.cloud);
     }
     if (question.local.chosen)
-        question.local.path = panel.getLocalSavePath().wstring();
+        question.local.path = Ks::ToIString(panel.getLocalSavePath());
 }
 
 void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -29,11 +30,11 @@ void sendProgress(const char* progress, const Ks::JSONRef& item, const Ks::HStri
 
 std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && !path.empty() ? store->fileByPath(path) : nullptr;
+    return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
 Ks::HString extensionOf(const Ks::IString& name) {
-    const Ks::HString extension = fs::path(name).extension().string();
+    const Ks::HString extension = Ks::toPath(name).extension().string();
     return extension.empty() ? extension : extension.substr(1);
 }
 
@@ -78,7 +79,7 @@ void DocumentUtils::sendThumbnailToSidePanel(const Ks::IString& documentPath, co
         return;
     // Read as an image, so that nothing else gets into pages.
     const QImage image(Ks::toQString(thumbnail), "PNG");
-    const auto bytes = image.isNull() ? std::nullopt : Ks::FileUtil::readTextFile(thumbnail);
+    const auto bytes = image.isNull() ? std::nullopt : Ks::FileUtil::readTextFile(Ks::toPath(thumbnail));
     Ks::JSONNode item;
     item["entityId"] = file->id.empty() ? Ks::ToHString(documentPath) : file->id;
     item["local_thumbnail"] = bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
@@ -97,13 +98,13 @@ void sendConfiguredDesignProgress(const Ks::IString& path) {
 
 void saveThumbnail(const fs::path& savedFile, bool withDocument) {
     const fs::path picture = fs::path(savedFile).replace_extension("png");
-    if (!cachedFile(savedFile.wstring()))
+    if (!cachedFile(Ks::ToIString(savedFile)))
         return;
-    Ks::IString line = L"Document.SaveThumbnail " + Ks::Strings::quote(picture.wstring());
+    Ks::IString line = L"Document.SaveThumbnail " + Ks::Strings::quote(Ks::ToIString(picture));
     if (withDocument)
-        line += L" " + Ks::Strings::quote(savedFile.wstring());
+        line += L" " + Ks::Strings::quote(Ks::ToIString(savedFile));
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
-    DocumentUtils::sendThumbnailToSidePanel(savedFile.wstring(), picture.wstring());
+    DocumentUtils::sendThumbnailToSidePanel(Ks::ToIString(savedFile), Ks::ToIString(picture));
 }
 
 }  // namespace Ku::Commands::Utils

@@ -1,6 +1,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -30,7 +31,7 @@ Ks::IString shownName(const Ks::Document* document) {
 
 bool isInProject(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store && store->isCloudFile(document->path());
+    return store && store->isCloudFile(Ks::toPath(document->path()));
 }
 
 /// Asks what is new in the version. False when the user doesn't want to save after all.
@@ -70,7 +71,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     const CommandRun run(L"SaveDocumentCommand", context);
     if (run.status().isError() || document->isDirty())
         return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
-    saveThumbnail(document->path(), false);
+    saveThumbnail(Ks::toPath(document->path()), false);
     return OpCode::done;
 }
 

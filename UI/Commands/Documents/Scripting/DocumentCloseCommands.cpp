@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -66,7 +67,7 @@ Result closeAll(const Parameters& parameters) {
 Result refresh(const Parameters&) {
     const Ks::Document* document = activeDocument();
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || !store || !store->isCloudFile(document->path()))
+    if (!document || !store || !store->isCloudFile(Ks::toPath(document->path())))
         return {1, L"There is no active cloud document"};
     const CommandRun run(L"CyclonRefreshDocumentCommand");
     return run.document() ? Result() : run.documentResult(L"Failed in re-opening the document.");

@@ -1,9 +1,11 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/Environments.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -28,15 +30,15 @@ bool isThere(const fs::path& path) {
 
 CommandContext withPath(const fs::path& path) {
     CommandContext context = CommandContext::emptyContext();
-    context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+    context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
     context.executeImmediately(true);
     return context;
 }
 
 /// A bare name may also mean a file of the folder that was used last.
 fs::path findFile(const Ks::IString& name) {
-    const fs::path inLast = fs::path(UIBaseOptionGroup::get()->lastDirectory()) / name;
-    return !isThere(name) && isThere(inLast) ? inLast : fs::path(name);
+    const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(name);
+    return !isThere(Ks::toPath(name)) && isThere(inLast) ? inLast : Ks::toPath(name);
 }
 
 Result openFromProject(const Ks::HString& urn) {
@@ -47,11 +49,22 @@ Result openFromProject(const Ks::HString& urn) {
         .documentResult(L"Failed in opening the document.");
 }
 
+Ks::Document* readOrTranslate(const Ks::IString& path, bool noUI, bool noGraphics, Ks::Status& status) {
+    const Ks::Translator* const translator = Ks::TranslatorFileRecognizer().translator(path);
+    if (!translator)
+        return Ks::DocumentMgr::get()->open(path, noUI, noGraphics, status);
+    const auto options = translator->createOpenOptions();
+    options->fileName(path);
+    Ks::TranslatorContext context;
+    context.noUI(noUI);
+    context.noGraphics(noGraphics);
+    return translator->open(*options, context, status);
+}
+
 /// For scripts that only read: the design isn't drawn, and without a user interface it gets no tab either.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
-    Ks::Document* const document =
-        Ks::DocumentMgr::get()->open(file.generic_wstring(), noUI, noGraphics, status);
+    Ks::Document* const document = readOrTranslate(Ks::ToIString(file), noUI, noGraphics, status);
     if (document && noUI)
         document->activeAsset()->fullyInitializeIfNeeded(status);
     if (status.isError() || !document)
@@ -64,7 +77,9 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
         Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     }
     Ks::DocumentMgr::get()->currentDocument(document);
-    return documentResult(document);
+    Result result = documentResult(document);
+    result.status = status;
+    return result;
 }
 
 Result openDocument(const Parameters& parameters) {
@@ -74,12 +89,12 @@ Result openDocument(const Parameters& parameters) {
         return openFromProject(Ks::ToHString(parameters[0]));
     const fs::path file = findFile(parameters[0]);
     if (!isThere(file)) {
-        appLog(Ks::LogType::error, L"rootPath: " + file.generic_wstring() + L" path: " + parameters[0] +
+        appLog(Ks::LogType::error, L"rootPath: " + Ks::ToIString(file) + L" path: " + parameters[0] +
                                        L" lastDir: " + UIBaseOptionGroup::get()->lastDirectory());
-        return {1, L"Filename not found: " + file.generic_wstring()};
+        return {1, L"Filename not found: " + Ks::ToIString(file)};
     }
     if (!parameters.hasFlag("NoChangeMRU"))
-        UIBaseOptionGroup::get()->lastDirectory(file.parent_path().generic_wstring());
+        UIBaseOptionGroup::get()->lastDirectory(Ks::ToIString(file.parent_path()));
 
     const bool noUI = parameters.hasFlag("NoUI"), noGraphics = parameters.hasFlag("NoGraphics");
     auto* const store = Ks::CloudService::CloudFileStore::get();
@@ -115,10 +130,10 @@ Result createDocument(const Parameters& parameters) {
 Result newDesignFromLocal(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no input path"};
-    if (!isThere(parameters[0]))
+    if (!isThere(Ks::toPath(parameters[0])))
         return {1, L"Filename not found"};
-    CommandContext context = withPath(parameters[0]);
-    context.addArgument("DisplayName", fs::path(parameters[0]).stem().generic_wstring());
+    CommandContext context = withPath(Ks::toPath(parameters[0]));
+    context.addArgument("DisplayName", Ks::ToIString(Ks::toPath(parameters[0]).stem()));
     const CommandRun run(L"NewFromLocalCommand", context);
     return run.document() ? Result() : run.documentResult(L"Failed to create the design.");
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -117,7 +118,7 @@ Result dumpOutOfDateReferences(const Parameters&) {
 Result dumpSavable(const Parameters&) {
     Ks::Document* const document = activeDocument();
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (!document || !store || !store->isCloudFile(document->path()))
+    if (!document || !store || !store->isCloudFile(Ks::toPath(document->path())))
         return {1, L"There is no active cloud document"};
     Ks::Utility::UnsavableDocuments unsavable;
     Ks::IString text = Ks::IString(L" **** Savable Documents ****") + endLine;
@@ -167,7 +168,7 @@ Result designIntent(const Parameters&) {
     if (!document->documentType()->isVeltraDocument())
         return {1, L"Not a Document of Veltra Design Type"};
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto cached = store ? store->fileByPath(document->path()) : nullptr;
+    const auto cached = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
     Ks::IString text = L"WIP:\nOnline/Wip Data not created yet";
     if (cached) {
         text.clear();

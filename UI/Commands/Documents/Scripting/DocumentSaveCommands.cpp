@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -31,7 +32,7 @@ struct Target {
         if (count > 0)
             document = Ks::Utility::getDocumentFromSessionWideId(parameters, std::min(count, 2) - 1, error);
         if (count > 1 || (count == 1 && !document))
-            path = parameters[0];
+            path = Ks::toPath(parameters[0]);
         if (count < 2 && !document)
             document = Ks::Utility::getDefaultDocument(error);
     }
@@ -43,7 +44,7 @@ struct Target {
 
 void completeExtension(fs::path& path, const Ks::Document* document) {
     if (path.extension().empty() || path.extension() == ".")
-        path.replace_extension(document->documentType()->extension());
+        path.replace_extension(Ks::toPath(document->documentType()->extension()));
 }
 
 /// A bare name goes to the folder that was used last; another folder is remembered.
@@ -52,9 +53,9 @@ void completeFolder(fs::path& path, bool remember = true) {
     std::error_code ignored;
     if (path.has_parent_path()) {
         if (remember)
-            last(path.parent_path().generic_wstring());
-    } else if (!last().empty() && fs::exists(last(), ignored)) {
-        path = fs::path(last()) / path;
+            last(Ks::ToIString(path.parent_path()));
+    } else if (!last().empty() && fs::exists(Ks::toPath(last()), ignored)) {
+        path = Ks::toPath(last()) / path;
     }
 }
 
@@ -67,7 +68,7 @@ bool isOtherOpenDocument(const fs::path& path, const Ks::Document* document) {
 void waitForUpload(const Ks::Document* document) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     if (store && Ks::OfflineFileCache::get()->isOnline() &&
-        !Ks::waitFor([&] { return !store->isDocumentUploading(document->path()); }, 30000))
+        !Ks::waitFor([&] { return !store->isDocumentUploading(Ks::toPath(document->path())); }, 30000))
         KS_BUG("The upload takes longer than expected");
 }
 
@@ -95,7 +96,7 @@ Result save(const Parameters& parameters, bool saveAs) {
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     if (!path.empty() || !saveAs)
-        context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+        context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     if (saveAs)
         context.addArgument("isSaveAs", 1);
@@ -122,10 +123,10 @@ Result copyToDesktop(const Parameters& parameters) {
     if (!definition || !definition->isAvailable(context))
         return {1, L"Copy to Desktop command is not available"};
     if (parameters.parameters()) {
-        fs::path path = parameters[0];
+        fs::path path = Ks::toPath(parameters[0]);
         completeExtension(path, document);
         completeFolder(path);
-        context.addArgument(CommandContext::pathArgumentName(), path.generic_wstring());
+        context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
     }
     return CommandRun(L"CopyToDesktopCommand", context).result();
 }
@@ -135,11 +136,11 @@ bool saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
     const Ks::HString saved =
         asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());
     return saved.empty() ? asset->adapter()->saveThumbnail(picture, false)
-                         : Ks::FileUtil::writeFile(picture, saved).isOk();
+                         : Ks::FileUtil::writeFile(Ks::toPath(picture), saved).isOk();
 }
 
 bool isRecoveryCopy(const Ks::IString& path) {
-    const auto folder = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation().generic_wstring();
+    const auto folder = Ks::ToIString(Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation());
     return !folder.empty() && path.starts_with(folder);
 }
 
@@ -154,7 +155,7 @@ Result saveThumbnail(const Parameters& parameters) {
     bool openedHere = false;
     if (file.empty()) {
         document = activeDocument() ? activeDocument() : Ks::DocumentMgr::get()->currentDocument();
-    } else if (!fs::exists(file, ignored)) {
+    } else if (!fs::exists(Ks::toPath(file), ignored)) {
         return {1, L"The document file does not exist error"};
     } else if (!isRecoveryCopy(file)) {
         document = Ks::DocumentMgr::get()->document(file);
@@ -180,9 +181,9 @@ Result saveThumbnail(const Parameters& parameters) {
 Result uploadThumbnail(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"Parameter error, no input path"};
-    const fs::path file = parameters[0];
-    Utils::DocumentUtils::sendThumbnailToSidePanel(file.generic_wstring(),
-                                                   fs::path(file).replace_extension("png").generic_wstring());
+    const fs::path file = Ks::toPath(parameters[0]);
+    Utils::DocumentUtils::sendThumbnailToSidePanel(Ks::ToIString(file),
+                                                   Ks::ToIString(fs::path(file).replace_extension("png")));
     return {};
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -68,7 +69,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
         const auto damaged = damagedPatterns(*package->getRoot());
         if (damaged.empty())
             continue;
-        files += L"\r\n" + entry.path().filename().wstring();
+        files += L"\r\n" + Ks::ToIString(entry.path().filename());
         Ks::IString names;
         for (Ks::ZipFolder* folder : damaged) {
             names += Ks::ToIString(folder->getName()) + L", ";
@@ -79,13 +80,13 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
             return {1, L"Exception: Failed to repair data"};
         Ks::appLog(Ks::LogType::information,
                    (repair ? L"Repaired Flat pattern corrupt data for " : L"Flat pattern corrupt data for ") +
-                       entry.path().generic_wstring());
+                       Ks::ToIString(entry.path()));
         Ks::appLog(Ks::LogType::information, L"FP folders: " + names);
     }
     if (files.empty())
         return {0, L"No corrupt data found!"};
     if (repair)
-        clearReferences(cache / Ks::LinkUtility::xRefFolderName);
+        clearReferences(cache / Ks::toPath(Ks::LinkUtility::xRefFolderName));
     const Ks::IString outcome = repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and "
                                          L"save new version. \n Note: Please "
                                          L"recreate required flat pattern."

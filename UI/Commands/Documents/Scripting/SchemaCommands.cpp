@@ -1,4 +1,5 @@
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -37,7 +38,7 @@ public:
             add(root, id, type);
         result.setRoot(root);
         Ks::Status status;
-        return result.save(file, status);
+        return result.save(Ks::toPath(file), status);
     }
 
 private:
@@ -148,7 +149,7 @@ void collectFile(const fs::path& file, MetaTypeSchemaDumper& dumper) {
     if (const Ks::Document* open = documents->document(file))
         return dumper.collect(*open);
     Ks::Status status;
-    Ks::Document* const document = documents->open(file.wstring(), true, true, status);
+    Ks::Document* const document = documents->open(Ks::ToIString(file), true, true, status);
     if (!document)
         return;
     dumper.collect(*document);
@@ -159,7 +160,7 @@ void collectFile(const fs::path& file, MetaTypeSchemaDumper& dumper) {
 Result dumpFiles(const Parameters& parameters) {
     if (parameters.parameters() < 2)
         return {1, L"Input parameter error"};
-    const fs::path input = parameters[0], output = parameters[1];
+    const fs::path input = Ks::toPath(parameters[0]), output = Ks::toPath(parameters[1]);
     const bool isFolder = parameters.hasFlag("D") || !parameters.hasFlag("F");
     std::error_code error;
     if (!fs::exists(input, error))
@@ -189,9 +190,9 @@ Result dumpFiles(const Parameters& parameters) {
         if (fs::is_regular_file(file, error) && kinds.contains(kindOf(file)))
             collectFile(file, dumper);
     }
-    if (!dumper.write(output.wstring()))
+    if (!dumper.write(Ks::ToIString(output)))
         return {1, L"Failed to dump out the meta type schemas"};
-    return {0, L"Meta type schemas were successfully dumped out to file " + output.generic_wstring()};
+    return {0, L"Meta type schemas were successfully dumped out to file " + Ks::ToIString(output)};
 }
 
 const Text texts[] = {

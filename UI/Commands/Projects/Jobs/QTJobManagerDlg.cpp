@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -335,7 +336,7 @@ void QTJobManagerDlg::act(JobRow::Action action, const Ks::IString& id) {
         case JobRow::Action::openDesign:
             return openDesign(*job);
         case JobRow::Action::showFile:
-            Ks::OS::openFile(std::filesystem::path(json["location"].asIString()).parent_path());
+            Ks::OS::openFile(Ks::toPath(json["location"].asIString()).parent_path());
             return;
         case JobRow::Action::download:
             Ks::OS::platformShellOpen(json["downloadLink"].asIString());

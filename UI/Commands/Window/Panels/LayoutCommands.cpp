@@ -1,3 +1,4 @@
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -28,7 +29,7 @@ const Ks::Resource* layoutOfActiveShell() {
 
 void resetLayout(const CommandContext& context, Ks::Status& status) {
     Arrangement* const arrangement = WorkspaceWindow::activeArrangement();
-    const std::unique_ptr<Layout> layout(Layout::load(layoutOfActiveShell()->localPath().wstring()));
+    const std::unique_ptr<Layout> layout(Layout::load(Ks::ToIString(layoutOfActiveShell()->localPath())));
     if (!arrangement || !layout)
         return status.addError(localizedString(
             "NoDefaultLayout", "The default layout can't be read. Install the application again."));

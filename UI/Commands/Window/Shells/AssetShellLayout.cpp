@@ -2,6 +2,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Support/Resources.h"
@@ -73,7 +74,8 @@ Layout* AssetShell::defaultShellLayout() const {
     if (ownsLayoutFile()) {
         if (featuresChanged(shipped))
             Ks::appLog(Ks::LogType::information, L"Skipped loading of last displayed layout");
-        else if (Layout* layout = Layout::restore(last.wstring(), Layout::loadVersion(shipped.wstring())))
+        else if (Layout* layout =
+                     Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
             return layout;
     }
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
@@ -104,7 +106,7 @@ void AssetShell::updateArrangement(const Ks::IString& id) {
 void AssetShell::storeLayout() {
     if (ownsLayoutFile()) {
         splitCanvases({});
-        Layout::persist(lastLayoutFile().wstring(), arrangement()->layout());
+        Layout::persist(Ks::ToIString(lastLayoutFile()), arrangement()->layout());
     }
     arrangementFilter_.clear();
 }

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -17,7 +18,8 @@ protected:
     std::string bytes() const {
         Ks::Status status;
         const auto file = Tests::newFolder() / "design.v3d";
-        EXPECT_TRUE(design->document->saveCopyAs(file.wstring(), status)) << Ks::ToHString(status.toString());
+        EXPECT_TRUE(design->document->saveCopyAs(Ks::ToIString(file), status))
+            << Ks::ToHString(status.toString());
         return Ks::FileUtil::readTextFile(file).value_or("");
     }
 };

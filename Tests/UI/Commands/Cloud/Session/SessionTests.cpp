@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -144,7 +145,7 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     ASSERT_TRUE(session->startSessionUntilHubReady());
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(false, true);
     ASSERT_EQ(copies.size(), 1u);
-    EXPECT_TRUE(std::filesystem::exists(copies[0].autoSavedFile));
+    EXPECT_TRUE(std::filesystem::exists(Ks::toPath(copies[0].autoSavedFile)));
 }
 
 TEST_F(Session, AnotherHubIsUsedFromNowOnAndLocalDesignsStayOpen) {

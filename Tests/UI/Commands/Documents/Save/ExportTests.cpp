@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Shapes.h"
@@ -16,7 +17,7 @@ namespace {
 class Export : public Tests::OpenWindow, protected Tests::SignedIn {
 protected:
     void SetUp() override {
-        Ku::FileDialogUI::get()->lastDirectory(folder.wstring());
+        Ku::FileDialogUI::get()->lastDirectory(Ks::ToIString(folder));
         const Ks::Asset* asset = newDesign(L"Plate")->activeAsset();
         auto* root = Ks::query<Ks::Comp::ComponentAssetAdapter>(asset->adapter())->rootComponent();
         shown()
@@ -41,7 +42,7 @@ TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
         const Ks::IString pattern = translator->fileFilterExtensions();
         inDialog({{L"comboType", translator->name() + L" (" + pattern + L")"}, {L"SaveButton", L"click"}});
         Tests::run(L"KuCommands.ExportCmd");
-        const Ks::IString path = folder.wstring() + L"/Plate" + pattern.substr(1);
+        const Ks::IString path = Ks::ToIString(folder) + L"/Plate" + pattern.substr(1);
         Ks::TranslatorOptions options;
         options.fileName(path);
         Ks::Status status;

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -20,7 +21,7 @@ class UnsavedChanges : public Tests::OpenWindow {
 protected:
     UnsavedChanges() {
         Ku::ScriptedAnswers::get()->automated(true);
-        document->saveAs(file.wstring(), status);
+        document->saveAs(Ks::ToIString(file), status);
         change(document);
     }
 
@@ -91,7 +92,7 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
                                                                      .createdBy = {}});
     EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, true, false, true));
     EXPECT_TRUE(status.isError());
-    EXPECT_EQ(document->path(), file.wstring());
+    EXPECT_EQ(document->path(), Ks::ToIString(file));
     EXPECT_EQ(document->lineageUrl(), L"urn:varn.local:lineage:a");
     EXPECT_EQ(document->url(), L"urn:varn.local:file:vf.a?version=3");
     EXPECT_EQ(document->identifier(), identifier);

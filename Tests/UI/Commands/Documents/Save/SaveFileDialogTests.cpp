@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Tests/UI/Commands/Support/ProjectTest.h"
@@ -22,7 +23,7 @@ protected:
         ProjectTest::SetUp();
         CloudBrowser::Browser::get()->setCurrentFolderPath({project.rootFolderId});
         local = Tests::newFolder();
-        FileDialogUI::get()->lastDirectory(local.wstring());
+        FileDialogUI::get()->lastDirectory(Ks::ToIString(local));
         question.name = L"Bracket";
     }
     void TearDown() override {
@@ -187,12 +188,12 @@ TEST_F(SaveFileDialogTest, NothingIsReplacedWithoutAYes) {
     ScriptedAnswers::get()->add(L"Yes");
     // After a no the dialog still has what was typed.
     EXPECT_EQ(ask({{L"SaveButton", L"click"}, {L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
-    EXPECT_EQ(question.local.path, (local / "Bracket.png").wstring());
+    EXPECT_EQ(question.local.path, Ks::ToIString(local / "Bracket.png"));
     EXPECT_EQ(question.fileType, L"PNG (*.png)");
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::cancelled);
     EXPECT_EQ(ask({{L"comboType", L"JPEG (*.jpg *.jpeg)"}, {L"SaveButton", L"click"}}),
               SaveFileDialog::confirmed);
-    EXPECT_EQ(question.local.path, (local / "Bracket.jpeg").wstring());
+    EXPECT_EQ(question.local.path, Ks::ToIString(local / "Bracket.jpeg"));
 }
 
 TEST_F(SaveFileDialogTest, OneTargetStaysOn) {
@@ -250,7 +251,7 @@ TEST_F(SaveFileDialogTest, ProposesNamesThatOtherProgramsCanUse) {
     question.name = L"a/b:c?";
     question.cloud.assetType = ToIString(nonCadAssetType);
     EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
-    EXPECT_EQ(question.local.path, (local / "a_b_c_.png").wstring());
+    EXPECT_EQ(question.local.path, Ks::ToIString(local / "a_b_c_.png"));
 }
 
 TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {

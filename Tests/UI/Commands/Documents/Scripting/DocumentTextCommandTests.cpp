@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -16,7 +17,7 @@ class DocumentScripts : public Tests::OpenWindow {
 protected:
     DocumentScripts() { Ku::ScriptedAnswers::get()->automated(true); }
     const std::filesystem::path folder = Tests::newFolder();
-    std::wstring quoted(const char* name) const { return Ks::Strings::quote((folder / name).wstring()); }
+    std::wstring quoted(const char* name) const { return Ks::Strings::quote(Ks::ToIString(folder / name)); }
 };
 
 TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
@@ -75,10 +76,11 @@ TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Save " + quoted("parts/lamp"));
     run(L"Document.CloseAll");
     EXPECT_EQ(tryRun(L"Document.DumpOpenedDocsSchema " + quoted("open.xml")).code, 1) << "nothing is open";
-    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("files.xml"));
+    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(Ks::ToIString(folder)) + L" " +
+        quoted("files.xml"));
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0) << "what was opened for it is closed again";
-    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(folder.wstring()) + L" " + quoted("none.xml") +
-        L" /vcam");
+    run(L"Document.DumpDocSchemaByFile " + Ks::Strings::quote(Ks::ToIString(folder)) + L" " +
+        quoted("none.xml") + L" /vcam");
 
     const auto text = *Ks::FileUtil::readTextFile(folder / "active.xml");
     EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("<ID_Component Name=\"Component\""),

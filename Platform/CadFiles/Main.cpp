@@ -1,0 +1,103 @@
+// veltra-cad-reader FILE FOLDER
+//
+// Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from
+// 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Any
+// other end than status 0 means that the file is damaged.
+
+#include "Platform/CadFiles/Tessellation.h"
+#include "Platform/Data/Documents/MeshFile.h"
+
+#include <IGESControl_Reader.hxx>
+#include <Interface_CheckIterator.hxx>
+#include <Message.hxx>
+#include <Message_Messenger.hxx>
+#include <Message_ProgressIndicator.hxx>
+#include <Message_ProgressScope.hxx>
+#include <STEPControl_Reader.hxx>
+#include <TopExp_Explorer.hxx>
+#include <Transfer_TransientProcess.hxx>
+#include <XSControl_TransferReader.hxx>
+#include <XSControl_WorkSession.hxx>
+
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class PrintedProgress : public Message_ProgressIndicator {
+    void Show(const Message_ProgressScope&, Standard_Boolean) override {
+        if (const int percent = int(GetPosition() * 100); std::exchange(printed_, percent) != percent)
+            std::cout << percent << std::endl;
+    }
+    int printed_ = 0;
+};
+
+/// Leaves half of the memory to the application. Should it run short all the same, this process goes first.
+void limitMemory() {
+    std::ofstream("/proc/self/oom_score_adj") << 1000;
+    // What is mapped already comes on top, as the sanitizers reserve terabytes.
+    rlim_t mapped = 0;
+    std::ifstream("/proc/self/statm") >> mapped;
+    const rlim_t bytes = (mapped + rlim_t(::sysconf(_SC_PHYS_PAGES)) / 2) * rlim_t(::sysconf(_SC_PAGESIZE));
+    const rlimit memory{bytes, bytes};
+    ::setrlimit(RLIMIT_AS, &memory);
+}
+
+/// A file without solids makes one of whatever it holds.
+std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
+    std::vector<TopoDS_Shape> solids;
+    for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next())
+        solids.push_back(found.Current());
+    return solids.empty() && !shape.IsNull() ? std::vector{shape} : solids;
+}
+
+bool hasFailures(const XSControl_Reader& reader) {
+    return !reader.WS()->ModelCheckList(false).IsEmpty(true) ||
+           !reader.WS()->TransferReader()->TransientProcess()->CheckList(true).IsEmpty(true);
+}
+
+bool translate(XSControl_Reader&& reader, const fs::path& file, const fs::path& folder) {
+    if (reader.ReadFile(file.c_str()) != IFSelect_RetDone)
+        return false;
+    const Handle(PrintedProgress) progress = new PrintedProgress;
+    Message_ProgressScope whole(progress->Start(), nullptr, 2);
+    reader.TransferRoots(whole.Next());
+    const auto solids = solidsOf(reader.OneShape());
+    Message_ProgressScope meshing(whole.Next(), nullptr, double(solids.size()));
+    std::size_t written = 0;
+    for (const TopoDS_Shape& solid : solids) {
+        if (const Ks::Mesh mesh = Ks::tessellate(solid); !mesh.triangles.empty()) {
+            std::ofstream target(folder / std::to_string(written++), std::ios::binary);
+            if (!(target << Ks::MeshFile::write(mesh) << std::flush))
+                return false;
+        }
+        meshing.Next();
+    }
+    return (written == solids.size() && !hasFailures(reader)) || std::ofstream(folder / "incomplete");
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 3)
+        return 2;
+    limitMemory();
+    Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));
+    const fs::path file = arguments[1], folder = arguments[2];
+    const bool isIges = ::strncasecmp(file.extension().c_str(), ".ig", 3) == 0;
+    bool translated = false;
+    try {
+        translated = isIges ? translate(IGESControl_Reader(), file, folder)
+                            : translate(STEPControl_Reader(), file, folder);
+    } catch (...) {
+        // The library's exceptions have no common base with the standard ones.
+    }
+    // Taking a large model apart takes long, and nobody needs it.
+    ::_exit(translated ? 0 : 1);
+}

@@ -1,0 +1,119 @@
+#include "Platform/Data/Documents/DesignLimits.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Components.h"
+
+#include <cmath>
+#include <unordered_map>
+
+namespace Ks::DesignLimits {
+
+namespace {
+
+/// A component inside another takes two levels: its instance and itself.
+constexpr int mostLevels = 200;
+/// Each counts as often as it is shown.
+constexpr std::size_t mostObjects = 1'000'000;
+
+struct Breach {
+    const char *key, *english, *code = "LIMIT";
+};
+constexpr Breach endless{"DesignDamaged", "The file is damaged or no design: ", "DAMAGED"};
+constexpr Breach tooDeep{"DesignTooDeep",
+                         "The design can't be opened, since its components are nested too deeply: "};
+constexpr Breach tooMany{"DesignTooLarge",
+                         "The design can't be opened, since it shows more than a million objects: "};
+constexpr Breach tooFar{
+    "DesignTooFar",
+    "The design can't be opened, since parts of it lie more than 10,000 km from its origin: "};
+
+/// Of an object with everything inside it.
+struct Size {
+    int levels = 1;
+    std::size_t objects = 1;
+    double radius = 0;
+
+    void add(const Size& inner) {
+        levels = std::max(levels, inner.levels + 1);
+        objects += inner.objects;
+        radius = std::max(radius, inner.radius);
+    }
+};
+
+/// No length grows by more than this. Exactly 1 for rotations, so that nesting them costs nothing.
+double stretchOf(const DrGeMatrix3d& matrix) {
+    const auto& m = matrix.entry;
+    double largest = 0;
+    for (int i = 0; i < 3; ++i) {
+        double sum = 0;
+        for (int j = 0; j < 3; ++j)
+            sum += std::abs(m[0][i] * m[0][j] + m[1][i] * m[1][j] + m[2][i] * m[2][j]);
+        largest = std::max(largest, sum);
+    }
+    return std::sqrt(largest);
+}
+
+double radiusOf(const BBox& box) {
+    return box.isEmpty() ? 0 : box.midPt().asVector().length() + box.diameter() / 2;
+}
+
+/// Visits each object once, however often it is shown.
+class Survey {
+public:
+    Size measure(const Entity& entity, int level) {
+        const auto [known, isNew] = sizes_.try_emplace(&entity);
+        std::optional<Size>& result = known->second;
+        if (!isNew && !result)
+            throw endless;
+        if (level + (result ? result->levels : 1) > mostLevels)
+            throw tooDeep;
+        if (!isNew)
+            return *result;
+
+        Size size;
+        for (const Entity* child : entity.children())
+            size.add(measure(*child, level + 1));
+        if (const auto* instance = dynamic_cast<const Comp::ComponentInstance*>(&entity))
+            size.add(placed(*instance, level + 1));
+        else if (const auto* object = dynamic_cast<const DesignObject*>(&entity); object && size.objects == 1)
+            size.radius = radiusOf(object->bounds());
+        if (size.objects > mostObjects)
+            throw tooMany;
+        if (!(size.radius <= farthest))
+            throw tooFar;
+        return *(result = size);
+    }
+
+private:
+    Size placed(const Comp::ComponentInstance& instance, int level) {
+        const Comp::Component* target = instance.targetComponent();
+        const auto known = sizes_.find(target);
+        // Designs may refer to each other in a circle; the way round is shown once.
+        if (!target || (instance.isXDocumentRef() && known != sizes_.end() && !known->second))
+            return {};
+        Size size = measure(*target, level);
+        const DrGeMatrix3d transform = instance.transform();
+        size.radius = size.radius * stretchOf(transform) + transform.origin().asVector().length();
+        return size;
+    }
+
+    /// Empty while the object is being measured.
+    std::unordered_map<const Entity*, std::optional<Size>> sizes_;
+};
+
+}  // namespace
+
+Status check(const Asset& asset, const IString& path) {
+    try {
+        Survey survey;
+        for (const auto& [id, entity] : asset.entities())
+            survey.measure(*entity, 0);
+        return {};
+    } catch (const Breach& breach) {
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("Platform", breach.key, breach.english) + path, breach.code);
+    }
+}
+
+}  // namespace Ks::DesignLimits

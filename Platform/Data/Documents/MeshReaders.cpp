@@ -1,0 +1,362 @@
+#include "Platform/Data/Documents/MeshReaders.h"
+
+#include "Platform/Base/Geometry.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Base/Xml.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Documents/DesignLimits.h"
+
+#include <strings.h>
+
+#include <charconv>
+#include <cmath>
+#include <numeric>
+
+namespace Ks::MeshReaders {
+
+namespace {
+
+using Corner = std::array<float, 3>;
+
+/// Files without a unit are written in millimetres; designs are kept in centimetres.
+constexpr double millimetre = 0.1;
+
+/// Thrown and caught in this file.
+struct Unreadable {};
+
+void require(bool condition) {
+    if (!condition)
+        throw Unreadable();
+}
+
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("Platform", key, english);
+}
+
+template <class Number>
+Number numberFrom(std::string_view word) {
+    if (word.starts_with('+'))
+        word.remove_prefix(1);
+    Number number{};
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+    require(error == std::errc() && end == word.data() + word.size() && std::isfinite(number));
+    return number;
+}
+
+/// Some programs write the decimal comma of their user's language.
+double decimalFrom(std::string_view word) {
+    const auto comma = word.find(',');
+    return comma == word.npos ? numberFrom<double>(word)
+                              : numberFrom<double>(HString(word).replace(comma, 1, "."));
+}
+
+/// What lies beyond the limit stays beyond it, but within the range of a float.
+Corner cornerAt(const DrGePoint3d& point) {
+    const auto narrow = [](double value) {
+        require(!std::isnan(value));
+        return float(std::clamp(value, -2 * DesignLimits::farthest, 2 * DesignLimits::farthest));
+    };
+    return {narrow(point.x), narrow(point.y), narrow(point.z)};
+}
+
+/// The words of a text, line by line.
+class Words {
+public:
+    explicit Words(std::string_view text) : size_(text.size()), rest_(text) {
+        if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF"; rest_.starts_with(byteOrderMark))
+            rest_.remove_prefix(byteOrderMark.size());
+    }
+
+    /// Goes to the next line. False at the end.
+    bool nextLine() {
+        if (rest_.empty())
+            return false;
+        const auto end = std::ranges::find_if(rest_, [](char c) { return c == '\n' || c == '\r'; });
+        line_ = {rest_.begin(), end};
+        rest_.remove_prefix(line_.size());
+        rest_.remove_prefix(rest_.starts_with("\r\n") ? 2 : rest_.empty() ? 0 : 1);
+        if (++number_ % 65536 == 0) {
+            Progress::current().report(1 - double(rest_.size()) / double(size_));
+            require(!Progress::current().isCancelled());
+        }
+        return true;
+    }
+    /// The next word of the line, which a backslash continues; empty at its end or at a comment.
+    std::string_view next() {
+        for (;;) {
+            line_.remove_prefix(std::min(line_.find_first_not_of(" \t"), line_.size()));
+            const auto word = line_.substr(0, line_.starts_with('#') ? 0 : line_.find_first_of(" \t"));
+            line_.remove_prefix(word.size());
+            if (word != "\\" || !nextLine())
+                return word;
+        }
+    }
+    Corner corner() {
+        return cornerAt({decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
+                         decimalFrom(next()) * millimetre});
+    }
+    /// What remains of the line.
+    IString remainder() const { return Strings::trimmed(ToIString(line_)); }
+    bool isLastLine() const { return rest_.empty(); }
+    std::size_t lineNumber() const { return number_; }
+
+private:
+    const std::size_t size_;
+    std::string_view rest_, line_;
+    std::size_t number_ = 0;
+};
+
+Status refusal(const IString& path, std::size_t line = 0) {
+    if (Progress::current().isCancelled())
+        return LongWork::cancelled();
+    const IString place = line ? L", " + text("Line", "line") + L" " + std::to_wstring(line) : IString();
+    return StatusCode::makeError(text("FileDamaged", "The file is damaged: ") + path + place);
+}
+
+bool isKeyword(std::string_view word, std::string_view keyword) {
+    return word.size() == keyword.size() && ::strncasecmp(word.data(), keyword.data(), word.size()) == 0;
+}
+
+/// Fills a flat outline by cutting off its ears, so that a concave one keeps its shape.
+void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
+    const auto at = [&](std::size_t i) { return DrGePoint3d{outline[i][0], outline[i][1], outline[i][2]}; };
+    DrGeVector3d normal;
+    for (std::size_t i = 2; i < outline.size(); ++i)
+        normal = normal + (at(i - 1) - at(0)).crossProduct(at(i) - at(0));
+    const auto turn = [&](std::size_t a, std::size_t b, std::size_t c) {
+        return (at(b) - at(a)).crossProduct(at(c) - at(a)).dotProduct(normal);
+    };
+    const std::size_t count = outline.size();
+    std::vector<std::size_t> following(count), inward;
+    for (std::size_t i = 0; i < count; ++i) {
+        following[i] = (i + 1) % count;
+        if (turn((i + count - 1) % count, i, following[i]) <= 0)
+            inward.push_back(i);
+    }
+    const auto isEar = [&](std::size_t a, std::size_t b, std::size_t c) {
+        return turn(a, b, c) >= 0 && std::ranges::none_of(inward, [&](std::size_t p) {
+                   const bool isCorner =
+                       outline[p] == outline[a] || outline[p] == outline[b] || outline[p] == outline[c];
+                   return !isCorner && turn(a, b, p) >= 0 && turn(b, c, p) >= 0 && turn(c, a, p) >= 0;
+               });
+    };
+    // An outline that crosses itself may have no ear: after a full round the rest is cut off as it comes.
+    bool hasEars = true;
+    for (std::size_t left = count, tried = 0, a = 0; left > 2; a = following[a]) {
+        require(!Progress::current().isCancelled());
+        const std::size_t b = following[a], c = following[b];
+        hasEars = hasEars && tried++ < left;
+        if (hasEars && left > 3 && !isEar(a, b, c))
+            continue;
+        triangles.insert(triangles.end(), {outline[a], outline[b], outline[c]});
+        following[a] = c;
+        std::erase(inward, b);
+        --left;
+        tried = 0;
+    }
+}
+
+/// The objects of a 3MF package, which may lie in several of its parts.
+class ThreeMfReader {
+public:
+    explicit ThreeMfReader(const ZipPackage& package) : package_(package) {}
+
+    std::vector<Triangles> read() {
+        const HString start = startPart();
+        const XMLNode root = model(start).root;
+        const auto unit = DrGeMatrix3d::scaling(centimetresIn(root["unit"]));
+        for (const XMLNode& item : root.child("build").getChildren("item"))
+            add(item, start, unit, 0);
+        return std::move(solids_);
+    }
+
+private:
+    struct Model {
+        XMLNode root;
+        std::map<HString, XMLNode> objects;
+    };
+
+    /// Invalid when the part is missing. Parts are named by addresses.
+    XMLNode parse(std::string_view name) const {
+        name.remove_prefix(name.starts_with('/') ? 1 : 0);
+        const ZipPart* part = package_.getRoot()->getPart(name);
+        if (!part)
+            part = package_.getRoot()->getPart(Uri::UriDecode(name));
+        Status status;
+        XMLDocument document;
+        require(!part || document.parse(part->read(status), status, HString(name)));
+        return document.root();
+    }
+
+    HString startPart() const {
+        for (const XMLNode& relation : parse("_rels/.rels").getChildren("Relationship")) {
+            if (relation["Type"].value().ends_with("/3dmodel"))
+                return relation["Target"];
+        }
+        return "3D/3dmodel.model";
+    }
+
+    const Model& model(const HString& part) {
+        const auto [entry, isNew] = models_.try_emplace(part);
+        Model& model = entry->second;
+        if (isNew) {
+            model.root = parse(part);
+            require(bool(model.root));
+            for (const XMLNode& object : model.root.child("resources").getChildren("object"))
+                model.objects.emplace(object["id"].value(), object);
+        }
+        return model;
+    }
+
+    static double centimetresIn(const HString& unit) {
+        static const std::map<HString, double> units{
+            {"", millimetre},  {"micron", 0.0001}, {"millimeter", millimetre},
+            {"centimeter", 1}, {"inch", 2.54},     {"foot", 30.48},
+            {"meter", 100}};
+        require(units.contains(unit));
+        return units.at(unit);
+    }
+
+    /// Twelve numbers: the columns of the matrix, as points are rows in these files.
+    static DrGeMatrix3d transformFrom(const HString& text) {
+        DrGeMatrix3d matrix;
+        const QByteArrayList numbers = QByteArray::fromStdString(text).simplified().split(' ');
+        require(text.empty() || numbers.size() == 12);
+        for (int i = 0; i < 12 && !text.empty(); ++i)
+            matrix.entry[i % 3][i / 3] = decimalFrom(numbers[i].toStdString());
+        return matrix;
+    }
+
+    /// Adds the object that an item or a component refers to.
+    void add(const XMLNode& reference, HString part, const DrGeMatrix3d& around, int depth) {
+        constexpr int deepest = 32;
+        for (const auto& [name, value] : reference.attributes()) {
+            if (name.ends_with(":path"))
+                part = value;
+        }
+        const auto& objects = model(part).objects;
+        const auto found = objects.find(reference["objectid"]);
+        require(found != objects.end() && depth <= deepest && !Progress::current().isCancelled());
+        const DrGeMatrix3d place = around * transformFrom(reference["transform"]);
+        for (const XMLNode& component : found->second.child("components").getChildren("component"))
+            add(component, part, place, depth + 1);
+        solids_.push_back(
+            {ToIString(found->second["name"].value()), cornersOf(found->second.child("mesh"), place)});
+    }
+
+    std::vector<Corner> cornersOf(const XMLNode& mesh, const DrGeMatrix3d& place) {
+        const auto vertices = mesh.child("vertices").getChildren("vertex");
+        const auto triangles = mesh.child("triangles").getChildren("triangle");
+        const std::size_t cost = 1000 + vertices.size() + 3 * triangles.size();
+        require(cost <= budget_);
+        budget_ -= cost;
+
+        std::vector<Corner> points, corners;
+        for (const XMLNode& vertex : vertices)
+            points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
+                                                          decimalFrom(vertex["y"].value()),
+                                                          decimalFrom(vertex["z"].value())}));
+        // A mirror would turn the solid inside out.
+        const bool mirrored = place.determinant() < 0;
+        for (const XMLNode& triangle : triangles) {
+            for (const char* corner : {"v1", mirrored ? "v3" : "v2", mirrored ? "v2" : "v3"}) {
+                const auto index = numberFrom<std::size_t>(triangle[corner].value());
+                require(index < points.size());
+                corners.push_back(points[index]);
+            }
+        }
+        return corners;
+    }
+
+    const ZipPackage& package_;
+    std::map<HString, Model> models_;
+    std::vector<Triangles> solids_;
+    /// Objects may hold others many times over, so a small file could grow without end.
+    std::size_t budget_ = 100'000'000;
+};
+
+}  // namespace
+
+std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {
+    std::vector<Triangles> solids;
+    bool isOpen = false;
+    Words words(content);
+    try {
+        while (words.nextLine()) {
+            const auto word = words.next();
+            if (isKeyword(word, "solid")) {
+                solids.push_back({words.remainder(), {}});
+                isOpen = true;
+            } else if (isKeyword(word, "vertex")) {
+                require(isOpen);
+                // The end of the file may have cut a number short.
+                if (!words.isLastLine())
+                    solids.back().corners.push_back(words.corner());
+            } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {
+                require(isOpen && solids.back().corners.size() % 3 == 0);
+                isOpen = isKeyword(word, "endloop");
+            }
+        }
+    } catch (const Unreadable&) {
+        status += refusal(path, words.lineNumber());
+        return {};
+    }
+    if (!isOpen)
+        return solids;
+    auto& corners = solids.back().corners;
+    corners.resize(corners.size() / 3 * 3);
+    status.addWarning(
+        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
+    return solids;
+}
+
+std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
+    constexpr std::size_t longestOutline = 20'000;
+    std::vector<Corner> points, outline;
+    std::vector<Triangles> solids(1);
+    Words words(content);
+    try {
+        while (words.nextLine()) {
+            const auto word = words.next();
+            if (word == "v") {
+                points.push_back(words.corner());
+            } else if (word == "o") {
+                solids.push_back({words.remainder(), {}});
+            } else if (word == "f") {
+                outline.clear();
+                for (auto corner = words.next(); !corner.empty(); corner = words.next()) {
+                    // "point/texture/normal", counted from 1, or from the end when negative.
+                    const auto index = numberFrom<std::int64_t>(corner.substr(0, corner.find('/')));
+                    const auto from = index < 0 ? std::ssize(points) + index : index - 1;
+                    require(from >= 0 && from < std::ssize(points) && outline.size() < longestOutline);
+                    outline.push_back(points[std::size_t(from)]);
+                }
+                auto& corners = solids.back().corners;
+                if (outline.size() == 3)
+                    corners.insert(corners.end(), outline.begin(), outline.end());
+                else
+                    fill(outline, corners);
+            }
+        }
+    } catch (const Unreadable&) {
+        status += refusal(path, words.lineNumber());
+        return {};
+    }
+    return solids;
+}
+
+std::vector<Triangles> threeMf(const IString& path, Status& status) {
+    try {
+        const auto package = ZipPackage::open(toPath(path), status);
+        require(package != nullptr);
+        return ThreeMfReader(*package).read();
+    } catch (const Unreadable&) {
+        status += refusal(path);
+        return {};
+    }
+}
+
+}  // namespace Ks::MeshReaders

@@ -1,0 +1,52 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Application/Veltra.h"
+
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+std::vector<fs::path> filesNamed(const fs::path& folder, const char* name) {
+    std::vector<fs::path> found;
+    for (const fs::path& file : fs::recursive_directory_iterator(folder)) {
+        if (file.filename() == name)
+            found.push_back(file);
+    }
+    return found;
+}
+
+TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy) {
+    const fs::path data = Tests::newFolder() / "Größe";
+    const auto first = Tests::execute({"Document.Create VeltraAssetType", "Test.Dialog editName Gehäuse",
+                                       "Test.Dialog SaveButton click", "Commands.Start CyclonSaveCommand"},
+                                      data);
+    EXPECT_EQ(first.errors, "");
+    const fs::path cached = filesNamed(data / "cloud", "Gehäuse.v3d").at(0);
+    Ks::FileUtil::writeFile(cached, "damaged");
+
+    const auto second = Tests::execute(
+        {"Document.Open " + QString::fromStdString(cached), "Store.Colleague rename Gehäuse Other",
+         "Document.Rename Changed", "Dashboard.SaveCmd Second"},
+        data);
+    EXPECT_EQ(second.status, 0) << second.errors;
+
+    const auto third = Tests::execute(
+        {"Store.Tree", "Document.Open " + QString::fromStdString(cached), "Document.Rename Again",
+         "Store.Answers slow 1000 upload", "Dashboard.SaveCmd Third", "Store.Colleague role Other reader"},
+        data);
+    EXPECT_THAT(third.output, HasSubstr("\"description\": \"Second\""));
+    EXPECT_EQ(third.status, 1);
+    EXPECT_THAT(third.errors, HasSubstr("\"Other\" has not arrived in its project"));
+}
+
+TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they_lack) {
+    const fs::path half = Tests::newFolder() / "Hälfte.stl";
+    Ks::FileUtil::writeFile(
+        half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
+    const QString open = "Document.Open " + QString::fromStdString(half);
+    const auto outcome = Tests::execute({open + " /NoUI", open});
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_EQ(QString::fromStdString(outcome.errors).count("The file ends too early"), 2) << outcome.errors;
+}
+
+}  // namespace
