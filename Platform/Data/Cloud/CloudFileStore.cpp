@@ -1,10 +1,10 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
 #include "Platform/Base/Files.h"
-#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"

@@ -1,8 +1,8 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 
 #include "Platform/Base/Flags.h"
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
@@ -45,8 +45,8 @@ IString text(const char* key, const char* otherwise) {
 }
 
 Status gone() {
-    return StatusCode::makeError(text("CopySourceGone", "A file or folder no longer exists, or you can't access it."),
-                                 "NOT_FOUND");
+    return StatusCode::makeError(
+        text("CopySourceGone", "A file or folder no longer exists, or you can't access it."), "NOT_FOUND");
 }
 
 /// Copies in three steps: it lists what is copied, writes the new files aside, and stores them in one
@@ -114,7 +114,8 @@ public:
                 status_ = gone();
             if (!Utility::selworthCopyDrawingsEnabled())
                 summary.outOfDateDrawingUrns.clear();
-            for (const auto* list : {&summary.validXrefUrns, &summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+            for (const auto* list :
+                 {&summary.validXrefUrns, &summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
                 for (const HString& version : *list)
                     addItem(version, design.folder);
             }
@@ -122,7 +123,9 @@ public:
     }
 
     /// Lets the copies refer to a version that exists already, in place of an item.
-    void redirect(const HString& itemId, const HString& versionUrn) { successors_[itemId] = {versionUrn, versionUrn}; }
+    void redirect(const HString& itemId, const HString& versionUrn) {
+        successors_[itemId] = {versionUrn, versionUrn};
+    }
 
     Status run() {
         std::list<DesignVersion> versions;
@@ -157,8 +160,8 @@ private:
     /// Derived geometry keeps its source, unless the very version that it came from is copied.
     const Successor* successor(const HString& itemId, int version, bool isDerived) const {
         const auto found = successors_.find(itemId);
-        const bool follows =
-            found != successors_.end() && (!isDerived || version == numberOfVersion(found->second.contentUrn));
+        const bool follows = found != successors_.end() &&
+                             (!isDerived || version == numberOfVersion(found->second.contentUrn));
         return follows ? &found->second : nullptr;
     }
 
@@ -166,7 +169,8 @@ private:
     Status rewrite(Copy& copy) {
         NewVersion& version = copy.version;
         for (Reference& reference : version.references) {
-            if (const auto* next = successor(reference.toItemId, reference.toVersion, reference.kind == "DERIVED")) {
+            if (const auto* next =
+                    successor(reference.toItemId, reference.toVersion, reference.kind == "DERIVED")) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
                 reference.toVersion = numberOfVersion(next->versionUrn);
             }
@@ -196,8 +200,9 @@ private:
 
     Status relink(Document& document, const std::shared_ptr<LinkInfo>& link) const {
         const HString former = ToHString(link->versionUrn());
-        const auto* next = successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
-                                     numberOfVersion(former), link->linkType() == LinkInfo::derived);
+        const auto* next =
+            successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
+                      numberOfVersion(former), link->linkType() == LinkInfo::derived);
         if (!next)
             return {};
         const IString lineage = ToIString(lineageOfVersion(next->versionUrn));
@@ -226,8 +231,9 @@ private:
         for (DesignVersion& version : versions) {
             Version created;
             if (status.isOk())
-                status = Progress::current().isCancelled() ? LongWork::cancelled()
-                                                           : version.store(folders_[copy++->folder].id, created);
+                status = Progress::current().isCancelled()
+                             ? LongWork::cancelled()
+                             : version.store(folders_[copy++->folder].id, created);
         }
         return status;
     }
@@ -269,7 +275,8 @@ Status copy(const JSONRef& items, const HString& folderId) {
         if (isFolderId(id))
             copier.addFolder(id, Copier::destination);
         else
-            copier.addItem(item && lineageOfVersion(version) != id ? item->tipVersionId() : version, Copier::destination);
+            copier.addItem(item && lineageOfVersion(version) != id ? item->tipVersionId() : version,
+                           Copier::destination);
     }
     copier.addRelated(components, drawings);
     return copier.run();
@@ -287,9 +294,11 @@ Status move(const JSONRef& items, const HString& folderId) {
             const HString id = entry["id"].asHString();
             const auto item = service().item(id);
             if (item && isConfigurationFolder(item->folderId))
-                status.addError(text("MoveConfiguration", "A configuration stays with its configured design."));
+                status.addError(
+                    text("MoveConfiguration", "A configuration stays with its configured design."));
             if (status.isOk())
-                status = isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
+                status =
+                    isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
         }
         return status;
     });
@@ -317,7 +326,8 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
     const JSONNode destination(ToHString(destinationJson)), items(itemsJson);
     const auto showSpinners = [&](bool show) {
         for (const JSONRef& item : items.children())
-            Aggregator::get()->getUIHelperInterface()->showSpinnerOnFileOrFolder(show, item["id"].asHString());
+            Aggregator::get()->getUIHelperInterface()->showSpinnerOnFileOrFolder(show,
+                                                                                 item["id"].asHString());
     };
     if (destination["canceled"].asBool()) {
         showSpinners(false);
@@ -335,7 +345,8 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
                         Network::EC::eOfflineState);
     }
     if (status.isError())
-        status.addError(moves ? text("NothingMoved", "Nothing was moved.") : text("NothingCopied", "Nothing was copied."));
+        status.addError(moves ? text("NothingMoved", "Nothing was moved.")
+                              : text("NothingCopied", "Nothing was copied."));
     else if (moves)
         followMove();
     return status;
@@ -362,7 +373,8 @@ Status copyDrawings(const HString& originalVersionUrn, const HString& newVersion
         for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
             for (const HString& version : *list) {
                 const Item drawing = service().item(lineageOfVersion(version)).value_or(Item());
-                copier.addItem(version, Copier::destination, nameOfCopy(drawing.name, original->name, design->name),
+                copier.addItem(version, Copier::destination,
+                               nameOfCopy(drawing.name, original->name, design->name),
                                design->id + "/" + drawing.id);
             }
         }

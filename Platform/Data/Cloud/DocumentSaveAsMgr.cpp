@@ -1,7 +1,7 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CopyMove.h"
@@ -75,9 +75,10 @@ void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& origina
     const auto design = CloudFileStore::get()->fileByPath(toPath(path));
     const Status status = design ? CloudBrowser::copyDrawings(originalUrn, design->versionUrn) : Status();
     if (status.isError())
-        CloudFileStore::fireErrorMessage(Strings::sanitizeName(
-            StringTable::getLocalizedString("KsData", "DrawingsNotCopied", "No drawings could be copied for") +
-            L" " + design->name + L". " + status.toString()));
+        CloudFileStore::fireErrorMessage(
+            Strings::sanitizeName(StringTable::getLocalizedString("KsData", "DrawingsNotCopied",
+                                                                  "No drawings could be copied for") +
+                                  L" " + design->name + L". " + status.toString()));
     removeDocument(path);
     const std::lock_guard lock(mutex_);
     copying_.erase(path);

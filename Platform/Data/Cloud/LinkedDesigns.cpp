@@ -1,12 +1,12 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 
 #include "Platform/Base/Analytics.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Base/Thread.h"
-#include "Platform/Base/Paths.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -32,8 +32,9 @@ CloudBrowser::AggregatorUIHelperInterface& user() {
 /// Loads the source, and draws it when views are wanted.
 Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
     if (!CloudBrowser::Browser::get()->isOnline())
-        return StatusCode::makeError(text("SourceOffline", "You are working offline. Go online, then try again."),
-                                     Network::EC::eOfflineState);
+        return StatusCode::makeError(
+            text("SourceOffline", "You are working offline. Go online, then try again."),
+            Network::EC::eOfflineState);
     Status status;
     const bool finished = LongWork::run(text("FetchingSource", "Reading the design"), [&](Progress&) {
         status = LocalService::get()->answer("download");
@@ -128,7 +129,8 @@ Status update(Document& document) {
     std::vector<std::vector<LinkedGeometry::View>> views(links.size());
     for (std::size_t i = 0; i < links.size(); ++i) {
         const bool isDerived = links[i]->linkType() == LinkInfo::derived;
-        const Status status = fetch(ToHString(links[i]->lineageId()), sources[i], isDerived ? nullptr : &views[i]);
+        const Status status =
+            fetch(ToHString(links[i]->lineageId()), sources[i], isDerived ? nullptr : &views[i]);
         if (status.isError())
             return status;
     }
@@ -156,7 +158,8 @@ Document* createInPlace(Document& design, const IString& name, const IString& fo
     component->markDirty(false);
     DocumentMgr::get()->addNew(component);
     TransactionScope step(design.transactionMgr(), text("NewComponent", "New Component"));
-    query<Comp::ComponentAssetAdapter>(asset->adapter())->insert(component.get(), Comp::rootComponentOf(asset), {});
+    query<Comp::ComponentAssetAdapter>(asset->adapter())
+        ->insert(component.get(), Comp::rootComponentOf(asset), {});
     step.commit();
     return component.get();
 }

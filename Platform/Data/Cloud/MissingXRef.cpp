@@ -55,7 +55,8 @@ std::optional<MissingLinkData> whyMissing(const HString& urn) {
     if (item->trashed)
         return MissingLinkData{softDeleted};
     if (service.role(item->folderId) == Store::Role::none)
-        return MissingLinkData{service.role(project->id) == Store::Role::none ? projectPermission : folderPermission};
+        return MissingLinkData{service.role(project->id) == Store::Role::none ? projectPermission
+                                                                              : folderPermission};
     return {};
 }
 

@@ -1,14 +1,13 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Base/Paths.h"
-#include "Platform/Data/Documents/PartNumbers.h"
-#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 
 namespace Ks::CloudService {
 
@@ -27,7 +26,8 @@ void describeReferences(const Document& document, const JSONRef& references) {
         reference["lineageUrn"] = lineage;
         reference["version"] = LinkUtility::versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
         reference["kind"] = drawing ? "DRAWING" : link->linkType() == LinkInfo::derived ? "DERIVED" : "XREF";
-        reference["name"] = target ? target->documentName() : link->attributeValue(LinkUtility::DocDisplayNameAttribute);
+        reference["name"] =
+            target ? target->documentName() : link->attributeValue(LinkUtility::DocDisplayNameAttribute);
         references.push_back(reference);
     }
 }
@@ -113,7 +113,8 @@ private:
             CloudBrowser::Browser::get()->addRecentItemToTop(ToHString(event.lineageUri));
         // A converted design is no longer on its way out: it is a configuration now.
         if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
-            CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(), CloudBrowser::File::complete);
+            CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
+                                                        CloudBrowser::File::complete);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;

@@ -25,7 +25,8 @@ std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& 
     if (item && !missing)
         return std::pair(*item, exact ? urn : item->tipVersionId());
     status.addError((item ? ToIString(item->name) + L": " : IString()) +
-                        MissingXRefUtil::missingReasonAndActionUIString(missing.value_or(MissingXRefUtil::MissingLinkData())),
+                        MissingXRefUtil::missingReasonAndActionUIString(
+                            missing.value_or(MissingXRefUtil::MissingLinkData())),
                     "NOT_FOUND");
     return {};
 }
@@ -74,8 +75,8 @@ Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
         if (link->linkType() != LinkInfo::reference)
             continue;
         Status own;
-        link->resolveToDocument(
-            loadComponent(ToHString(link->versionUrn().empty() ? link->lineageId() : link->versionUrn()), own));
+        link->resolveToDocument(loadComponent(
+            ToHString(link->versionUrn().empty() ? link->lineageId() : link->versionUrn()), own));
         if (own.isError())
             status.addError(own.toString(), "INCOMPLETE");
     }

@@ -1,7 +1,6 @@
 #include "Platform/Data/Cloud/UploadQueue.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
@@ -14,6 +13,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"

@@ -9,10 +9,11 @@ class LinkInfo;
 
 /// An object that people see, delete and move. Its parent is a component.
 class DesignObject : public Entity,
- public DataModel::IDeletable,
- public DataModel::IPasteSource,
- public CommonData::IDerivedEntity {
-    KS_INTERFACE("Ks::DesignObject", DesignObject, Entity, DataModel::IDeletable, DataModel::IPasteSource, CommonData::IDerivedEntity)
+                     public DataModel::IDeletable,
+                     public DataModel::IPasteSource,
+                     public CommonData::IDerivedEntity {
+    KS_INTERFACE("Ks::DesignObject", DesignObject, Entity, DataModel::IDeletable, DataModel::IPasteSource,
+                 CommonData::IDerivedEntity)
 public:
     bool isDerived() const override { return !get<HString>("derivedFrom").empty(); }
     EntityValue<bool> isVisible{this, "visible", true};

@@ -1,11 +1,11 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 
 #include "Platform/Base/StringTable.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/Notifications.h"
 
 namespace Ks {
 
@@ -38,7 +38,9 @@ static void showNotice(Document* document, const Document* edited) {
     notice.message = text("EditInPlaceOn", "Your changes go into") + L" <b>" +
                      Strings::sanitizeName(edited->displayName()) + L"</b>.";
     notice.linkText = text("EndEditInPlace", "Finish Edit in Place");
-    notice.linkAction = [document = PassiveRef<Document>(document)] { EIPMgr::get()->endEditInPlace(document.get()); };
+    notice.linkAction = [document = PassiveRef<Document>(document)] {
+        EIPMgr::get()->endEditInPlace(document.get());
+    };
     notice.closable = false;
     NotificationStore::get()->createNotification(notice);
 }

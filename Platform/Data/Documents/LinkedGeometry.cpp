@@ -47,7 +47,8 @@ std::vector<PlacedBody> visibleBodies(const Document& design) {
 constexpr double sheetWidth = 42, sheetHeight = 29.7, margin = 3, gap = 3;
 constexpr double pixelsPerCentimetre = 30;
 
-/// How near the nearest surface is at each place of the sheet. All coordinates are pixels; z is towards the eye.
+/// How near the nearest surface is at each place of the sheet. All coordinates are pixels; z is towards the
+/// eye.
 class DepthMap {
 public:
     void add(const DrGePoint3d& a, const DrGePoint3d& b, const DrGePoint3d& c) {
@@ -95,7 +96,9 @@ private:
 
 /// The mesh's own edges, and its outline: the border of the triangles that face the eye.
 std::vector<Edge> linesOf(const Mesh& mesh, const std::vector<DrGePoint3d>& points) {
-    const auto ordered = [](std::uint32_t a, std::uint32_t b) { return Edge{std::min(a, b), std::max(a, b)}; };
+    const auto ordered = [](std::uint32_t a, std::uint32_t b) {
+        return Edge{std::min(a, b), std::max(a, b)};
+    };
     std::vector<Edge> sides;
     for (const auto& [a, b, c] : mesh.triangles) {
         if (DepthMap::side(points[a], points[b], points[c]) > 1e-6)
@@ -188,8 +191,8 @@ std::vector<View> drawViews(const Document& design) {
     const DrGeMatrix3d front = DrGeMatrix3d::rotation(-std::numbers::pi / 2, DrGeVector3d::kXAxis);
     const DrGeMatrix3d side = front * DrGeMatrix3d::rotation(-std::numbers::pi / 2, DrGeVector3d::kZAxis);
     const auto view = [&](const wchar_t* name, const DrGeMatrix3d& turn, const DrGeVector3d& middle) {
-        return View{name, project(bodies, DrGeMatrix3d::translation(middle) * DrGeMatrix3d::scaling(scale) * turn *
-                                              DrGeMatrix3d::translation(-box.midPt().asVector()))};
+        return View{name, project(bodies, DrGeMatrix3d::translation(middle) * DrGeMatrix3d::scaling(scale) *
+                                              turn * DrGeMatrix3d::translation(-box.midPt().asVector()))};
     };
     return {view(L"Front", front, {x, y, 0}), view(L"Top", {}, {x, y + gap + (size.z + size.y) / 2, 0}),
             view(L"Side", side, {x + gap + (size.x + size.y) / 2, y, 0})};

@@ -1,13 +1,13 @@
 #include "Platform/Data/Documents/Links.h"
 
 #include "Platform/Base/Files.h"
-#include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
 
@@ -138,7 +138,7 @@ void LinkMgr::resolve(Status& status) {
             continue;
         IString path;
         if (MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())) ||
-!LinkResolverMgr::get()->fullPath(link, path)) {
+            !LinkResolverMgr::get()->fullPath(link, path)) {
             link->status(LinkInfo::missing);
             continue;
         }

@@ -1,14 +1,14 @@
 #include "Platform/Data/Documents/SampleDesigns.h"
 
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/PartNumbers.h"
-#include "Platform/Data/Documents/LinkedGeometry.h"
-#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Shapes.h"
 
 #include <numbers>
@@ -202,8 +202,10 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         if (!DesignFile::write(*document, ToIString(file), status))
             return {};
         documents.push_back(document);
-        samples.push_back({plan.name, file, lineage, plan.references,
- document->isConfiguredDesign() ? CloudFileUtility::ConfiguredDesignSubType : HString(), PartNumbers::versionProperties(*document)});
+        samples.push_back(
+            {plan.name, file, lineage, plan.references,
+             document->isConfiguredDesign() ? CloudFileUtility::ConfiguredDesignSubType : HString(),
+             PartNumbers::versionProperties(*document)});
     }
     return samples;
 }

@@ -78,11 +78,14 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
 
 StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
     AssetType* const type = AssetSDK::assetType(veltraAssetType);
-    const StrongRef<Document> document = DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
+    const StrongRef<Document> document =
+        DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
     if (read(path, document->activeAsset(), status))
         return document;
     if (status.isOk())
-        status.addError(StringTable::getLocalizedString("Platform", "NotTranslated", "The file holds nothing that can be read: ") + path);
+        status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
+                                                        "The file holds nothing that can be read: ") +
+                        path);
     return {};
 }
 

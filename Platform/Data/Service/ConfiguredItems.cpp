@@ -1,7 +1,7 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 
-#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -41,9 +41,9 @@ Status DesignVersion::prepare() {
         const HString rowId = std::to_string(row->id());
         const bool isFirst = ++position == 1;
         NewVersion member = version_;
-        member.itemId = known.contains(rowId)            ? known.at(rowId).id
+        member.itemId = known.contains(rowId)           ? known.at(rowId).id
                         : isFirst && !converts_.empty() ? converts_
-                                                         : newLineageId();
+                                                        : newLineageId();
         member.folderId = configurationFolderId(version_.itemId);
         member.name = ToHString(row->name());
         member.subType = CloudFileUtility::ConfigurationSubType;
@@ -80,7 +80,8 @@ Status DesignVersion::store(const HString& folderId, Version& created) {
 
 Status DesignVersion::storeWithMembers(Version& created) {
     const auto design = service().item(version_.itemId);
-    Status status = service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
+    Status status =
+        service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
     // First, so that its name is free for the configured design.
     if (status.isOk() && !design && service().item(converts_))
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));

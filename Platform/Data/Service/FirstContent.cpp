@@ -52,7 +52,7 @@ void addSamples(const HString& folderId, const std::filesystem::path& folder) {
             const bool isDrawing = version.extension == "v2d";
             version.references.push_back({{},
                                           designs[other].lineageId,
-1,
+                                          1,
                                           isDrawing ? "DRAWING" : "XREF",
                                           ToHString(designs[other].name)});
         }

@@ -23,8 +23,8 @@ public:
     static LocalService* get();
 
     /// Opens the data below `folder`. Only one program can: it waits up to `wait` milliseconds for a
-    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell of
-    /// files that the database doesn't know.
+    /// predecessor that is about to end, then answers "ALREADY_RUNNING". Warnings are for the user: they tell
+    /// of files that the database doesn't know.
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();

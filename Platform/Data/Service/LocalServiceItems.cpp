@@ -31,7 +31,8 @@ void placeConfigurations(Change& change, const HString& designId, const Store::F
     const HString id = configurationFolderId(designId);
     // Folders beside each other need different names, and nobody would choose this one.
     const HString name = "Configurations " + designId.substr(designId.rfind(':') + 1);
-    change.db.save(Store::Folder{id, parent.projectId, parent.id, name, change.userId, change.time, change.time});
+    change.db.save(
+        Store::Folder{id, parent.projectId, parent.id, name, change.userId, change.time, change.time});
     change.db.run("UPDATE items SET project = ? WHERE folder = ?", parent.projectId, id);
     change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, parent.id);
     for (const HString& member : change.db.values<HString>("SELECT id FROM items WHERE folder = ?", id))
@@ -80,7 +81,7 @@ std::vector<Item> LocalService::search(const HString& hubId, const HString& text
                  return db.all<Item>("WHERE project = ? AND trashed = 0 ORDER BY modified DESC", project.id);
              })) {
             if (!isConfigurationFolder(item.folderId) &&
-QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
+                QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
                 found.push_back(std::move(item));
             if (int(found.size()) >= limit)
                 return found;

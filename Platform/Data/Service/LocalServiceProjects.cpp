@@ -299,7 +299,8 @@ std::optional<Store::Folder> LocalService::folder(const HString& id) const {
 
 std::vector<Store::Folder> LocalService::folders(const HString& parentId) const {
     return data_->read([&](Database& db) {
-        auto found = db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", parentId);
+        auto found =
+            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", parentId);
         std::erase_if(found, [](const Store::Folder& folder) { return isConfigurationFolder(folder.id); });
         return found;
     });

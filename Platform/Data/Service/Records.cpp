@@ -73,8 +73,9 @@ bool isFolderId(std::string_view text) {
 }
 
 HString configurationFolderId(std::string_view lineageId) {
-    return isLineageId(lineageId) ? HString(configurationsPrefix) + HString(lineageId.substr(lineagePrefix.size()))
-                                  : HString();
+    return isLineageId(lineageId)
+               ? HString(configurationsPrefix) + HString(lineageId.substr(lineagePrefix.size()))
+               : HString();
 }
 
 bool isConfigurationFolder(std::string_view folderId) {

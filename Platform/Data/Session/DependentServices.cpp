@@ -15,8 +15,10 @@ ServiceHealthStatusMgr::Health ServiceHealthStatusMgr::getServiceHealthStatus(co
 }
 
 static const TextCommandFunction dependent(
-    "Service", "Dependent", "How one of the services is that copies depend on: veltradm, wip-dm or smeltarag.",
-    "Service.Dependent <name> good|degraded|down", [](const TextCommandParameters& parameters) -> TextCommandResult {
+    "Service", "Dependent",
+    "How one of the services is that copies depend on: veltradm, wip-dm or smeltarag.",
+    "Service.Dependent <name> good|degraded|down",
+    [](const TextCommandParameters& parameters) -> TextCommandResult {
         using Mgr = ServiceHealthStatusMgr;
         static const std::map<IString, Mgr::Health> states{
             {L"good", Mgr::good}, {L"degraded", Mgr::degraded}, {L"down", Mgr::down}};

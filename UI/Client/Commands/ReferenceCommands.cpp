@@ -189,7 +189,8 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         return;
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();
-        if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() || target->url().empty() || target->url() == link->versionUrn())
+        if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||
+            target->url().empty() || target->url() == link->versionUrn())
             continue;
         link->versionUrn(target->url());
         asset->markSmudge();

@@ -13,7 +13,8 @@ namespace Ku::DialogParts {
 
 /// Gives a dialog its title and the column for its contents. The dialog takes the size of these. With a name,
 /// a cross of that name beside the title rejects the dialog.
-QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width, const char* closeButtonName = nullptr);
+QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width,
+                       const char* closeButtonName = nullptr);
 /// Wrapped rich text: names go through Strings::sanitizeName first.
 QLabel* addText(QVBoxLayout* column, const QString& text);
 /// The last row; buttons stand at its right end.

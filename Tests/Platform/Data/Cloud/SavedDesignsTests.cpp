@@ -115,7 +115,8 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
     const auto users = service.usedBy(Ks::ToHString(holder->lineageUrl()));
     ASSERT_EQ(users.size(), 1u);
     auto fetched = CloudFileStore::contentReady;
-    const auto copy = CloudFileStore::get()->fileByPath(CloudFileStore::get()->downloadVersion(users[0].fromVersionId, fetched));
+    const auto copy = CloudFileStore::get()->fileByPath(
+        CloudFileStore::get()->downloadVersion(users[0].fromVersionId, fetched));
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->name, L"Holder sheet");
     Ks::Status status;

@@ -37,7 +37,9 @@ protected:
         return Ks::Comp::rootComponentOf(document->activeAsset());
     }
     static void addBody(Ks::Document* design, const wchar_t* name, double height) {
-        design->activeAsset()->create<Ks::Geometry::Body>(root(design), name)->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, height}));
+        design->activeAsset()
+            ->create<Ks::Geometry::Body>(root(design), name)
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, height}));
     }
     static void waitForUploads() {
         waitUntil([] { return Ks::CloudService::CloudFileStore::get()->numQueuedFiles() == 0; });
@@ -56,7 +58,8 @@ protected:
         Ks::Document* const made = newDesign(Ks::ToIString(name));
         addBody(made, L"Block", 1);
         for (Ks::Document* component : components)
-            Ks::query<Ks::Comp::ComponentAssetAdapter>(made->activeAsset()->adapter())->insert(component, root(made), {});
+            Ks::query<Ks::Comp::ComponentAssetAdapter>(made->activeAsset()->adapter())
+                ->insert(component, root(made), {});
         save(made, name);
         return made;
     }

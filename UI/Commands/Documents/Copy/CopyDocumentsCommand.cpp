@@ -44,10 +44,11 @@ public:
         if (!Ks::TranscriptMgr::get()->recording())
             return;
         CopyUITranscriptTrigger trigger;
-        trigger.line_ = L"Test.CopyUI " +
-                        Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
-                        (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
-                        L" /" + button;
+        trigger.line_ =
+            L"Test.CopyUI " +
+            Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
+            (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
+            L" /" + button;
         trigger.setIgnoreNestedTrigger(false);
         trigger.writeTranscriptEntry();
     }
@@ -66,7 +67,8 @@ bool areCopyDependentServicesDown() {
     for (const Ks::HString service : {"veltradm", "wip-dm", "smeltarag"}) {
         if (Ks::PIM::ServiceHealthStatusMgr::get()->getServiceHealthStatus(service) !=
             Ks::PIM::ServiceHealthStatusMgr::good) {
-            appLog(Ks::LogType::detail, "[CWDr] " + service + " is down or degraded, copy with related data blocked");
+            appLog(Ks::LogType::detail,
+                   "[CWDr] " + service + " is down or degraded, copy with related data blocked");
             return true;
         }
     }
@@ -92,14 +94,17 @@ public:
         bool goesOn = true;
         if (file_->isSample() && Switches::isDesignCopyFromSampleProjectEnabled())
             goesOn = askAboutSample();
-        else if (isOneDesign && Switches::CopyWithExternalComponentsEnabled() && !Switches::selworthCopyDrawingsEnabled())
+        else if (isOneDesign && Switches::CopyWithExternalComponentsEnabled() &&
+                 !Switches::selworthCopyDrawingsEnabled())
             return showCopyDialog();
-        else if (isOneDesign && Switches::copyWithDrawingsEnabled() && !isConfigured() && !isCopyBlocked(items_[0]))
+        else if (isOneDesign && Switches::copyWithDrawingsEnabled() && !isConfigured() &&
+                 !isCopyBlocked(items_[0]))
             goesOn = askAboutDrawings();
         if (!goesOn)
             return cancelCopy(items_);
         // Nothing can be copied to where a sample lies.
-        showPicker(argument(context_, "source") == "AppHome" && !file_->isSample() ? file_->parentFolderUrn() : Ks::HString());
+        showPicker(argument(context_, "source") == "AppHome" && !file_->isSample() ? file_->parentFolderUrn()
+                                                                                   : Ks::HString());
     }
 
 private:
@@ -135,8 +140,9 @@ private:
             const auto folder = Browser::get()->getCachedFolderById(item["id"].asHString());
             const auto parent = folder ? folder->parent() : nullptr;
             if (!parent)
-                appLog(Ks::LogType::warning, "Failed to fetch parent folder URN for copy destination selection - "
-                                             "dialog will open at last used location");
+                appLog(Ks::LogType::warning,
+                       "Failed to fetch parent folder URN for copy destination selection - "
+                       "dialog will open at last used location");
             showPicker(parent ? parent->id() : Ks::HString());
             return true;
         }
@@ -179,9 +185,10 @@ private:
     /// A replayed script presses the recorded button once the dialog has had its time.
     template <class Dialog>
     void scheduleClick(Dialog& dialog, int milliseconds) const {
-        QTimer::singleShot(milliseconds, &dialog, [&dialog, key = argument(context_, "drawingDialogKeyClick")] {
-            dialog.autoButtonClick(QString::fromStdString(key));
-        });
+        QTimer::singleShot(milliseconds, &dialog,
+                           [&dialog, key = argument(context_, "drawingDialogKeyClick")] {
+                               dialog.autoButtonClick(QString::fromStdString(key));
+                           });
     }
 
     void showCopyDialog() const {
@@ -196,7 +203,8 @@ private:
         }
         const bool accepted = (replaying ? dialog.exec() : dialog.doModal()) != 0;
         CopyUITranscriptTrigger::record(version_, accepted ? L"okButton" : L"cancelButton",
-                                        dialog.isCopyDrawingsCheckBoxChecked(), dialog.isChildComponentCheckBoxChecked());
+                                        dialog.isCopyDrawingsCheckBoxChecked(),
+                                        dialog.isChildComponentCheckBoxChecked());
     }
 
     bool askAboutDrawings() const {
@@ -210,7 +218,8 @@ private:
         for (const Ks::Store::Reference& reference : summary.drawings) {
             const Ks::JSONNode drawing("{}");
             drawing["toUrn"] = version_;
-            drawing["sourceToUrn"] = reference.toVersion ? Ks::Store::versionId(file_->id(), reference.toVersion) : version_;
+            drawing["sourceToUrn"] =
+                reference.toVersion ? Ks::Store::versionId(file_->id(), reference.toVersion) : version_;
             drawing["sourceFromUrn"] = reference.fromVersionId;
             items_[0]["drawingRelationships"].push_back(drawing);
         }
@@ -228,7 +237,8 @@ private:
         const int answer = replaying ? dialog.exec() : dialog.doModal();
         if (dialog.isDoNotShowAgainChecked())
             Ks::GeneralOptionGroup::get()->warnDrawingCopyLimitExceeded(false);
-        const bool includes = answer == QTDrawingListDialog::include, skips = answer == QTDrawingListDialog::skip;
+        const bool includes = answer == QTDrawingListDialog::include,
+                   skips = answer == QTDrawingListDialog::skip;
         if (includes || skips)
             QTFolderBrowser::changeIncludeDrawingsState(includes);
         CopyUITranscriptTrigger::record(version_, includes ? L"includeDrawingsButton"
@@ -238,8 +248,8 @@ private:
     }
 
     void showPicker(const Ks::HString& startFolder) const {
-        helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_CopyTo", "Copy to"), false, items_.stringify(),
-                                    startFolder);
+        helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_CopyTo", "Copy to"), false,
+                                    items_.stringify(), startFolder);
     }
 
     const CommandContext& context_;
@@ -273,8 +283,8 @@ const SimpleCommands commands{
 
 /// The same for pages that open a ticket with {"items": […]}, or with one item.
 const Ks::Initializer tickets([] {
-    for (const auto& [ticket, command] :
-         {std::pair("copy_items", L"CopyDocumentsCommand"), std::pair("move_items", L"MoveDocumentsCommand")}) {
+    for (const auto& [ticket, command] : {std::pair("copy_items", L"CopyDocumentsCommand"),
+                                          std::pair("move_items", L"MoveDocumentsCommand")}) {
         const auto run = [command = command](const Ks::JSONRef& arguments, const Ks::JSONRef&) {
             const Ks::HString items = arguments["items"].isArray() ? arguments["items"].stringify()
                                       : arguments.isArray()        ? arguments.stringify()

@@ -48,15 +48,17 @@ QString outOfDateComponentsText(int count) {
     if (count == 0)
         return {};
     if (count == 1)
-        return localizedQString("DeepCopyDialog_CopySummary_Component_Tooltip",
-                                "1 external component is not latest. It will be copied from\nthe point in history "
-                                "which is being referenced by the parent\nassembly or update it before copying the "
-                                "parent assembly.");
-    return localizedQString("DeepCopyDialog_CopySummary_Components_Tooltip",
-                            "%1% external components are not latest. They will be copied from\nthe point in history "
-                            "which is being referenced by the parent\nassembly or update them before copying the "
-                            "parent assembly.",
-                            count);
+        return localizedQString(
+            "DeepCopyDialog_CopySummary_Component_Tooltip",
+            "1 external component is not latest. It will be copied from\nthe point in history "
+            "which is being referenced by the parent\nassembly or update it before copying the "
+            "parent assembly.");
+    return localizedQString(
+        "DeepCopyDialog_CopySummary_Components_Tooltip",
+        "%1% external components are not latest. They will be copied from\nthe point in history "
+        "which is being referenced by the parent\nassembly or update them before copying the "
+        "parent assembly.",
+        count);
 }
 
 QString outOfDateDrawingsText(const std::vector<Ks::IString>& drawings) {
@@ -66,37 +68,42 @@ QString outOfDateDrawingsText(const std::vector<Ks::IString>& drawings) {
     for (const Ks::IString& name : drawings)
         names += Ks::Strings::sanitizeName(name) + L" \n";
     if (drawings.size() == 1)
-        return localizedQString("DeepCopyDialog_CopySummary_Drawing_Tooltip",
-                                "The following drawing is out-of-date and cannot be copied. \nOpen it and update "
-                                "before copying.\n %1%",
-                                names);
-    return localizedQString("DeepCopyDialog_CopySummary_Drawings_Tooltip",
-                            "The following drawings are out-of-date and cannot be copied. \nOpen them and update "
-                            "before copying.\n %1%",
-                            names);
+        return localizedQString(
+            "DeepCopyDialog_CopySummary_Drawing_Tooltip",
+            "The following drawing is out-of-date and cannot be copied. \nOpen it and update "
+            "before copying.\n %1%",
+            names);
+    return localizedQString(
+        "DeepCopyDialog_CopySummary_Drawings_Tooltip",
+        "The following drawings are out-of-date and cannot be copied. \nOpen them and update "
+        "before copying.\n %1%",
+        names);
 }
 
 QString inaccessibleText(int count) {
     if (count == 0)
         return {};
     if (count == 1)
-        return localizedQString("DeepCopyDialog_CannotCopyComponent_Tooltip",
-                                "There is %1% inaccessible document related to this assembly.\nIt can be a child "
-                                "component or a drawing that has been deleted or\nis located in a project or folder "
-                                "to which you do not have sufficient\naccess. You can contact the project admin to "
-                                "request access.",
-                                count);
-    return localizedQString("DeepCopyDialog_CannotCopyComponents_Tooltip",
-                            "There are %1% inaccessible documents related to this assembly.\nThese can be child "
-                            "components or drawings that have been deleted or\nare located in a project or folder to "
-                            "which you do not have sufficient\naccess. You can contact the project admin to request "
-                            "access.",
-                            count);
+        return localizedQString(
+            "DeepCopyDialog_CannotCopyComponent_Tooltip",
+            "There is %1% inaccessible document related to this assembly.\nIt can be a child "
+            "component or a drawing that has been deleted or\nis located in a project or folder "
+            "to which you do not have sufficient\naccess. You can contact the project admin to "
+            "request access.",
+            count);
+    return localizedQString(
+        "DeepCopyDialog_CannotCopyComponents_Tooltip",
+        "There are %1% inaccessible documents related to this assembly.\nThese can be child "
+        "components or drawings that have been deleted or\nare located in a project or folder to "
+        "which you do not have sufficient\naccess. You can contact the project admin to request "
+        "access.",
+        count);
 }
 
 void logStart() {
     if (Ks::GeneralOptionGroup::get()->logApphomePerfomance() ||
-        Ks::Strings::equalIgnoringCase(Ks::OS::platformGetEnvironmentVariable("APPLOG_FOR_PERFORMANCE"), L"YES"))
+        Ks::Strings::equalIgnoringCase(Ks::OS::platformGetEnvironmentVariable("APPLOG_FOR_PERFORMANCE"),
+                                       L"YES"))
         appLog(Ks::LogType::information,
                "Selworth :: Copy Documents Workflow - Start " +
                    QDateTime::currentDateTime().toString("yyyy-MMM-dd HH:mm:ss.zzz000").toStdString());
@@ -111,33 +118,37 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     : m_copyRequest(request.duplicate()), m_file(std::move(file)), m_copySummary(versionUrn) {
     using namespace DialogParts;
     setObjectName("QtCopyDocumentDialog");
-    QVBoxLayout* const column = addHeader(this, localizedQString("DeepCopyDialog_Heading", "<b>Copy</b>"), 400);
+    QVBoxLayout* const column =
+        addHeader(this, localizedQString("DeepCopyDialog_Heading", "<b>Copy</b>"), 400);
     addText(column, localizedQString("DeepCopyDialog_DesignName", "Parent design: <b>%1%</b>", shownName()));
-    addOption(column, m_components, "includeExternalComponents",
-              localizedQString("DeepCopyDialog_CopyChildComponents", "Copy external child components"),
-              localizedQString("DeepCopyDialog_CopyChildComponentsCheckbox_Tooltip",
-                               "Select to copy all child components along with the parent design. \nUnselect to "
-                               "reuse all child external components."),
-              localizedQString("DeepCopyDialog_computeProcessTooltip_Tooltip",
-                               "Computing the number of external child components that will be copied. \nThe "
-                               "number will be shown when the process is complete."));
-    addOption(column, m_drawings, "includeDrawings",
-              localizedQString("DeepCopyDialog_CopyRelatedDrawings", "Copy related drawings"),
-              localizedQString("DeepCopyDialog_CopyRelatedDrawingsCheckbox_Tooltip",
-                               "Select to copy all drawings related to the parent design."),
-              localizedQString("DeepCopyDialog_computeDrawingsProcessTooltip",
-                               "Computing the number of drawings that will be copied. \nThe number will be shown "
-                               "when the process is complete."));
+    addOption(
+        column, m_components, "includeExternalComponents",
+        localizedQString("DeepCopyDialog_CopyChildComponents", "Copy external child components"),
+        localizedQString("DeepCopyDialog_CopyChildComponentsCheckbox_Tooltip",
+                         "Select to copy all child components along with the parent design. \nUnselect to "
+                         "reuse all child external components."),
+        localizedQString("DeepCopyDialog_computeProcessTooltip_Tooltip",
+                         "Computing the number of external child components that will be copied. \nThe "
+                         "number will be shown when the process is complete."));
+    addOption(
+        column, m_drawings, "includeDrawings",
+        localizedQString("DeepCopyDialog_CopyRelatedDrawings", "Copy related drawings"),
+        localizedQString("DeepCopyDialog_CopyRelatedDrawingsCheckbox_Tooltip",
+                         "Select to copy all drawings related to the parent design."),
+        localizedQString("DeepCopyDialog_computeDrawingsProcessTooltip",
+                         "Computing the number of drawings that will be copied. \nThe number will be shown "
+                         "when the process is complete."));
     addDestination(column);
 
     m_copied = addSection(column, "copySummaryButton");
     m_designsRow = m_copied.addRow(localizedQString("DeepCopyDialog_Designs", "Designs: "));
     m_drawingsRow = m_copied.addRow(localizedQString("DeepCopyDialog_Drawings", "Drawings: "));
     m_reused = addSection(column, "reuseSummaryButton");
-    m_libraryRow = m_reused.addRow(localizedQString("DeepCopyDialog_librayComponent", "Library components: "));
+    m_libraryRow =
+        m_reused.addRow(localizedQString("DeepCopyDialog_librayComponent", "Library components: "));
     m_leftOut = addSection(column, "cannotCopyButton");
-    m_inaccessibleRow =
-        m_leftOut.addRow(localizedQString("DeepCopyDialog_ComponentsNotAccessible", "Documents not accessible: "));
+    m_inaccessibleRow = m_leftOut.addRow(
+        localizedQString("DeepCopyDialog_ComponentsNotAccessible", "Documents not accessible: "));
 
     QHBoxLayout* const buttons = addButtonRow(column);
     m_cancelButton = addButton(buttons, "cancelButton", localizedQString("DeepCopyDialog_Cancel", "Cancel"));
@@ -154,7 +165,8 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
 }
 
 void QTCopyDocumentDialog::addOption(QVBoxLayout* column, Option& option, const char* objectName,
-                                     const QString& text, const QString& tooltip, const QString& busyTooltip) {
+                                     const QString& text, const QString& tooltip,
+                                     const QString& busyTooltip) {
     option.box = new QCheckBox(text);
     option.box->setObjectName(objectName);
     option.box->setToolTip(tooltip);
@@ -287,18 +299,20 @@ void QTCopyDocumentDialog::Row::show(int number, const QString& warning) const {
 void QTCopyDocumentDialog::_toggleCheckBoxesVisibility() const {
     const Ks::JSONRef design = m_copyRequest[0];
     if (Commands::isCopyBlocked(design)) {
-        m_components.disable("error", localizedQString("DeepCopyDialog_ServiceUnavailable_Tooltip",
-                                                       "<b>Copying related data</b> is currently not available. A "
-                                                       "required service is \ncurrently offline. Please try again in "
-                                                       "a few minutes or continue \ncopying %1% without related data.",
-                                                       shownName()));
+        m_components.disable("error",
+                             localizedQString("DeepCopyDialog_ServiceUnavailable_Tooltip",
+                                              "<b>Copying related data</b> is currently not available. A "
+                                              "required service is \ncurrently offline. Please try again in "
+                                              "a few minutes or continue \ncopying %1% without related data.",
+                                              shownName()));
         return m_drawings.disable();
     }
     if (design["isConfigDesign"].asBool()) {
-        m_components.disable("warning", localizedQString("DeepCopyDialog_CurrentDesignIsConfig_Tooltip",
-                                                         "%1% is a configured design. Copying child components\nis "
-                                                         "currently not available for configured designs.",
-                                                         shownName()));
+        m_components.disable("warning",
+                             localizedQString("DeepCopyDialog_CurrentDesignIsConfig_Tooltip",
+                                              "%1% is a configured design. Copying child components\nis "
+                                              "currently not available for configured designs.",
+                                              shownName()));
         return m_drawings.disable();
     }
     if (m_components.box->isChecked())
@@ -311,29 +325,33 @@ void QTCopyDocumentDialog::_validateXrefsAndManageCheckboxVisibility() const {
     const CopySummary& summary = m_copySummary;
     QString why;
     if (summary.unresolvedCount)
-        why = localizedQString("DeepCopyDialog_UnresolvedComponents_Tooltip",
-                               "External child components cannot be copied because the parent assembly\ncontains %1% "
-                               "unresolved components. Open the parent assembly\nthen right-click on the unresolved "
-                               "components to see why they're\nunresolved and to resolve them. Or continue copying "
-                               "the parent\nassembly without copying child components.",
-                               summary.unresolvedCount);
+        why = localizedQString(
+            "DeepCopyDialog_UnresolvedComponents_Tooltip",
+            "External child components cannot be copied because the parent assembly\ncontains %1% "
+            "unresolved components. Open the parent assembly\nthen right-click on the unresolved "
+            "components to see why they're\nunresolved and to resolve them. Or continue copying "
+            "the parent\nassembly without copying child components.",
+            summary.unresolvedCount);
     else if (summary.hasECadFile)
-        why = localizedQString("DeepCopyDialog_containsEcadComponents",
-                               "<b>%1%</b> contains electronics designs as child components. Copying child "
-                               "components\n is currently not available for designs that have electronics components",
-                               shownName());
+        why = localizedQString(
+            "DeepCopyDialog_containsEcadComponents",
+            "<b>%1%</b> contains electronics designs as child components. Copying child "
+            "components\n is currently not available for designs that have electronics components",
+            shownName());
     else if (summary.hasManyformFile)
-        why = localizedQString("DeepCopyDialog_containsManyformComponents",
-                               "<b>%1%</b> contains components thats are linked to an external CAD source. Copying "
-                               "child components\n is currently disabled for this scenario.",
-                               shownName());
+        why = localizedQString(
+            "DeepCopyDialog_containsManyformComponents",
+            "<b>%1%</b> contains components thats are linked to an external CAD source. Copying "
+            "child components\n is currently disabled for this scenario.",
+            shownName());
     else if (summary.xrefCount() > CopySummary::xrefLimit)
-        why = localizedQString("DeepCopyDialog_componentsCountExceeded",
-                               "External child components cannot be copied because the number \nexceeds the maximum "
-                               "of 200. Uncheck \"Copy external child \ncomponents\" to continue copying the parent "
-                               "assembly and reuse all \nexternal child components. Or you can use \"Export\" from "
-                               "the File \nmenu to create an archive of the parent assembly and all external \nchild "
-                               "components.");
+        why = localizedQString(
+            "DeepCopyDialog_componentsCountExceeded",
+            "External child components cannot be copied because the number \nexceeds the maximum "
+            "of 200. Uncheck \"Copy external child \ncomponents\" to continue copying the parent "
+            "assembly and reuse all \nexternal child components. Or you can use \"Export\" from "
+            "the File \nmenu to create an archive of the parent assembly and all external \nchild "
+            "components.");
     else if (summary.xrefCount() + summary.reuseCount() == 0)
         why = localizedQString("DeepCopyDialog_NoRelatedChildComponentsData_Tooltip",
                                "The parent design has no child components.");
@@ -345,13 +363,14 @@ void QTCopyDocumentDialog::_validateDrawingsAndManageCheckboxVisibility() const 
     if (m_copySummary.validDrawingUrns.size() > CopySummary::drawingLimit)
         m_drawings.disable("warning", Commands::drawingLimitText());
     else if (m_copySummary.drawings.empty())
-        m_drawings.disable("warning",
-                           localizedQString("DeepCopyDialog_NoRelatedDrawings_Tooltip", "No related drawings found."));
+        m_drawings.disable("warning", localizedQString("DeepCopyDialog_NoRelatedDrawings_Tooltip",
+                                                       "No related drawings found."));
     else if (m_copySummary.validDrawingUrns.empty())
         m_drawings.disable();
 }
 
-/// What is copied counts only while its box can be used; what can't be copied is told as soon as it is wanted.
+/// What is copied counts only while its box can be used; what can't be copied is told as soon as it is
+/// wanted.
 void QTCopyDocumentDialog::_updateWidgets() const {
     const CopySummary nothing({});
     const CopySummary& components = m_components.applies() ? m_copySummary : nothing;
@@ -360,12 +379,15 @@ void QTCopyDocumentDialog::_updateWidgets() const {
     const int drawings = m_drawings.applies() ? int(m_copySummary.validDrawingUrns.size()) : 0;
     const int inaccessible = (m_components.box->isChecked() ? m_copySummary.unresolvedCount : 0) +
                              int(wantedDrawings.inaccessibleDrawingUrns.size());
-    m_copied.header->setText(localizedQString("DeepCopyDialog_CopySummary", "Copy Summary (%1%)", designs + drawings));
+    m_copied.header->setText(
+        localizedQString("DeepCopyDialog_CopySummary", "Copy Summary (%1%)", designs + drawings));
     m_designsRow.show(designs, outOfDateComponentsText(components.outOfDateXrefCount));
     m_drawingsRow.show(drawings, outOfDateDrawingsText(wantedDrawings.outOfDateDrawingNames));
-    m_reused.header->setText(localizedQString("DeepCopyDialog_Reuse", "Reuse Summary (%1%)", components.reuseCount()));
+    m_reused.header->setText(
+        localizedQString("DeepCopyDialog_Reuse", "Reuse Summary (%1%)", components.reuseCount()));
     m_libraryRow.show(components.libraryCount);
-    m_leftOut.header->setText(localizedQString("DeepCopyDialog_CannotCopy", "Cannot Copy (%1%)", inaccessible));
+    m_leftOut.header->setText(
+        localizedQString("DeepCopyDialog_CannotCopy", "Cannot Copy (%1%)", inaccessible));
     m_inaccessibleRow.show(inaccessible, inaccessibleText(inaccessible));
 }
 
@@ -418,7 +440,9 @@ void QTCopyDocumentDialog::fetchDialogDetails() const {
         return;
     const auto flag = [](bool value) { return value ? "true" : "false"; };
     // Keys are made of one name, as in "designsCount" and "isDesignsWarningIconVisible".
-    const auto is = [](Ks::HString name) { return "is" + name.replace(0, 1, 1, char(std::toupper(name[0]))); };
+    const auto is = [](Ks::HString name) {
+        return "is" + name.replace(0, 1, 1, char(std::toupper(name[0])));
+    };
     const auto option = [&](const Ks::JSONRef& into, const Option& each, const Ks::HString& name) {
         into[is(name) + "Enabled"] = flag(each.box->isEnabled());
         into[is(name) + "Checked"] = flag(each.applies());

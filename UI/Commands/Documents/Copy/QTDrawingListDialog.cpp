@@ -36,8 +36,9 @@ QTDrawingListDialog::QTDrawingListDialog(const CopySummary& summary, bool isHist
     appLog(Ks::LogType::information, "[CWDr] Available Source Drawings Count: " + std::to_string(total) +
                                          " Copyable Source Drawings Count: " + std::to_string(copyable));
     if (m_tooMany || copyable != total) {
-        m_relatedDrawingsText = localizedQString("RelatedDrawings_body2", "<b>%1% of %2%</b> related drawings can be copied",
-                                                 m_tooMany ? 0 : copyable, total);
+        m_relatedDrawingsText =
+            localizedQString("RelatedDrawings_body2", "<b>%1% of %2%</b> related drawings can be copied",
+                             m_tooMany ? 0 : copyable, total);
         addText(column, m_relatedDrawingsText);
     }
     if (m_tooMany)
@@ -62,17 +63,21 @@ void QTDrawingListDialog::_addDrawingList(QVBoxLayout* column) {
         QString tooltip = isCut ? label.toHtmlEscaped() : QString();
         const bool isValid = std::ranges::count(m_summary.validDrawingUrns, version) > 0;
         if (std::ranges::count(m_summary.inaccessibleDrawingUrns, version)) {
-            text += localizedQString("IncludeDrawingsListItems_FolderPermission", "<b> (Insufficient folder access)</b>");
-            tooltip = localizedQString("IncludeDrawingsListItems_IconTooltip_Inaccessible",
-                                       "%1% is not accessible.<br>Contact the administrator of the project or "
-                                       "<br>folder to request access.",
-                                       whole);
+            text += localizedQString("IncludeDrawingsListItems_FolderPermission",
+                                     "<b> (Insufficient folder access)</b>");
+            tooltip =
+                localizedQString("IncludeDrawingsListItems_IconTooltip_Inaccessible",
+                                 "%1% is not accessible.<br>Contact the administrator of the project or "
+                                 "<br>folder to request access.",
+                                 whole);
         } else if (!isValid) {
             text += localizedQString("IncludeDrawingsListItems_OutOfDate", "<b> (Out-of-date)</b>");
-            tooltip = localizedQString("IncludeDrawingsListItems_IconTooltip_OutofDate",
-                                       "%1% is out-of-date.<br>Open the drawing and update in order to copy it.", whole);
+            tooltip = localizedQString(
+                "IncludeDrawingsListItems_IconTooltip_OutofDate",
+                "%1% is out-of-date.<br>Open the drawing and update in order to copy it.", whole);
         }
-        auto* const item = new QListWidgetItem(Theme::get()->picture(isValid ? "good" : "warning", 16), {}, list);
+        auto* const item =
+            new QListWidgetItem(Theme::get()->picture(isValid ? "good" : "warning", 16), {}, list);
         item->setToolTip(tooltip);
         auto* const shown = new QLabel(text);
         shown->setTextFormat(Qt::RichText);
@@ -92,8 +97,8 @@ void QTDrawingListDialog::_addButtonLayout(QVBoxLayout* column) {
     }
     connect(addButton(row, "cancelButton", localizedQString("RelatedDrawings_button_Cancel", "Cancel")),
             &QPushButton::clicked, this, [this] { done(cancel); });
-    connect(addButton(row, "skipDrawingsButton", localizedQString("RelatedDrawings_button_Skip", "Skip Drawings"),
-                      !m_canInclude),
+    connect(addButton(row, "skipDrawingsButton",
+                      localizedQString("RelatedDrawings_button_Skip", "Skip Drawings"), !m_canInclude),
             &QPushButton::clicked, this, [this] {
                 done(skip);
                 reportSkipped();

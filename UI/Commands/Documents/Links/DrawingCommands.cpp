@@ -84,14 +84,15 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
         return Ks::ToHString(named);
     const Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
     if (!design || !design->isCloud() || design->isDirty()) {
-        status.addError(localizedString("DrawingNeedsSave",
-                                        "A drawing shows a saved version. Save the design in a project first."));
+        status.addError(localizedString(
+            "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
         return {};
     }
     const Ks::HString version = Ks::LinkedDesigns::savedVersion(*design);
     if (version.empty())
-        status.addError(localizedString("DrawingNeedsUpload",
-                                        "The design is still on its way to its project. Try again when it has arrived."));
+        status.addError(
+            localizedString("DrawingNeedsUpload",
+                            "The design is still on its way to its project. Try again when it has arrived."));
     return version;
 }
 
@@ -103,9 +104,11 @@ void newDrawing(const CommandContext& context, Ks::Status& status, bool automate
     if (status.isError())
         return;
     Ks::AssetType* const type = Ks::AssetSDK::assetType(Ks::drawingAssetType);
-    const auto document = Ks::DesignFile::makeNew(Ks::DocumentMgr::get()->documentType(type->defaultDocType()), type);
-    document->setDocumentNameSilently(localizedString(
-        "DrawingOfDesign", "%1% Drawing", drawing.link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
+    const auto document =
+        Ks::DesignFile::makeNew(Ks::DocumentMgr::get()->documentType(type->defaultDocType()), type);
+    document->setDocumentNameSilently(
+        localizedString("DrawingOfDesign", "%1% Drawing",
+                        drawing.link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
     document->linkMgr()->addLink(drawing.link);
     if (!automated)
         Ks::LinkedGeometry::showViews(*document, drawing.link->name(), drawing.views);
@@ -134,12 +137,17 @@ CommandDeclaration drawingCommand(const char* id, const char* name, const char* 
 
 const SimpleCommands commands{
     {"NewDrawingFromDesignCmdDef",
-     [] { return drawingCommand("NewDrawingFromDesignCommand", "Drawing", "NewDrawingFromDesignCmd", false); }},
-    {"AutomatedDrawingCmdDef",
-     [] { return drawingCommand("AutomatedDrawingCommand", "Automated Drawing", "AutomatedDrawingCmd", true); }}};
+     [] {
+         return drawingCommand("NewDrawingFromDesignCommand", "Drawing", "NewDrawingFromDesignCmd", false);
+     }},
+    {"AutomatedDrawingCmdDef", [] {
+         return drawingCommand("AutomatedDrawingCommand", "Automated Drawing", "AutomatedDrawingCmd", true);
+     }}};
 
 /// Tells the user of an open drawing or derived component that its source has moved on.
-class OutOfDateNotices : public Ks::DocumentEventSite, public Ks::CloudFileStoreEventSite, public Ks::AssetEventSite {
+class OutOfDateNotices : public Ks::DocumentEventSite,
+                         public Ks::CloudFileStoreEventSite,
+                         public Ks::AssetEventSite {
 public:
     OutOfDateNotices() {
         Ks::DocumentEventSource::get()->subscribe(this);
@@ -187,13 +195,15 @@ private:
         notice.message = localizedString(
             "LinkOutOfDate", "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
             Ks::Strings::sanitizeName(document->displayName()),
-            Ks::Strings::sanitizeName(links.front()->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
+            Ks::Strings::sanitizeName(
+                links.front()->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
-            if (DocumentSession* const session = document ? SessionMgr::documentSession(document.get()) : nullptr) {
+            if (DocumentSession* const session =
+                    document ? SessionMgr::documentSession(document.get()) : nullptr) {
                 session->activateDocument();
-                CommandDefinitionMgr::get()->executeCommand(L"XRefsBUComputeCmd",
-                                                            CommandContext::activeContext(CommandContext::menu));
+                CommandDefinitionMgr::get()->executeCommand(
+                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::menu));
             }
         };
         Ks::NotificationStore::get()->createNotification(notice);

@@ -77,7 +77,8 @@ const DesignTextCommand documentCommands[] = {
      "Document.Derive <name or URN>", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
-    {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]", partNumber}};
+    {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",
+     partNumber}};
 
 // ---- configurations
 
@@ -116,14 +117,16 @@ Result show(Document& design, const Parameters& parameters) {
     for (const auto& [id, entity] : row->asset()->entities()) {
         auto* const object = Ks::query<Ks::DesignObject>(entity.get());
         if (object && object->parent() && object->name() == parameters[1])
-            return change(design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
+            return change(
+                design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
     }
     return {1, L"There is no component or body \"" + parameters[1] + L"\""};
 }
 
 Result activate(Document& design, const Parameters& parameters) {
     const Ks::Entity* const row = rowNamed(design, parameters[0]);
-    return row ? change(design, [&](ConfigurationTable& table) { table.activate(row); }) : noRow(parameters[0]);
+    return row ? change(design, [&](ConfigurationTable& table) { table.activate(row); })
+               : noRow(parameters[0]);
 }
 
 Result rules(Document& design, const Parameters& parameters) {
@@ -152,21 +155,25 @@ Result open(Document& design, const Parameters& parameters) {
     if (!row)
         return noRow(parameters[0]);
     const Ks::HString rowId = std::to_string(row->id());
-    const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(Ks::LinkedDesigns::savedVersion(design)));
+    const auto members =
+        Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(Ks::LinkedDesigns::savedVersion(design)));
     const auto member = members.find(rowId);
     if (member == members.end())
         return {1, L"The configuration is not in the project yet. Save the design first."};
     CommandContext context(CommandContext::programCode);
     context.addArgument(Ks::UniqueString::find("fileUri", true), Ks::ToIString(member->second.id));
-    return CommandRun(L"CyclonOpenAttachmentCommand", context).documentResult(L"The configuration can't be opened.");
+    return CommandRun(L"CyclonOpenAttachmentCommand", context)
+        .documentResult(L"The configuration can't be opened.");
 }
 
 const Ks::TextCommandSubjectArea area("Configurations", "The variants of the current design");
 const DesignTextCommand configurationCommands[] = {
-    {"Configurations", "Add", "Adds a row, which starts as the active one is.", "Configurations.Add <row>", addRow},
+    {"Configurations", "Add", "Adds a row, which starts as the active one is.", "Configurations.Add <row>",
+     addRow},
     {"Configurations", "Show", "Says whether a row shows a component or body, which makes that a column.",
      "Configurations.Show <row> <object> on|off", show},
-    {"Configurations", "Activate", "Shows the design as a row says.", "Configurations.Activate <row>", activate},
+    {"Configurations", "Activate", "Shows the design as a row says.", "Configurations.Activate <row>",
+     activate},
     {"Configurations", "Rules", "Says whether the table has rules.", "Configurations.Rules on|off", rules},
     {"Configurations", "List", "Lists the table.", "Configurations.List", list},
     {"Configurations", "Open", "Opens the saved design of one row.", "Configurations.Open <row>", open}};

@@ -145,12 +145,14 @@ bool AttachmentOpening::isBlockedDrawing() const {
         return false;
     for (const auto& relationship : root->relationships()) {
         const auto reason = Ks::MissingXRefUtil::whyMissing(relationship.getToUrn());
-        if (!relationship.isMissingXRef() && !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
+        if (!relationship.isMissingXRef() &&
+            !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         hideProgress();
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), nameForPeople(), relationship.getToUrn());
+            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), nameForPeople(),
+            relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);
         return true;

@@ -1,13 +1,13 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
@@ -212,10 +212,14 @@ void warnOfGaps(Ks::Document* document) {
     notice.message =
         (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
     for (const auto& link : missingLinks(document)) {
-        const auto reason = link->lineageUrn().empty() ? std::nullopt : Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link->lineageUrn()));
+        const auto reason = link->lineageUrn().empty()
+                                ? std::nullopt
+                                : Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link->lineageUrn()));
         if (reason)
-            notice.message += L"<br><b>" + Ks::Strings::sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
-                              L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+            notice.message +=
+                L"<br><b>" +
+                Ks::Strings::sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
+                L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
     }
     Ks::NotificationStore::get()->createNotification(notice);
 }

@@ -58,8 +58,9 @@ public:
                                bool apiMode);
     /// Saves a drawing template in place, or asks where a new one goes and makes it of `document`, which then
     /// is the template. The document that it was made of stays as it is.
-    static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document, Ks::Status& status,
-                                       const Ks::IString& fileName, bool saveAs, Ks::IString description = {});
+    static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
+                                       Ks::Status& status, const Ks::IString& fileName, bool saveAs,
+                                       Ks::IString description = {});
     /// Renames the links of a saved design after what they lead to now.
     static void updateLinks(Ks::Document* document);
 

@@ -20,8 +20,8 @@ using OpCode = DocumentUtils::OpCode;
 
 constexpr char templateType[] = "VeltraDrawingTemplateDocType";
 
-OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document, Ks::Status& status,
-                                    const Ks::IString& fileName) {
+OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
+                                    Ks::Status& status, const Ks::IString& fileName) {
     const Ks::StrongRef<Ks::Document> original = document;
     CloudPlace place;
     place.name = fileName.empty() ? document->displayName() : fileName;
@@ -56,7 +56,8 @@ OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Docume
 
 class SheetOfDrawing : public DocumentTemplateCreator {
     Ks::Document* createTemplate(Ks::Document* current) override {
-        const Ks::Comp::Component* const from = Ks::Comp::rootComponentOf(current->findAsset(Ks::drawingAssetType));
+        const Ks::Comp::Component* const from =
+            Ks::Comp::rootComponentOf(current->findAsset(Ks::drawingAssetType));
         if (!from)
             return nullptr;
         const auto made = Ks::DesignFile::makeNew(Ks::DocumentMgr::get()->documentType(templateType),
@@ -74,7 +75,8 @@ class SheetOfDrawing : public DocumentTemplateCreator {
 };
 
 const Ks::TextCommandFunction saveTemplate(
-    "Document", "SaveDrawingTemplate", "Saves the current drawing's sheet as a template, or the current template.",
+    "Document", "SaveDrawingTemplate",
+    "Saves the current drawing's sheet as a template, or the current template.",
     "Document.SaveDrawingTemplate [name] [description]",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         Ks::IString error;
@@ -84,8 +86,8 @@ const Ks::TextCommandFunction saveTemplate(
         const bool isNew = !parameters[0].empty() || document->documentType()->identifier() != templateType;
         SheetOfDrawing creator;
         Ks::Status status;
-        if (DocumentUtils::saveDocumentTemplate(creator, document, status, parameters[0], isNew, parameters[1]) ==
-            OpCode::done)
+        if (DocumentUtils::saveDocumentTemplate(creator, document, status, parameters[0], isNew,
+                                                parameters[1]) == OpCode::done)
             return documentResult(document);
         return {1, L"The template was not saved. " + status.toString()};
     });
@@ -101,7 +103,8 @@ OpCode DocumentUtils::saveDocumentTemplate(DocumentTemplateCreator& creator, Ks:
         return querySaveNewDocumentTemplate(creator, document, status, fileName);
     if (description.empty() && isOffline())
         description = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
-    if (description.empty() && !LabelDescriptionDialog::getDescriptionForLabel(description, defaultDescriptionText(), {}) &&
+    if (description.empty() &&
+        !LabelDescriptionDialog::getDescriptionForLabel(description, defaultDescriptionText(), {}) &&
         !Ks::TranscriptMgr::get()->replaying())
         return OpCode::keepOpen;
     if (description.empty())

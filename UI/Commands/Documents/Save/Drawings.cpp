@@ -1,8 +1,8 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace Ku::Commands::Utils {
@@ -48,8 +48,8 @@ FilePointer fileOf(const Ks::Document* document) {
 }
 
 Files membersOf(const Ks::Document* document) {
-    const auto folder =
-        Browser::get()->getCachedFolderById(Ks::Store::configurationFolderId(Ks::ToHString(document->lineageUrl())));
+    const auto folder = Browser::get()->getCachedFolderById(
+        Ks::Store::configurationFolderId(Ks::ToHString(document->lineageUrl())));
     return folder ? folder->files() : Files();
 }
 

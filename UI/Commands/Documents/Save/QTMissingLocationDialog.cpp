@@ -28,7 +28,8 @@ static QWidget* listOf(const std::vector<Ks::Document*>& documents) {
         const auto former = Browser::get()->getCachedFolderById(Ks::ToHString(document->parentFolderUrn()));
         auto* const place = new QLabel(QTFolderSelectionDlg::displayPath(former));
         place->setTextFormat(Qt::PlainText);
-        grid->addWidget(new QLabel("<b>" + Ks::toQString(document->displayName()).toHtmlEscaped() + "</b>"), row, 0);
+        grid->addWidget(new QLabel("<b>" + Ks::toQString(document->displayName()).toHtmlEscaped() + "</b>"),
+                        row, 0);
         grid->addWidget(place, row++, 1);
     }
     auto* const area = new QScrollArea;
@@ -43,25 +44,30 @@ QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*
                                                  Ks::HString onlyProjectId, const FolderPointer& fallback)
     : onlyProjectId_(std::move(onlyProjectId)) {
     using namespace DialogParts;
-    QVBoxLayout* const column = addHeader(this, localizedQString("MissingLocationDialog", "Invalid Location"), 400);
-    addText(column, localizedQString("MissingLocationTitle", "The save location for the following components is "
-                                                             "not valid. Please choose a new location."));
+    QVBoxLayout* const column =
+        addHeader(this, localizedQString("MissingLocationDialog", "Invalid Location"), 400);
+    addText(column, localizedQString("MissingLocationTitle",
+                                     "The save location for the following components is "
+                                     "not valid. Please choose a new location."));
     column->addWidget(listOf(documents));
 
     auto* const location = new QHBoxLayout;
-    location->addWidget(new QLabel(localizedQString("NewLocationForMissingLocationDialog", "New Location")), 1);
-    folderButton_ = addButton(location, "folderButton", localizedQString("QTDestinationsDlg_SelectFolder", "Select Folder"));
+    location->addWidget(new QLabel(localizedQString("NewLocationForMissingLocationDialog", "New Location")),
+                        1);
+    folderButton_ = addButton(location, "folderButton",
+                              localizedQString("QTDestinationsDlg_SelectFolder", "Select Folder"));
     folderButton_->setIcon(Theme::get()->picture("folder", 16));
     folderButton_->setFixedWidth(200);
     column->addLayout(location);
 
     QHBoxLayout* const buttons = addButtonRow(column);
-    connect(addButton(buttons, "cancelButton", localizedQString("ButtonCancel", "Cancel")), &QPushButton::clicked,
-            this, &QDialog::reject);
+    connect(addButton(buttons, "cancelButton", localizedQString("ButtonCancel", "Cancel")),
+            &QPushButton::clicked, this, &QDialog::reject);
     okButton_ = addButton(buttons, "okButton", localizedQString("ButtonOK", "OK"), true);
     okButton_->setEnabled(false);
     connect(okButton_, &QPushButton::clicked, this, &QDialog::accept);
-    connect(folderButton_, &QPushButton::clicked, this, &QTMissingLocationDialog::onFolderSelectionButtonClicked);
+    connect(folderButton_, &QPushButton::clicked, this,
+            &QTMissingLocationDialog::onFolderSelectionButtonClicked);
     if (!select(Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn())))
         select(fallback);
     setupUI();

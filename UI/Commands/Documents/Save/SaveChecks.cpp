@@ -195,7 +195,8 @@ bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
 
 /// The project that components have to stay in, since personal hubs can't hold references between projects.
 static Ks::HString onlyProject(const Ks::IString& projectId) {
-    return Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ? Ks::HString() : Ks::ToHString(projectId);
+    return Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ? Ks::HString()
+                                                                            : Ks::ToHString(projectId);
 }
 
 static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::HString& onlyProjectId) {
@@ -210,7 +211,8 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
         return true;
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
-        if (inner->openedForReference() && inner->path().empty() && isMisplaced(folderOf(inner), onlyProject(projectId)))
+        if (inner->openedForReference() && inner->path().empty() &&
+            isMisplaced(folderOf(inner), onlyProject(projectId)))
             misplaced.push_back(inner);
     }
     if (misplaced.empty())

@@ -1,7 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -67,8 +67,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
     Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
-    if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder, description,
-                                      options, true, closing, false)) {
+    if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
+                                      description, options, true, closing, false)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }

@@ -1,6 +1,5 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
-#include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -16,6 +15,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
+#include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTBlockingDialog.h"
 

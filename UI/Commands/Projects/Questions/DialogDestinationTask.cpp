@@ -1,8 +1,8 @@
 #include "UI/Commands/Projects/Questions/DialogDestinationTask.h"
 
 #include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
@@ -14,7 +14,6 @@ namespace Ku::Commands {
 static const Ks::InterfaceRegister registration(DialogDestinationTask::interfaceId());
 
 namespace {
-
 
 void report(const wchar_t* name, const wchar_t* value, const wchar_t* attribute, const Ks::IString& text) {
     Ks::Analytics::Report report(L"CopyWithDrawings");

@@ -33,10 +33,11 @@ static QWidget* listOf(const std::set<std::wstring>& names) {
     return area;
 }
 
-QTManyformRecomputeConfirmation::QTManyformRecomputeConfirmation(const std::set<std::wstring>& assemblyNames) {
+QTManyformRecomputeConfirmation::QTManyformRecomputeConfirmation(
+    const std::set<std::wstring>& assemblyNames) {
     using namespace DialogParts;
-    QVBoxLayout* const column =
-        addHeader(this, localizedQString("UpdateAnywayTitle", "Update file in original software"), 500, "close_btn");
+    QVBoxLayout* const column = addHeader(
+        this, localizedQString("UpdateAnywayTitle", "Update file in original software"), 500, "close_btn");
     addText(column, localizedQString("UpdateAnywayIntro",
                                      "To avoid inaccurate data, open and update the files in the original "
                                      "software. Update anyway may result in updating with errors."));
@@ -45,10 +46,12 @@ QTManyformRecomputeConfirmation::QTManyformRecomputeConfirmation(const std::set<
     connect(addButton(buttons, "learnmore_btn", localizedQString("UpdateAnywayLearnMoreBtn", "Learn more")),
             &QPushButton::clicked, this, [this] {
                 learnMoreClicked_ = true;
-                Ks::OS::platformShellOpen(Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
+                Ks::OS::platformShellOpen(
+                    Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
             });
-    connect(addButton(buttons, "updateanyway_btn", localizedQString("UpdateAnywayContinueBtn", "Update anyway")),
-            &QPushButton::clicked, this, &QDialog::accept);
+    connect(
+        addButton(buttons, "updateanyway_btn", localizedQString("UpdateAnywayContinueBtn", "Update anyway")),
+        &QPushButton::clicked, this, &QDialog::accept);
     connect(addButton(buttons, "gotit_btn", localizedQString("UpdateAnywayGotItBtn", "Got it"), true),
             &QPushButton::clicked, this, &QDialog::reject);
     setupUI();

@@ -70,17 +70,20 @@ private:
     void onExecuteRequest(bool preview, Ks::Status&) override {
         if (preview)
             return;
-        const Reason& chosen =
-            *std::ranges::find_if(reasons, [this](const Reason& each) { return reason_->valueText() == each.id; });
-        QTTextCommandControl::writeOutput(L"\nMissing XRef Mock reason (" + Ks::IString(chosen.name) + L") added for:");
+        const Reason& chosen = *std::ranges::find_if(
+            reasons, [this](const Reason& each) { return reason_->valueText() == each.id; });
+        QTTextCommandControl::writeOutput(L"\nMissing XRef Mock reason (" + Ks::IString(chosen.name) +
+                                          L") added for:");
         for (const auto& selection : collectComponentInstanceSelections(*selection_)) {
             const auto* const instance = selection->componentInstance();
             if (const auto link = instance ? instance->linkInfo() : nullptr) {
-                QTTextCommandControl::writeOutput(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
+                QTTextCommandControl::writeOutput(
+                    link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
                 Mocks::registerMissingXRefMock(Ks::ToHString(link->lineageId()), {chosen.reason});
             }
         }
-        QTTextCommandControl::writeOutput(L"\nIt will take effect during next document open until explicitly cleared.\n");
+        QTTextCommandControl::writeOutput(
+            L"\nIt will take effect during next document open until explicitly cleared.\n");
     }
 
     Info selectionInfo_{L"infoInpMXCompSel", L"Comp Selections"};
@@ -94,9 +97,12 @@ private:
 
 class MissingXRefMockDebugCmdDef : public CommandDefinition {
 public:
-    MissingXRefMockDebugCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::DebugGroup); }
+    MissingXRefMockDebugCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::DebugGroup);
+    }
     static Info* info() {
-        static Info info{L"MissingXRefMockDebugCmd", L"Missing XRef Mock Debug", ClientCommands::Resources::picture(L"Link")};
+        static Info info{L"MissingXRefMockDebugCmd", L"Missing XRef Mock Debug",
+                         ClientCommands::Resources::picture(L"Link")};
         return &info;
     }
 
@@ -111,7 +117,9 @@ const Ks::TextCommandFunction startMock(
     "Debug", "MissingXRefMock", "Invoke Missing XRef Mock UI Command", "",
     [](const Ks::TextCommandParameters&) -> Ks::TextCommandResult {
         CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-        if (manager && manager->executeCommand(MissingXRefMockDebugCmdDef::info()->key(), CommandContext::emptyContext()).isOk())
+        if (manager &&
+            manager->executeCommand(MissingXRefMockDebugCmdDef::info()->key(), CommandContext::emptyContext())
+                .isOk())
             return {0, L"Success"};
         return {1, L"Error"};
     });

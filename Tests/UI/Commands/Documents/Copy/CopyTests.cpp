@@ -48,8 +48,8 @@ protected:
         return R"([{"id": ")" + id + "\"" + more + "}]";
     }
     static Status transfer(bool move, const HString& items, const HString& folderId) {
-        return Browser::get()->doCopyMove(move, items,
-                                          Browser::get()->getCachedFolderById(folderId)->mergedProjectJson().toIString());
+        return Browser::get()->doCopyMove(
+            move, items, Browser::get()->getCachedFolderById(folderId)->mergedProjectJson().toIString());
     }
     static void copyCommand(const HString& items) {
         Ku::CommandContext context(Ku::CommandContext::programCode);
@@ -102,11 +102,13 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
         Names arrive;
     };
     int number = 0;
-    for (const Case& one : {Case{false, false, {"Crane"}}, Case{true, false, {"Arm", "Crane", "Pin"}},
-                            Case{false, true, {"Crane", "Plan"}}, Case{true, true, {"Arm", "Crane", "Pin", "Plan"}}}) {
+    for (const Case& one :
+         {Case{false, false, {"Crane"}}, Case{true, false, {"Arm", "Crane", "Pin"}},
+          Case{false, true, {"Crane", "Plan"}}, Case{true, true, {"Arm", "Crane", "Pin", "Plan"}}}) {
         SCOPED_TRACE(++number);
         const HString name = "Case " + std::to_string(number), target = folder(name);
-        EXPECT_EQ(Summary(original.id, one.components, one.drawings).totals(), std::to_string(one.arrive.size()) + " 0 0");
+        EXPECT_EQ(Summary(original.id, one.components, one.drawings).totals(),
+                  std::to_string(one.arrive.size()) + " 0 0");
         if (one.components)
             click({L"includeExternalComponents"});
         if (one.drawings)
@@ -127,10 +129,12 @@ TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
         for (const auto* instance : root(opened)->instances()) {
             ASSERT_TRUE(instance->targetComponent());
             const Document* const component = instance->targetComponent()->asset()->document();
-            EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, one.components ? target : home);
+            EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId,
+                      one.components ? target : home);
         }
         if (one.drawings)
-            EXPECT_EQ(open(item("Plan", target).id)->linkMgr()->allLinkInfos().begin()->second->toDocument(), opened);
+            EXPECT_EQ(open(item("Plan", target).id)->linkMgr()->allLinkInfos().begin()->second->toDocument(),
+                      opened);
         closeAll();
     }
     EXPECT_EQ(service.item(original.id)->tipVersion, 1);
@@ -168,7 +172,9 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     const HString part = add("Part", "v3d", {{{}, top, 1}});
     add("Part", "v3d", {}, {}, part);
     add("Top", "v3d",
-        {{{}, part, 1}, {{}, add("Screw", "v3d", {}, library.rootFolderId), 1}, {{}, add("Motor", "v3d", {}, other.rootFolderId), 1}},
+        {{{}, part, 1},
+         {{}, add("Screw", "v3d", {}, library.rootFolderId), 1},
+         {{}, add("Motor", "v3d", {}, other.rootFolderId), 1}},
         {}, top);
     add("Old <sheet>", "v2d", {{{}, top, 1, "DRAWING"}});
     add("Top", "v3d", service.references(Store::versionId(top, 1)), {}, top);
@@ -188,8 +194,11 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     EXPECT_EQ(service.references(item("Part", target).tipVersionId()).at(0).toItemId, item("Top", target).id);
 
     const HString historic = folder("Historic");
-    ASSERT_TRUE(transfer(false, request(top, R"(, "includes": ["DRAWINGS"], "versionUrn": ")" + Store::versionId(top, 1) + "\""),
-                         historic).isOk());
+    ASSERT_TRUE(transfer(false,
+                         request(top, R"(, "includes": ["DRAWINGS"], "versionUrn": ")" +
+                                          Store::versionId(top, 1) + "\""),
+                         historic)
+                    .isOk());
     EXPECT_THAT(names(historic), ElementsAre("Old <sheet>", "Top"));
 
     ASSERT_TRUE(service.trashItem(part).isOk());
@@ -202,14 +211,16 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
 TEST_F(Copies, StopAtTheLimits) {
     std::vector<Store::Reference> parts;
     HString top;
-    ASSERT_TRUE(service.atomically([&] {
-        for (int i = 0; i < 200; ++i)
-            parts.push_back({{}, add("Part " + std::to_string(i), "v3d"), 1});
-        top = add("Top", "v3d", parts);
-        for (int i = 0; i < 20; ++i)
-            add("Sheet " + std::to_string(i), "v2d", {{{}, top, 0, "DRAWING"}});
-        return Status();
-    }).isOk());
+    ASSERT_TRUE(service
+                    .atomically([&] {
+                        for (int i = 0; i < 200; ++i)
+                            parts.push_back({{}, add("Part " + std::to_string(i), "v3d"), 1});
+                        top = add("Top", "v3d", parts);
+                        for (int i = 0; i < 20; ++i)
+                            add("Sheet " + std::to_string(i), "v2d", {{{}, top, 0, "DRAWING"}});
+                        return Status();
+                    })
+                    .isOk());
     QElapsedTimer time;
     time.start();
     EXPECT_EQ(Summary(top, true, true).totals(), "221 0 0");
@@ -233,13 +244,16 @@ TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
     const HString samples = std::ranges::find_if(projects, &Store::Project::isSample)->rootFolderId;
     const HString sample = service.items(samples).at(0).id;
     const HString before = service.tree();
-    const auto both = [&](const HString& second) { return R"([{"id": ")" + source + R"("}, {"id": ")" + second + R"("}])"; };
+    const auto both = [&](const HString& second) {
+        return R"([{"id": ")" + source + R"("}, {"id": ")" + second + R"("}])";
+    };
 
     EXPECT_TRUE(transfer(true, both(sample), target).matchingError("NO_PERMISSION"));
     EXPECT_TRUE(transfer(false, both(Store::newLineageId()), target).matchingError("NOT_FOUND"));
     EXPECT_TRUE(transfer(false, both(sample), samples).matchingError("NO_PERMISSION"));
     run("Store.Disk full");
-    EXPECT_THAT(ToHString(transfer(false, both(sample), target).toString()), HasSubstr("Nothing was copied."));
+    EXPECT_THAT(ToHString(transfer(false, both(sample), target).toString()),
+                HasSubstr("Nothing was copied."));
     run("Store.Disk good");
     run("Store.Answers failing 0 copy");
     for (int i = 0; i < 3; ++i) {
@@ -252,8 +266,9 @@ TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
 
 TEST_F(Copies, GoWithoutRelatedDataWhileAServiceIsAway) {
     const HString top = add("Top", "v3d", {{{}, add("Part", "v3d"), 1}});
-    for (const auto& [away, back] : {std::pair("Service.Dependent wip-dm degraded", "Service.Dependent wip-dm good"),
-                                     std::pair("Service.Breaker VeltraDM open", "Service.Breaker VeltraDM closed")}) {
+    for (const auto& [away, back] :
+         {std::pair("Service.Dependent wip-dm degraded", "Service.Dependent wip-dm good"),
+          std::pair("Service.Breaker VeltraDM open", "Service.Breaker VeltraDM closed")}) {
         run(away);
         bool offered = true;
         QTimer::singleShot(0, [&] {

@@ -1,13 +1,13 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
-#include "UI/Client/Sessions/SelectionMgr.h"
-#include "UI/Client/Framework/InteractiveCommand.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 using namespace Ks;
@@ -70,7 +70,9 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     save(drawing);
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).validDrawingCount, 1);
     for (const int version : {1, 2})
-        EXPECT_EQ(Store::numberOfVersion(service.usedByVersion(Store::versionId(id, version)).at(0).fromVersionId), version);
+        EXPECT_EQ(
+            Store::numberOfVersion(service.usedByVersion(Store::versionId(id, version)).at(0).fromVersionId),
+            version);
 
     run("Commands.Start NewDrawingFromDesignCommand versionUrn string::" + Store::versionId(id, 1));
     EXPECT_NEAR(frontShape(shown()), 0.25, 0.01);
@@ -80,7 +82,9 @@ TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
     Document* const box = newDesign(L"Box");
     addBody(box, L"Outside", 3);
     const auto alone = LinkedGeometry::drawViews(*box);
-    box->activeAsset()->create<Geometry::Body>(root(box), L"Inside")->mesh(Shapes::box({1, 0.5, 1}, {3, 1.5, 2}));
+    box->activeAsset()
+        ->create<Geometry::Body>(root(box), L"Inside")
+        ->mesh(Shapes::box({1, 0.5, 1}, {3, 1.5, 2}));
     const auto views = LinkedGeometry::drawViews(*box);
     ASSERT_EQ(views.size(), 3u);
     for (std::size_t i = 0; i < views.size(); ++i)
@@ -89,7 +93,9 @@ TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
 
 TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     Document* const block = design("Block");
-    const auto job = [] { return JobManager::Manager::get()->jobsOfType(JobManager::Job::drawingAutomation).back(); };
+    const auto job = [] {
+        return JobManager::Manager::get()->jobsOfType(JobManager::Job::drawingAutomation).back();
+    };
     run("KuCommands.AutomatedDrawingCmd");
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "true");
     shown()->setCustomFlag("IsForceClose", "true");
@@ -191,7 +197,8 @@ TEST_F(LinkedDesignsTest, EachVersionKeepsItsPartNumber) {
     saveAs(L"Other");
     const HString fresh = partNumber(item("Other", home).tipVersionId());
     EXPECT_NE(fresh, "B-2");
-    EXPECT_EQ(ToHString(DocumentUtils::getSharedPartNumber(block, true).value()), fresh) << "as the file says";
+    EXPECT_EQ(ToHString(DocumentUtils::getSharedPartNumber(block, true).value()), fresh)
+        << "as the file says";
 }
 
 TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQuestion) {
@@ -216,7 +223,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     EXPECT_NE(attempt("Document.Derive Holder").code, 0);
     ASSERT_TRUE(root(holder)->instances().at(0)->isDerived());
     const auto heights = [&] {
-        return std::pair(root(shown())->instances().at(0)->bounds().size().z, root(shown())->instances().at(1)->bounds().diameter());
+        return std::pair(root(shown())->instances().at(0)->bounds().size().z,
+                         root(shown())->instances().at(1)->bounds().diameter());
     };
     const auto before = heights();
 
@@ -277,11 +285,13 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
     auto* const command = start();
     EXPECT_FALSE(command->commit()) << "nothing is selected";
     Comp::ComponentInstance* const pin = root(holder)->instances().at(0);
-    Ku::SelectionMgr::activeSessionSelectionSet()->add(pin->makeSelection(ObjectPath(std::vector<StrongRef<Entity>>{pin})));
+    Ku::SelectionMgr::activeSessionSelectionSet()->add(
+        pin->makeSelection(ObjectPath(std::vector<StrongRef<Entity>>{pin})));
     command->commandInputSet()->find(L"infoInpMXReason")->valueFromText(L"infoSoftDel");
     ASSERT_TRUE(command->commit());
     EXPECT_FALSE(showsPin());
-    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message), testing::HasSubstr("<b>Pin</b>: It is in the trash."));
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
+                testing::HasSubstr("<b>Pin</b>: It is in the trash."));
 
     start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
     run("Commands.Start CancelCommand");
