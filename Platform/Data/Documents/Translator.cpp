@@ -76,7 +76,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     return DocumentMgr::get()->addNew(document);
 }
 
-StrongRef<Document> Translator::translate(const IString& path, Status& status) const {
+StrongRef<Document> Translator::load(const IString& path, Status& status) const {
     AssetType* const type = AssetSDK::assetType(veltraAssetType);
     const StrongRef<Document> document =
         DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);

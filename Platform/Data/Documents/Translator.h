@@ -39,7 +39,7 @@ public:
     /// Translates a file into a new, unsaved document. On failure null, and no document is left behind.
     Document* open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const;
     /// Translates a file into a document that is not open. From any thread.
-    StrongRef<Document> translate(const IString& path, Status& status) const;
+    StrongRef<Document> load(const IString& path, Status& status) const;
 
     virtual bool canSave() const { return false; }
     /// Writes the visible bodies of a design.
