@@ -55,12 +55,7 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     rusage usage{};
     ::getrusage(RUSAGE_SELF, &usage);
     found.peakMegabytes = double(usage.ru_maxrss) / 1024;
-    return {0, QString("%1 %2 %3 %4")
-                   .arg(resultMark)
-                   .arg(found.milliseconds)
-                   .arg(found.longestFreeze)
-                   .arg(found.peakMegabytes)
-                   .toStdWString()};
+    return {0, reportOf(found).toStdWString()};
 }
 
 Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
@@ -94,6 +89,14 @@ int beMeasuredProgram(int count, char** arguments) {
     arguments[1] = arguments[0];
     --count;
     return Veltra::Program(count, arguments + 1).run();
+}
+
+QString reportOf(const Measurement& found) {
+    return QString("%1 %2 %3 %4")
+        .arg(resultMark)
+        .arg(found.milliseconds)
+        .arg(found.longestFreeze)
+        .arg(found.peakMegabytes);
 }
 
 QString measured(const QString& line) {

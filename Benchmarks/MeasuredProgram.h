@@ -17,6 +17,8 @@ struct Measurement {
     double peakMegabytes = 0;
 };
 
+/// What a text command of the benchmarks answers, so that `runProgram` finds it.
+QString reportOf(const Measurement& found);
 QString measured(const QString& line);
 /// Runs the lines in a program of their own. Returns what was found for the measured ones; nothing after a
 /// failure.

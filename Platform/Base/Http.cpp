@@ -127,15 +127,15 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
 HTTPResponse HTTPClient::Execute(const HTTPRequest& request) const {
     if (isUIThread()) {
         // Another thread does it, so that the window goes on meanwhile.
-        const auto done = std::make_shared<std::atomic<bool>>(false);
-        const auto response = std::make_shared<HTTPResponse>();
-        std::thread worker([=] {
-            *response = HTTPClient().Execute(request);
-            *done = true;
+        std::atomic<bool> done = false;
+        HTTPResponse response;
+        std::thread worker([&] {
+            response = HTTPClient().Execute(request);
+            done = true;
         });
-        waitFor([&] { return done->load(); }, request.timeout_ * (retries + 1));
+        waitFor([&] { return done.load(); }, request.timeout_ * (retries + 1));
         worker.join();
-        return *response;
+        return response;
     }
 
     HTTPHeaders headers = request.headers_;

@@ -1,8 +1,9 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
-#include "Platform/Base/Text.h"
+#include "Platform/Base/Status.h"
 
+#include <map>
 #include <vector>
 
 namespace Ks {
@@ -16,7 +17,7 @@ public:
     AddInFileEvent(const IString& localFile) : fileNames_{ToHString(localFile)} {}
 
     const HString& sourceFolderURN() const { return sourceFolderURN_; }
-    /// Ids in the cloud, or the path of a local file.
+    /// Names of files and folders in a project, or the path of a local file.
     const std::vector<HString>& fileNames() const { return fileNames_; }
     void fileNames(std::vector<HString> names) { fileNames_ = std::move(names); }
     /// 0: it went well.
@@ -55,6 +56,26 @@ public:
     void fireFilePreDelete(AddInFileEvent& event) { fire(&Site::preDelete, event); }
     void fireFilePostDelete(AddInFileEvent& event) { fire(&Site::postDelete, event); }
     void fireFileDeleteCanceled(AddInFileEvent& event) { fire(&Site::deleteCanceled, event); }
+};
+
+/// Fires the events of one copy, move or deletion, once for each folder that its items come from.
+class FileOperation {
+public:
+    enum Kind { copy, move, remove };
+    /// Looks the files and folders up at once, while they are still in their places.
+    FileOperation(Kind kind, const std::vector<HString>& ids);
+
+    void begin() const;
+    void end(const Status& status) const;
+    /// The user has refused a move or a deletion.
+    void cancel() const;
+
+private:
+    using Fire = void (AddInFileEventSource::*)(AddInFileEvent&);
+    void fire(Fire how, int error = 0) const;
+
+    const Kind kind_;
+    std::map<HString, std::vector<HString>> namesByFolder_;
 };
 
 }  // namespace Ks

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DetailTickets.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -16,11 +17,21 @@ HString reasonOf(const HString& text) {
 }
 
 /// Tells pages and panels what has changed in the service, whoever changed it.
-class ChangeReporter : private LocalServiceEventSite {
+class ChangeReporter : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
-    ChangeReporter() { LocalServiceEventSource::get()->subscribe(this); }
+    ChangeReporter() {
+        LocalServiceEventSource::get()->subscribe(this);
+        CloudFileStoreEventSource::get()->subscribe(this);
+    }
 
 private:
+    // Lists also show the files that wait for their upload.
+    void documentQueued(CloudFileStoreEvent& event) override {
+        announceFile(ToHString(event.lineageUri), ToHString(event.folderId));
+    }
+    void fileUploaded(CloudFileStoreEvent& event) override { documentQueued(event); }
+    void uploadCanceled(CloudFileStoreEvent& event) override { documentQueued(event); }
+
     void serviceChanged(LocalServiceEvent& event) override {
         Browser& browser = *Browser::get();
         Aggregator& aggregator = *Aggregator::get();
@@ -50,7 +61,11 @@ private:
             case LocalServiceEvent::version:
                 data["id"] = Store::lineageOfVersion(event.id);
                 data["versionUrn"] = event.id;
-                return tell(added ? "get_versions_for_files" : "new_milestone_created");
+                if (added)
+                    return tell("get_versions_for_files");
+                if (!LocalService::get()->version(event.id).value_or(Store::Version()).milestone.empty())
+                    tell("new_milestone_created");
+                return;
             case LocalServiceEvent::recent:
                 return tell("refreshRecentData");
             case LocalServiceEvent::member:
@@ -163,7 +178,8 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
         else
             callback(name, data->stringify(), true, false, false);
     };
-    if (ticket->onUIThread)
+    // Offline, what is known answers without asking the service.
+    if (ticket->onUIThread || !Browser::get()->isOnline())
         Application::get()->tasks()->add([run, done] { done(run()); }, "Ticket " + name);
     else
         Browser::get()->later(name, run, done);

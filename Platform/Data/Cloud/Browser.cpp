@@ -1,10 +1,13 @@
 #include "Platform/Data/Cloud/Browser.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <condition_variable>
@@ -115,7 +118,8 @@ struct Browser::Data {
 
     mutable std::mutex stateMutex;
     HString hubId;
-    HString hubsDocument;
+    /// The last answer about hubs, and whose they are.
+    HString hubsDocument, hubsUserId;
     HString startDateEstimate;
 };
 
@@ -131,14 +135,9 @@ void Browser::later(const HString& operation, std::function<Status()> work,
 
 void Browser::laterOnline(const HString& operation, std::function<Status()> work,
                           std::function<void(const Status&)> done) {
-    const auto check = [this, work = std::move(work)]() -> Status {
-        if (isOnline())
-            return work();
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "Offline",
-                                            "You are working offline. Go online, then try "
-                                            "again."),
-            Network::EC::eOfflineState);
+    const auto check = [work = std::move(work)] {
+        const Status status = requireOnline();
+        return status.isOk() ? work() : status;
     };
     later(operation, check, std::move(done));
 }
@@ -258,15 +257,17 @@ std::pair<HString, int> Browser::getLatestTenants(const HString*) {
         return {"<html>", 200};
     if (status.isError())
         return {"", service().answerCode("hubs")};
-    const HString document = Store::hubsDocument(service());
+    const HString userId = service().currentUserId(), document = Store::hubsDocument(service());
     const std::lock_guard lock(data_->stateMutex);
     data_->hubsDocument = document;
+    data_->hubsUserId = userId;
     return {document, 200};
 }
 
 HString Browser::hubsDataJson() const {
     const std::lock_guard lock(data_->stateMutex);
-    return data_->hubsDocument.empty() ? Store::hubsDocument(service()) : data_->hubsDocument;
+    const bool isKnown = !data_->hubsDocument.empty() && data_->hubsUserId == service().currentUserId();
+    return isKnown ? data_->hubsDocument : Store::hubsDocument(service());
 }
 
 void Browser::createHub(bool personal, const HString& name, const Completion<Tenant>& completion) {
@@ -388,7 +389,19 @@ HString Browser::getLastUsedProjectId() {
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {
+    const HString former = PlaceOptions::get()->lastProject();
+    if (former == bare(id))
+        return;
     PlaceOptions::get()->lastProject(HString(bare(id)));
+    std::shared_ptr<Group> project;
+    if (getGroupById(former, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_reset", project));
+    if (getGroupById(id, project).isOk())
+        Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_set", project));
+}
+
+bool Browser::supportManyform() const {
+    return FlagsManager::get()->isOn("veltra-manyform-preview", false);
 }
 
 void Browser::deleteGroupById(std::string_view id) {

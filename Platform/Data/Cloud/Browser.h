@@ -119,7 +119,7 @@ public:
     virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }
     virtual bool enablePunchOutRequestAccess() const { return false; }
     virtual bool supportsTeamHubOnboarding() const { return false; }
-    virtual bool supportManyform() const { return true; }
+    virtual bool supportManyform() const;
 
     /// Asks the service for something and calls `done` later, on the user-interface thread: with an error
     /// when the service does not answer, else with what `work` returns on the browser's own thread.

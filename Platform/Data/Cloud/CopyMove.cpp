@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
@@ -324,15 +325,20 @@ HString nameOfCopy(const HString& drawing, const HString& original, const HStrin
 
 Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& destinationJson) {
     const JSONNode destination(ToHString(destinationJson)), items(itemsJson);
+    std::vector<HString> ids;
+    for (const JSONRef& item : items.children())
+        ids.push_back(item["id"].asHString());
+    const FileOperation operation(moves ? FileOperation::move : FileOperation::copy, ids);
     const auto showSpinners = [&](bool show) {
-        for (const JSONRef& item : items.children())
-            Aggregator::get()->getUIHelperInterface()->showSpinnerOnFileOrFolder(show,
-                                                                                 item["id"].asHString());
+        for (const HString& id : ids)
+            Aggregator::get()->getUIHelperInterface()->showSpinnerOnFileOrFolder(show, id);
     };
     if (destination["canceled"].asBool()) {
         showSpinners(false);
+        operation.cancel();
         return {};
     }
+    operation.begin();
     const HString folderId = destination["rootFolder"]["fd"].asHString();
     Status status;
     if (isOnline()) {
@@ -349,6 +355,7 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
                               : text("NothingCopied", "Nothing was copied."));
     else if (moves)
         followMove();
+    operation.end(status);
     return status;
 }
 

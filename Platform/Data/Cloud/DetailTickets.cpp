@@ -1,7 +1,10 @@
 #include "Platform/Data/Cloud/DetailTickets.h"
 
-#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QFile>
@@ -14,22 +17,184 @@ LocalService& service() {
     return *LocalService::get();
 }
 
+Status refusal(const char* key, const char* english, const char* code) {
+    return StatusCode::makeError(StringTable::getLocalizedString("LocalService", key, english), code);
+}
+
+// ---- files
+
+/// Nothing for a file that is in the trash, or that the user has no right to see.
+std::optional<Store::Item> visibleItem(const HString& id) {
+    auto item = service().item(id);
+    return item && !item->trashed && service().role(item->folderId) != Store::Role::none ? item
+                                                                                         : std::nullopt;
+}
+
+Status noSuchFile() {
+    return refusal("ItemNotFound", "This file no longer exists.", "NOT_FOUND");
+}
+
+std::filesystem::path pictureOf(const HString& id) {
+    const bool isVersion = Store::isVersionId(id);
+    if (isVersion && !visibleItem(Store::lineageOfVersion(id)))
+        return {};
+    const auto stored = isVersion ? service().thumbnail(id) : std::filesystem::path();
+    return stored.empty() ? CloudService::CloudFileStore::get()->thumbnail(id) : stored;
+}
+
 /// {"ids": […]}: versions, or designs that wait for their upload. Those without a picture are left out.
 Status thumbnails(const JSONRef& args, const JSONRef& answer) {
-    for (const JSONRef& each : args["ids"].children()) {
-        const HString id = each.asHString();
-        QFile picture(Store::isVersionId(id) ? service().thumbnail(id)
-                                             : CloudService::CloudFileStore::get()->thumbnail(id));
+    for (const JSONRef& id : args["ids"].children()) {
+        QFile picture(pictureOf(id.asHString()));
         if (!picture.fileName().isEmpty() && picture.open(QFile::ReadOnly))
-            answer[id] = "data:image/png;base64," + picture.readAll().toBase64().toStdString();
+            answer[id.asHString()] = "data:image/png;base64," + picture.readAll().toBase64().toStdString();
     }
     return {};
+}
+
+/// The "file", what it "uses", the designs that it is "usedIn", and its "drawings".
+Status itemDetails(const JSONRef& args, const JSONRef& answer) {
+    const auto item = visibleItem(idIn(args));
+    const auto tip = item ? service().version(item->tipVersionId()) : std::nullopt;
+    if (!tip)
+        return noSuchFile();
+    Rows rows;
+    rows.file(answer["file"], *item);
+    answer["file"]["description"] = tip->description;
+    answer["file"]["partNumber"] = JSONNode(tip->properties)["partNumber"].asHString();
+
+    std::map<HString, std::set<HString>> related{{"uses", {}}, {"usedIn", {}}, {"drawings", {}}};
+    for (const Store::Reference& reference : service().references(tip->id))
+        related["uses"].insert(reference.toItemId);
+    for (const Store::Reference& reference : service().usedBy(item->id))
+        related[reference.kind == "DRAWING" ? "drawings" : "usedIn"].insert(
+            Store::lineageOfVersion(reference.fromVersionId));
+    for (const auto& [name, ids] : related) {
+        std::vector<Store::Item> files;
+        for (const HString& id : ids) {
+            if (const auto file = visibleItem(id))
+                files.push_back(*file);
+        }
+        std::ranges::sort(files, {}, &Store::Item::name);
+        list(answer[name], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+    }
+    return {};
+}
+
+Status itemHistory(const JSONRef& args, const JSONRef& answer) {
+    if (!visibleItem(idIn(args)))
+        return noSuchFile();
+    list(answer["versions"], service().versions(idIn(args)),
+         [](const JSONRef& row, const Store::Version& version) {
+             row["versionUrn"] = version.id;
+             row["number"] = version.number;
+             row["description"] = version.description;
+             row["milestone"] = version.milestone;
+             row["createdBy"] = service().user(version.createdBy).value_or(Store::User()).name();
+             row["created"] = version.created;
+         });
+    return {};
+}
+
+/// The "name" of a request without blanks around it.
+Status readName(const JSONRef& args, HString& name) {
+    name = QString::fromStdString(args["name"].asHString()).simplified().toStdString();
+    return name.empty() ? refusal("NoName", "Enter a name.", "INVALID_NAME") : Status();
+}
+
+Status createMilestone(const JSONRef& args, const JSONRef&) {
+    HString name;
+    const Status status = readName(args, name);
+    return status.isOk() ? service().setMilestone(idIn(args), name, args["description"].asHString()) : status;
+}
+
+// ---- places
+
+/// The "project" of a folder and the "folders" from below its root down to it. Nothing when the folder is
+/// gone, or no longer the user's to see in this hub.
+Status folderPath(const JSONRef& args, const JSONRef& answer) {
+    auto folder = service().folder(idIn(args));
+    const auto project = folder ? service().project(folder->projectId) : std::nullopt;
+    if (!project || project->archived || project->hubId != Browser::get()->currentHubId() ||
+        service().role(folder->id) == Store::Role::none)
+        return {};
+    std::vector<Store::Folder> way;
+    for (; folder && !folder->parentId.empty(); folder = service().folder(folder->parentId))
+        way.insert(way.begin(), *folder);
+    Rows rows;
+    rows.project(answer["project"], *project);
+    list(answer["folders"], way, [&](const JSONRef& row, const auto& each) { rows.folder(row, each); });
+    return {};
+}
+
+Status renameHub(const JSONRef& args, const JSONRef&) {
+    Store::Hub hub = service().hub(idIn(args)).value_or(Store::Hub());
+    const Status status = readName(args, hub.name);
+    return status.isOk() ? service().saveHub(hub) : status;
+}
+
+Status joinableProjects(const JSONRef&, const JSONRef& answer) {
+    list(answer["projects"], service().joinableProjects(Browser::get()->currentHubId()),
+         [](const JSONRef& row, const Store::Project& project) {
+             row["id"] = project.id;
+             row["name"] = project.name;
+         });
+    return {};
+}
+
+// ---- people
+
+/// Everybody of the team, each with the role in this hub or project. The user's own role is fixed, and so is
+/// that of the team's administrators in a project.
+Status members(const JSONRef& args, const JSONRef& answer) {
+    const HString placeId = idIn(args), me = service().currentUserId();
+    const Store::Role myRole = service().role(placeId);
+    if (myRole == Store::Role::none)
+        return refusal("NotFound", "This no longer exists.", "NOT_FOUND");
+    const auto project = service().project(placeId);
+    answer["canChange"] = myRole == Store::Role::administrator;
+    list(answer["members"], service().members(project ? project->hubId : placeId),
+         [&](const JSONRef& row, const Store::Member& member) {
+             const Store::User user = service().user(member.userId).value_or(Store::User());
+             const LocalServiceActor actor(member.userId);
+             row["id"] = member.userId;
+             row["name"] = user.name();
+             row["email"] = user.email;
+             row["role"] = Store::roleName(service().role(placeId));
+             row["isFixed"] = member.userId == me || (project && member.role == Store::Role::administrator);
+         });
+    return {};
+}
+
+/// {"id", "userId", "role"}; the empty role removes the member.
+Status setMember(const JSONRef& args, const JSONRef&) {
+    using enum Store::Role;
+    const HString placeId = idIn(args), userId = args["userId"].asHString();
+    for (const Store::Role role : {none, reader, viewer, editor, administrator}) {
+        if (args["role"].isString() && args["role"].asHString() == Store::roleName(role))
+            return role == none ? service().removeMember(placeId, userId)
+                                : service().setMember(placeId, {userId, role});
+    }
+    return refusal("NoSuchRole", "There is no such role.", "INVALID_REQUEST");
 }
 
 }  // namespace
 
 void registerDetailTickets(Aggregator& aggregator) {
-    aggregator.registerTicket("get_thumbnails", thumbnails);
+    const auto join = [](const JSONRef& args, const JSONRef&) { return service().joinProject(idIn(args)); };
+    const std::pair<const char*, Aggregator::Ticket> tickets[] = {
+        {"get_thumbnails", thumbnails},
+        {"get_item_details", itemDetails},
+        {"get_item_history", itemHistory},
+        {"get_folder_path", folderPath},
+        {"get_members", members},
+        {"get_joinable_projects", joinableProjects},
+        {"create_milestone", onlineOnly(createMilestone)},
+        {"rename_hub", onlineOnly(renameHub)},
+        {"set_member", onlineOnly(setMember)},
+        {"join_project", onlineOnly(join)}};
+    for (const auto& [name, ticket] : tickets)
+        aggregator.registerTicket(name, ticket);
 }
 
 }  // namespace Ks::CloudBrowser

@@ -2,12 +2,22 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/LocalCacheMonitor.h"
 
 namespace fs = std::filesystem;
 
+Ks::CloudBrowser::LocalCacheMonitorEventSource* Ks::CloudBrowser::LocalCacheMonitorEventSource::get() {
+    static auto* instance = new LocalCacheMonitorEventSource;
+    return instance;
+}
+
 namespace Ks::CloudService {
 
+using CloudBrowser::LocalCacheMonitorEvent;
+
 namespace {
+
+constexpr auto monitor = &CloudBrowser::LocalCacheMonitorEventSource::get;
 
 constexpr const char* recordName = "item.json";
 
@@ -111,6 +121,7 @@ void FileCache::load() const {
         if (json.isObject() && json.exists("file"))
             files_[entry.path().filename().string()] = fromJSON(json, entry.path());
     }
+    monitor()->fireCacheScanned(LocalCacheMonitorEvent());
 }
 
 std::optional<CloudFile> FileCache::byPath(const Path& file) const {
@@ -154,8 +165,12 @@ Status FileCache::save(const CloudFile& file) {
     load();
     Status status =
         FileUtil::writeFile(file.localPath.parent_path() / recordName, toJSON(file).stringify(true));
-    if (status.isOk())
-        files_[file.localPath.parent_path().filename().string()] = file;
+    // A download may end after its user has signed out.
+    if (status.isError() || file.localPath.parent_path().parent_path() != folder_)
+        return status;
+    const CloudFile before = std::exchange(files_[file.localPath.parent_path().filename().string()], file);
+    if (file.isReady() && (file.versionUrn != before.versionUrn || file.keepOffline != before.keepOffline))
+        monitor()->fireCacheFileAdded(LocalCacheMonitorEvent(file.lineageUrn));
     return status;
 }
 
@@ -171,9 +186,12 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
 
 Status FileCache::remove(const Path& file) {
     std::lock_guard lock(mutex_);
-    if (!byPath(file))
+    const auto record = byPath(file);
+    if (!record)
         return {};
     files_.erase(file.parent_path().filename().string());
+    if (!byId(record->lineageUrn))
+        monitor()->fireCacheFileRemoved(LocalCacheMonitorEvent(record->lineageUrn));
     std::error_code error;
     fs::remove_all(file.parent_path(), error);
     return error ? FileUtil::failure(file, error.value()) : Status();

@@ -94,6 +94,7 @@ private:
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
+        more["recent"] = !document->openedForReference();
         const Status queued =
             store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);
         if (queued.isError()) {
@@ -104,13 +105,9 @@ private:
         // They belong to this version.
         document->description({});
         document->milestone({});
-        if (!document->openedForReference())
-            worked_.insert(document->path());
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
-        if (worked_.erase(event.filePath))
-            CloudBrowser::Browser::get()->addRecentItemToTop(ToHString(event.lineageUri));
         // A converted design is no longer on its way out: it is a configuration now.
         if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
             CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
@@ -122,9 +119,6 @@ private:
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);
     }
-
-    /// The files of the designs that the user saved: they belong to his recent ones when they have arrived.
-    std::set<IString> worked_;
 };
 
 [[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;

@@ -41,7 +41,7 @@ StrongRef<Document> translate(const Store::Item& item, const HString& version, S
     else
         status.addError(text("NoTranslator", "Files of this kind can't be read: ") + ToIString(item.name),
                         "UNKNOWN_FORMAT");
-    return status.isOk() ? translator->load(path, status) : StrongRef<Document>();
+    return status.isOk() ? translator->toDesign(path, status) : StrongRef<Document>();
 }
 
 }  // namespace

@@ -1,9 +1,15 @@
 #include "Platform/Data/Cloud/Tickets.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
+
+#include <QtCore/QCollator>
 
 namespace Ks::CloudBrowser {
 
@@ -11,115 +17,6 @@ namespace {
 
 LocalService& service() {
     return *LocalService::get();
-}
-
-/// Writes what pages show of projects, folders and files. Names of people and places are looked up once a
-/// list.
-class Rows {
-public:
-    void project(const JSONRef& row, const Store::Project& project) {
-        row["id"] = project.id;
-        row["type"] = "Project";
-        row["name"] = project.name;
-        row["kind"] = project.kind;
-        row["hubId"] = project.hubId;
-        row["rootFolderUrn"] = project.rootFolderId;
-        row["ownerId"] = project.ownerId;
-        row["ownerFullName"] = person(project.ownerId);
-        row["lastModifiedTime"] = project.modified;
-        row["permission"] = permission(project.id);
-        row["isArchived"] = project.archived;
-    }
-
-    void folder(const JSONRef& row, const Store::Folder& folder) {
-        row["id"] = folder.id;
-        row["type"] = "Folder";
-        row["isFolder"] = true;
-        row["name"] = folder.name;
-        row["parentId"] = folder.parentId;
-        row["projectId"] = folder.projectId;
-        row["createdBy"] = person(folder.createdBy);
-        row["lastModifiedTime"] = folder.modified;
-        row["permission"] = permission(folder.id);
-    }
-
-    void file(const JSONRef& row, const Store::Item& item) {
-        row["id"] = item.id;
-        row["versionUrn"] = item.tipVersionId();
-        row["type"] = "File";
-        row["isFolder"] = false;
-        row["name"] = item.name;
-        row["extension"] = item.extension;
-        row["mimeType"] = item.mimeType;
-        row["subType"] = item.subType;
-        row["parentId"] = item.folderId;
-        row["projectId"] = item.projectId;
-        row["location"] = location(item.folderId);
-        row["version"] = item.tipVersion;
-        row["milestoneStatus"] = item.milestone.empty() ? "" : "MILESTONE";
-        row["size"] = item.size;
-        row["createdBy"] = person(item.createdBy);
-        row["ownerFullName"] = person(item.createdBy);
-        row["lastModifiedBy"] = person(item.modifiedBy);
-        row["lastModifiedTime"] = item.modified;
-        row["lastModifiedDate"] = item.modified;
-        row["permission"] = permission(item.folderId);
-    }
-
-private:
-    template <class Make>
-    static const HString& known(std::map<HString, HString>& texts, const HString& id, Make&& make) {
-        const auto [found, isNew] = texts.try_emplace(id);
-        if (isNew)
-            found->second = make();
-        return found->second;
-    }
-    const HString& person(const HString& id) {
-        return known(people_, id, [&] {
-            const auto user = service().user(id);
-            return user ? user->name() : HString();
-        });
-    }
-    const HString& permission(const HString& placeId) {
-        return known(permissions_, placeId, [&] { return Store::roleName(service().role(placeId)); });
-    }
-    const HString& location(const HString& folderId) {
-        return known(locations_, folderId, [&] {
-            const auto folder = service().folder(folderId);
-            if (!folder)
-                return HString();
-            return folder->parentId.empty() ? folder->name
-                                            : location(folder->parentId) + " > " + folder->name;
-        });
-    }
-
-    std::map<HString, HString> people_, permissions_, locations_;
-};
-
-template <class Records, class Write>
-void list(const JSONRef& place, const Records& records, Write&& write) {
-    place.makeEmptyArray();
-    for (const auto& record : records) {
-        place.push_back(nullptr);
-        write(place[place.size() - 1], record);
-    }
-}
-
-/// The id that a request names, under one of the names that pages use.
-HString idIn(const JSONRef& args) {
-    for (const char* key :
-         {"id", "projectId", "projectID", "folderId", "folderUrn", "lineageUrn", "fileId"}) {
-        if (args[key].isString())
-            return args[key].asHString();
-    }
-    return args.isString() ? args.asHString() : HString();
-}
-
-/// The objects in {"items": […]}, in a list, or the request itself.
-std::vector<JSONRef> itemsIn(const JSONRef& args) {
-    if (args.isArray())
-        return args.children();
-    return args["items"].isArray() ? args["items"].children() : std::vector<JSONRef>{args};
 }
 
 std::vector<Store::Project> projects(bool samples) {
@@ -130,15 +27,59 @@ std::vector<Store::Project> projects(bool samples) {
     return projects;
 }
 
+/// Replaces the stored form of files that wait for their upload, and puts those first.
+template <class Item>
+std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::vector<Item> stored) {
+    std::set<HString> ids;
+    for (const Store::Recent& item : waiting)
+        ids.insert(item.id);
+    waiting.reserve(waiting.size() + stored.size());
+    for (Item& item : stored) {
+        if (!ids.contains(item.id))
+            waiting.push_back(Store::Recent{std::move(item)});
+    }
+    return waiting;
+}
+
 Status recentItems(const JSONRef&, const JSONRef& answer) {
+    std::set<HString> inThisHub;
+    for (const Store::Project& project : service().projects(Browser::get()->currentHubId())) {
+        if (!project.archived)
+            inThisHub.insert(project.id);
+    }
     Rows rows;
-    list(answer["files"], service().recents(), [&](const JSONRef& row, const Store::Recent& recent) {
+    auto files =
+        withWaiting(rows.waiting([](const auto& upload) { return upload.arguments["recent"].asBool(); }),
+                    service().recents());
+    std::erase_if(files, [&](const Store::Item& item) { return !inThisHub.contains(item.projectId); });
+    list(answer["files"], files, [&](const JSONRef& row, const Store::Recent& recent) {
         rows.file(row, recent);
         row["lastOpenedDate"] = recent.opened;
     });
     return {};
 }
 
+/// Returns whether any were left out. Names are ordered as pages do it: "Part 2" before "Part 10".
+bool keepFirstByName(std::vector<Store::Recent>& files, int count) {
+    if (count <= 0 || std::ssize(files) <= count)
+        return false;
+    QCollator order{QLocale(toQString(BootstrapOptionGroup::get()->userLanguage()))};
+    order.setNumericMode(true);
+    order.setCaseSensitivity(Qt::CaseInsensitive);
+    std::vector<std::pair<QString, Store::Recent*>> names;
+    for (Store::Recent& file : files)
+        names.emplace_back(QString::fromStdString(file.name), &file);
+    std::ranges::nth_element(names, names.begin() + count, [&](const auto& a, const auto& b) {
+        return order.compare(a.first, b.first) < 0;
+    });
+    std::vector<Store::Recent> first;
+    for (int i = 0; i < count; ++i)
+        first.push_back(std::move(*names[std::size_t(i)].second));
+    files = std::move(first);
+    return true;
+}
+
+/// With "first", a long folder gives only so many files, for a page to show while it waits for all.
 Status folderContent(const JSONRef& args, const JSONRef& answer) {
     HString id = idIn(args);
     if (const auto project = service().project(id))
@@ -154,8 +95,13 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     rows.folder(answer["folder"], *folder);
     list(answer["folders"], service().folders(id),
          [&](const JSONRef& row, const auto& each) { rows.folder(row, each); });
-    list(answer["files"], service().items(id),
-         [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+    const auto isNewHere = [&](const CloudService::QueueItem& upload) {
+        return upload.parentFolderUrn == id && upload.target == CloudService::QueueItem::Target::newItem;
+    };
+    auto files = withWaiting(rows.waiting(isNewHere), service().items(id));
+    if (keepFirstByName(files, args["first"].asInt()))
+        answer["isPartial"] = true;
+    list(answer["files"], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
     return {};
 }
 
@@ -196,6 +142,12 @@ Status createProject(const JSONRef& args, const JSONRef& answer) {
         service().createProject(Browser::get()->currentHubId(), args["name"].asHString(), project);
     answer["id"] = project.id;
     answer["name"] = project.name;
+    if (status.isError()) {
+        const JSONNode failure;
+        failure["name"] = args["name"].asHString();
+        failure["error_reason"] = status.toString();
+        Aggregator::get()->sendJSEvent("project_creation_error", failure.stringify());
+    }
     return status;
 }
 
@@ -219,14 +171,71 @@ Status rename(const JSONRef& args, const JSONRef&) {
     const HString id = idIn(args), name = args["name"].asHString();
     if (Store::isFolderId(id))
         return service().renameFolder(id, name);
-    return Store::isLineageId(id) ? service().renameItem(id, name) : service().renameProject(id, name);
+    if (!Store::isLineageId(id))
+        return service().renameProject(id, name);
+    const Status status = service().renameItem(id, name);
+    if (status.isOk()) {
+        const JSONNode response;
+        response["data"]["id"] = id;
+        response["data"]["status"] = "renamed";
+        AggregatorEvent event("AGG_RESPONSE", response.stringify());
+        AggregatorEventSource::get()->fireAggregatorEvent(event);
+    }
+    return status;
 }
 
-/// Asks, then moves to the trash.
+/// {"emails": […], "role"}. Each address is "invited" into the current hub, or "failed" with a "message".
+Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
+    Store::Invitation invitation;
+    invitation.hubId = Browser::get()->currentHubId();
+    for (const auto role : {Store::Role::reader, Store::Role::viewer, Store::Role::administrator}) {
+        if (args["role"].asHString() == Store::roleName(role))
+            invitation.role = role;
+    }
+    answer["invited"].makeEmptyArray();
+    answer["failed"].makeEmptyArray();
+    for (const JSONRef& email : args["emails"].children()) {
+        invitation.email = toQString(email.asHString()).trimmed().toStdString();
+        const Status status = service().invite(invitation);
+        if (status.isOk()) {
+            answer["invited"].push_back(invitation.email);
+            continue;
+        }
+        const JSONNode refusal;
+        refusal["email"] = invitation.email;
+        refusal["message"] = status.toString();
+        answer["failed"].push_back(refusal);
+    }
+    if (args["emails"].size() > 0)
+        return {};
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
+}
+
+/// How many of the open designs are among these files, or somewhere in these folders.
+int countOpenDesigns(const std::vector<HString>& ids) {
+    const DocumentMgr& documents = *DocumentMgr::get();
+    int count = 0;
+    for (int i = 0; i < documents.documents(); ++i) {
+        const auto item = service().item(ToHString(documents.document(i)->lineageUrl()));
+        if (!item)
+            continue;
+        bool isAmong = std::ranges::count(ids, item->id) > 0;
+        for (auto folder = service().folder(item->folderId); folder;
+             folder = service().folder(folder->parentId))
+            isAmong = isAmong || std::ranges::count(ids, folder->id) > 0;
+        count += isAmong;
+    }
+    return count;
+}
+
+/// Asks, then moves to the trash. With "unlessOpen" it only answers the number of "openDesigns", if there are
+/// any.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
     JSONNode named("[]");
+    std::vector<HString> ids;
     bool inUse = false;
     for (const JSONRef& item : itemsIn(args)) {
         const HString id = idIn(item);
@@ -237,7 +246,13 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             files.push_back(file);
         }
         named.push_back(item);
+        ids.push_back(id);
     }
+    if (const int open = args["unlessOpen"].asBool() ? countOpenDesigns(ids) : 0) {
+        answer["openDesigns"] = open;
+        return {};
+    }
+    const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();
     // While the service takes its time nobody can tell what uses a design.
     const int references = inUse ? 1 : service().answersAtOnce("references") ? 0 : -1;
@@ -245,18 +260,60 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
                             ? questions.confirmMoveToTrash(references, files, folders)
                             : questions.confirmDelete(named.stringify(), false);
     if (!agreed) {
+        deletion.cancel();
         answer["canceled"] = true;
         return {};
     }
+    deletion.begin();
     Status status;
     for (const auto& folder : folders)
         status += service().trashFolder(folder->id());
     for (const auto& file : files)
         status += service().trashItem(file->id());
+    deletion.end(status);
     return status;
 }
 
 }  // namespace
+
+HString idIn(const JSONRef& args) {
+    for (const char* key :
+         {"id", "projectId", "projectID", "folderId", "folderUrn", "lineageUrn", "fileId"}) {
+        if (args[key].isString())
+            return args[key].asHString();
+    }
+    return args.isString() ? args.asHString() : HString();
+}
+
+std::vector<JSONRef> itemsIn(const JSONRef& args) {
+    if (args.isArray())
+        return args.children();
+    return args["items"].isArray() ? args["items"].children() : std::vector<JSONRef>{args};
+}
+
+Status requireOnline() {
+    if (Browser::get()->isOnline())
+        return {};
+    return StatusCode::makeError(
+        StringTable::getLocalizedString("LocalService", "Offline",
+                                        "You are working offline. Go online, then try again."),
+        Network::EC::eOfflineState);
+}
+
+Aggregator::Ticket onlineOnly(Aggregator::Ticket ticket) {
+    return [ticket = std::move(ticket)](const JSONRef& args, const JSONRef& answer) {
+        const Status status = requireOnline();
+        return status.isOk() ? ticket(args, answer) : status;
+    };
+}
+
+void announceFile(const HString& id, const HString& folderUrn) {
+    const JSONNode data;
+    data["id"] = id;
+    data["parentId"] = folderUrn;
+    data["status"] = "changed";
+    Aggregator::get()->sendJSEvent("file_update", data.stringify());
+}
 
 void registerStoreTickets(Aggregator& aggregator) {
     const auto each = [](Status (LocalService::*change)(const HString&)) {
@@ -276,16 +333,19 @@ void registerStoreTickets(Aggregator& aggregator) {
         {"get_samples_folder_content", folderContent},
         {"search_items", searchItems},
         {"last_used_project", lastUsedProject},
-        {"create_project", createProject},
-        {"create_teamhub", createHub},
-        {"create_folder", createFolder},
-        {"rename_item", rename},
-        {"deactivate_project",
-         [](const JSONRef& args, const JSONRef&) { return service().archiveProject(idIn(args)); }},
+        {"create_project", onlineOnly(createProject)},
+        {"create_teamhub", onlineOnly(createHub)},
+        {"create_folder", onlineOnly(createFolder)},
+        {"rename_item", onlineOnly(rename)},
+        {"invite_members", onlineOnly(inviteMembers)},
+        {"deactivate_project", onlineOnly([](const JSONRef& args, const JSONRef&) {
+             return service().archiveProject(idIn(args));
+         })},
     };
     for (const auto& [name, ticket] : tickets)
         aggregator.registerTicket(name, ticket);
-    aggregator.registerTicket("delete_items", deleteItems, true);
+    aggregator.registerTicket("delete_items", onlineOnly(deleteItems), true);
+    registerOfflineItems(aggregator);
 }
 
 }  // namespace Ks::CloudBrowser

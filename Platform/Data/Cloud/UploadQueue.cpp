@@ -142,6 +142,19 @@ CloudFileStoreEvent eventOf(const QueueItem& item) {
     return event;
 }
 
+/// Tells lists that the item of an upload is finished, one way or the other.
+void reportProgress(const QueueItem& item, const char* progress) {
+    const JSONNode news;
+    news["itemProgress"] = progress;
+    news["itemJson"]["entityId"] = item.lineageUrn;
+    news["itemJson"]["parentFolderUrn"] = item.parentFolderUrn;
+    news["itemJson"]["name"] = item.name;
+    news["itemJson"]["fileName"] = item.name + L"." + ToIString(item.extension);
+    CloudFileStoreEvent event = eventOf(item);
+    event.JSONParams(news.toIString());
+    CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
+}
+
 }  // namespace
 
 UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
@@ -455,6 +468,8 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     if (status.isError())
         return status;
     versionUrn = created.id;
+    if (arguments["recent"].asBool())
+        service->addRecent(item.lineageUrn);
     if (const auto base = cache_.byPath(item.localPath);
         base && passesColleague(created, base->versionNumber))
         tellAboutOrder(item, StringTable::getLocalizedString(
@@ -498,6 +513,8 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     event.versionUri = ToIString(versionUrn);
     event.objectUrl = versionUrn;
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
+    if (item.extension == "zip")
+        reportProgress(item, CloudBrowser::Browser::kComplete);
 }
 
 void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
@@ -578,6 +595,7 @@ void UploadQueue::settle(const QueueItem& item, bool asks) {
         if (const auto found = find(item.id); found != entries_.end())
             (*found)->item.state = QueueItem::State::failed;
     }
+    reportProgress(item, CloudBrowser::Browser::kFailed);
     // Its project doesn't have it: an open design still has to be saved.
     if (Document* const document = DocumentMgr::get()->document(item.localPath))
         document->markDirty(false);

@@ -42,10 +42,19 @@ bool Translator::reads(const IString& path) const {
 
 Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context,
                            Status& status) const {
+    const StrongRef<Document> document = toDesign(options.fileName(), status);
+    if (!document)
+        return nullptr;
+    document->isNoUI(context.noUI());
+    document->isNoGraphics(context.noGraphics());
+    return DocumentMgr::get()->addNew(document);
+}
+
+StrongRef<Document> Translator::toDesign(const IString& path, Status& status) const {
     AssetType* const assetType = AssetTypeMgr::get()->assetType(veltraAssetType);
     const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
     const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-    const fs::path file = toPath(options.fileName());
+    const fs::path file = toPath(path);
     const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                           ToIString(file.filename().string());
     bool translated = false;
@@ -54,8 +63,8 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
         constexpr double readingPart = 0.6;
         {
             const Progress::Step step(0, readingPart);
-            translated = read(options.fileName(), document->activeAsset(), own) &&
-                         (own += DesignLimits::check(*document->activeAsset(), options.fileName())).isOk();
+            translated = read(path, document->activeAsset(), own) &&
+                         (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
         }
         const Progress::Step step(readingPart, 1);
         if (translated)
@@ -71,22 +80,7 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     }
     document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
-    document->isNoUI(context.noUI());
-    document->isNoGraphics(context.noGraphics());
-    return DocumentMgr::get()->addNew(document);
-}
-
-StrongRef<Document> Translator::load(const IString& path, Status& status) const {
-    AssetType* const type = AssetSDK::assetType(veltraAssetType);
-    const StrongRef<Document> document =
-        DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
-    if (read(path, document->activeAsset(), status))
-        return document;
-    if (status.isOk())
-        status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
-                                                        "The file holds nothing that can be read: ") +
-                        path);
-    return {};
+    return document;
 }
 
 bool Translator::save(Asset*, const IString& path, Status& status) const {

@@ -38,9 +38,8 @@ public:
     }
     /// Translates a file into a new, unsaved document. On failure null, and no document is left behind.
     Document* open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const;
-    /// Translates a file into a document that is not open. From any thread.
-    StrongRef<Document> load(const IString& path, Status& status) const;
-
+    /// The same without opening the document. From any thread.
+    StrongRef<Document> toDesign(const IString& path, Status& status) const;
     virtual bool canSave() const { return false; }
     /// Writes the visible bodies of a design.
     virtual bool save(Asset* asset, const IString& path, Status& status) const;

@@ -1,4 +1,5 @@
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // Somebody else who works in the same projects. She is there from the first time a text command needs her.
@@ -15,9 +16,25 @@ LocalService& service() {
     return *LocalService::get();
 }
 
+Status saveColleague() {
+    return service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
+}
+
+/// She answers all invitations to her address.
+Status answerInvitations(bool accept) {
+    Status status = saveColleague();
+    const LocalServiceActor colleague(colleagueId);
+    const std::vector<Invitation> invitations = service().invitations();
+    if (invitations.empty())
+        status.addError(L"Nobody has invited robin.berg@varn.local");
+    for (const Invitation& invitation : invitations)
+        status += service().answerInvitation(invitation.id, accept);
+    return status;
+}
+
 /// The colleague with a team of her own; in the local user's team she may edit.
 Status meetColleague(Hub& ownHub) {
-    Status status = service().saveUser({colleagueId, "Robin", "Berg", "robin.berg@varn.local"});
+    Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
         // Once she runs the team, she stays in it.
@@ -115,6 +132,8 @@ Status close(const Item& item) {
 }
 
 Status act(const HString& what, const HString& itemName, const HString& text) {
+    if (what == "accept" || what == "decline")
+        return answerInvitations(what == "accept");
     Hub hub;
     const Status met = meetColleague(hub);
     if (met.isError())
@@ -125,6 +144,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub);
+    if (what == "dismiss")
+        return service().removeMember(hub.id, service().localUserId());
     if (!item)
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
     if (what == "role")
@@ -155,21 +176,32 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().saveComment(comment);
     }
     return StatusCode::makeError(
-        L"invite, open, close, reserve, save, release, lock, unlock, rename, move, trash, role or comment");
+        L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
+        L"unlock, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team; opens, closes, reserves, saves, releases, locks, unlocks, "
-    "renames, "
-    "moves, trashes or comments on a file of yours; or changes your role in its project: none, reader, "
-    "editor or "
-    "administrator.",
-    "Store.Colleague invite | open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role "
-    "<file> [text]",
+    "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
+    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; or "
+    "changes your role in its project: none, reader, editor or administrator.",
+    "Store.Colleague invite|dismiss|accept|decline | "
+    "open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
+    });
+
+const TextCommandFunction openProjectCommand(
+    "Store", "OpenProject", "The colleague makes a project in your team that everybody may join.",
+    "Store.OpenProject <name>", [](const TextCommandParameters& parameters) {
+        Hub ownHub;
+        Status status = meetColleague(ownHub);
+        const HString hubId = CloudBrowser::Browser::get()->currentHubId();
+        const LocalServiceActor colleague(colleagueId);
+        Project project;
+        return TextCommandResult(status +=
+                                 service().createProject(hubId, ToHString(parameters[0]), project, "open"));
     });
 
 }  // namespace

@@ -48,6 +48,11 @@ void addSamples(const HString& folderId, const std::filesystem::path& folder) {
         version.extension = design.file.extension().string().substr(1);
         version.file = design.file;
         version.shareFile = true;
+        // Made beforehand with Document.SaveThumbnail: drawing them now would hold up the first start.
+        if (const auto picture =
+                PathInfo::coreAddInDirectory() / "Korvane/Pages/samples" / (version.name + ".png");
+            std::filesystem::exists(picture))
+            version.thumbnail = picture;
         for (const std::size_t other : design.references) {
             const bool isDrawing = version.extension == "v2d";
             version.references.push_back({{},

@@ -63,6 +63,9 @@ public:
     Status renameProject(const HString& id, const HString& name);
     Status archiveProject(const HString& id, bool archived = true);
     Status moveProject(const HString& id, const HString& hubId);
+    /// Projects of the kind "open" of which the user is no member. Everybody of their team may join them.
+    std::vector<Store::Project> joinableProjects(const HString& hubId) const;
+    Status joinProject(const HString& id);
 
     // Folders. Their permissions hold for everything below, unless a deeper folder has its own.
     std::optional<Store::Folder> folder(const HString& id) const;

@@ -211,6 +211,31 @@ std::vector<Project> LocalService::projects(const HString& hubId) const {
     });
 }
 
+std::vector<Project> LocalService::joinableProjects(const HString& hubId) const {
+    return data_->read([&](Database& db) {
+        if (roleAt(db, data_->actor(), hubId) == Role::none)
+            return std::vector<Project>();
+        return db.all<Project>(
+            "WHERE hub = ? AND kind = 'open' AND archived = 0 AND id NOT IN "
+            "(SELECT place FROM members WHERE user = ? AND status = 'ACTIVE') ORDER BY name COLLATE NOCASE",
+            hubId, data_->actor());
+    });
+}
+
+Status LocalService::joinProject(const HString& id) {
+    return data_->change([&](Change& change) {
+        const Project project = change.need<Project>(id);
+        change.allow(project.hubId, Role::reader);
+        if (project.kind != "open" || project.archived)
+            throw Refusal("NO_PERMISSION",
+                          text("ProjectNotOpen", "Only its administrators can add you to this project."));
+        // Joining gives no more rights than the user has in the team.
+        change.db.run("INSERT OR IGNORE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
+                      std::min(roleAt(change.db, change.userId, project.hubId), Role::editor));
+        change.announce(LocalServiceEvent::member, LocalServiceEvent::changed, change.userId, id);
+    });
+}
+
 std::optional<Project> LocalService::project(const HString& id) const {
     return data_->read([&](Database& db) { return db.one<Project>("WHERE id = ?", id); });
 }

@@ -4,6 +4,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
@@ -37,6 +38,12 @@ void refuse(httplib::Response& response, const Status& status) {
     JSONNode reason;
     reason["errors"]["error"]["message"] = status.toString();
     answerJson(response, reason.stringify(), 400);
+}
+
+void answerWithDetails(const httplib::Request& request, httplib::Response& response) {
+    const HString page = detailsPage(request.matches[1]);
+    response.status = page.empty() ? 404 : 200;
+    response.set_content(page, "text/html; charset=utf-8");
 }
 
 /// A new team has a project to begin in.
@@ -87,7 +94,11 @@ HString ServiceServer::authorization(const HString& url) const {
                                                                             : HString();
 }
 
-HString ServiceServer::signedAddress(const HString& address) {
+HString ServiceServer::signedAddress(const HString& wanted) {
+    // The pages of all hubs are served here.
+    const QUrl url(toQString(wanted));
+    const bool isOnHub = url.host().endsWith(".varn.local") && url.path().startsWith(detailsPath);
+    const HString address = isOnHub ? this->address() + url.path(QUrl::FullyEncoded).toStdString() : wanted;
     if (authorization(address).empty())
         return address;
     const std::lock_guard lock(data_->mutex);
@@ -111,6 +122,7 @@ void ServiceServer::Data::start() {
     server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
     server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
     addHubs();
+    server->Get(detailsPath + HString("(.+)"), answerWithDetails);
     const int port = server->start();
     if (port <= 0) {
         appLog(LogType::error, L"ServiceServer: no port is free");

@@ -1,6 +1,15 @@
 #include "Platform/Data/Session/PushNotifications.h"
 
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+
 namespace Ks {
+
+using CloudBrowser::Aggregator;
+using CloudBrowser::Browser;
 
 PushSubscriberEventSource* PushSubscriberEventSource::get() {
     static auto* instance = new PushSubscriberEventSource;
@@ -16,22 +25,9 @@ PushNotificationManager::PushNotificationManager() {
     LocalServiceEventSource::get()->subscribe(this);
 }
 
-void PushNotificationManager::createSmeltarL3Subscriber(const HString&, const HString& channelId,
-                                                        const HString&, const HString& eventType,
-                                                        const HString&, const IString&, const HString&) {
+void PushNotificationManager::createSmeltarL3Subscriber(const HString& channelId, const HString& subject) {
     const std::lock_guard lock(mutex_);
-    subscribers_[channelId] = eventType;
-}
-
-void PushNotificationManager::createWIPSubscriber(const HString& channelId, const HString& kind,
-                                                  const HString&, const HString&) {
-    const std::lock_guard lock(mutex_);
-    subscribers_[channelId] = kind;
-}
-
-void PushNotificationManager::createWIPSubscriber(const IString& channelId, const IString& kind,
-                                                  const IString&, const IString&) {
-    createWIPSubscriber(ToHString(channelId), ToHString(kind), {}, {});
+    subscribers_[channelId] = subject;
 }
 
 void PushNotificationManager::destroySubscriber(const HString& channelId) {
@@ -39,9 +35,9 @@ void PushNotificationManager::destroySubscriber(const HString& channelId) {
     subscribers_.erase(channelId);
 }
 
-bool PushNotificationManager::hasSubscriber(const HString& channelId) const {
+bool PushNotificationManager::isSubscribed(const HString& subject) const {
     const std::lock_guard lock(mutex_);
-    return subscribers_.contains(channelId);
+    return std::ranges::any_of(subscribers_, [&](const auto& each) { return each.second == subject; });
 }
 
 void PushNotificationManager::logout() {
@@ -49,15 +45,9 @@ void PushNotificationManager::logout() {
     subscribers_.clear();
 }
 
-void PushNotificationManager::publish(const HString& eventType, const JSONRef& data) {
-    {
-        const std::lock_guard lock(mutex_);
-        const bool wanted =
-            std::any_of(subscribers_.begin(), subscribers_.end(),
-                        [&](const auto& subscriber) { return subscriber.second == eventType; });
-        if (!wanted || !delivering_)
-            return;
-    }
+void PushNotificationManager::publish(const HString& subject, const HString& eventType, const JSONRef& data) {
+    if (!delivering_ || !isSubscribed(subject))
+        return;
     JSONNode message;
     message["data"] = data;
     SmeltarL3SubscriberEvent event(eventType, message.stringify());
@@ -65,20 +55,119 @@ void PushNotificationManager::publish(const HString& eventType, const JSONRef& d
 }
 
 void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
-    if (event.kind != LocalServiceEvent::invitation || event.action != LocalServiceEvent::added)
+    tellProject(event);
+    const HString user = LocalService::get()->currentUserId();
+    if (event.kind == LocalServiceEvent::invitation && event.action == LocalServiceEvent::added)
+        invited(event.id);
+    else if (event.kind == LocalServiceEvent::item)
+        itemChanged(event);
+    else if (event.kind == LocalServiceEvent::member && event.action == LocalServiceEvent::removed &&
+             event.id == user && event.placeId == Browser::get()->currentHubId())
+        Aggregator::get()->sendEvent(CloudBrowser::AggregatorBaseEvent("inactive_user"));
+}
+
+void PushNotificationManager::tellProject(const LocalServiceEvent& event) const {
+    using Message = PushNotificationMessage;
+    const bool isNewVersion =
+        event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added;
+    const bool isChangedItem =
+        event.kind == LocalServiceEvent::item && event.action == LocalServiceEvent::changed;
+    if (!delivering_ || !(isNewVersion || isChangedItem || event.kind == LocalServiceEvent::reservation))
         return;
+    const auto item = LocalService::get()->item(isNewVersion ? event.placeId : event.id);
+    if (!item || !isSubscribed(item->projectId))
+        return;
+    const JSONNode element, notification;
+    const JSONRef message = element["message"];
+    message["eventType"] = isNewVersion    ? Message::WipContentAvailable
+                           : isChangedItem ? Message::LineagePropertiesChanged
+                                           : Message::CollaborationChanged;
+    message["name"] = item->name;
+    message["parentFolderUrn"] = item->folderId;
+    message["wipLineageUrn"] = item->id;
+    message["wipVersionUrn"] = isNewVersion ? event.id : item->tipVersionId();
+    notification["message"].push_back(element);
+    PushSubscriberEvent news("groupSubscription", notification.stringify());
+    PushSubscriberEventSource::get()->fireReceived(news);
+}
+
+void PushNotificationManager::invited(const HString& invitationId) {
     const auto* service = LocalService::get();
     for (const Store::Invitation& invitation : service->invitations()) {
         const auto hub = service->hub(invitation.hubId);
         const auto from = service->user(invitation.fromUserId);
-        if (invitation.id != event.id || !hub)
+        if (invitation.id != invitationId || !hub)
             continue;
         JSONNode data;
         data["hubId"] = hub->id;
         data["hubName"] = hub->name;
         data["inviterEmail"] = from ? from->email : HString();
-        publish("varnholt.veltra.dm:hub.invitation.created-1.0.0", data);
+        publish(Push::userSubject + service->currentUserId(), Push::invitationCreated, data);
     }
 }
 
+void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const {
+    const auto item = LocalService::get()->item(event.id);
+    const bool isOwn = event.userId == LocalService::get()->currentUserId();
+    if (!item || !(isOwn || (delivering_ && (isSubscribed(item->id) || isSubscribed(item->projectId)))))
+        return;
+    const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
+    const auto hasOtherName = [&](const Document* open) {
+        return open->documentName() != ToIString(item->name);
+    };
+    // A version on its way brings its own name.
+    if (cached && !cached->isUploading() &&
+        std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName))
+        Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
+    if (isOwn)
+        return;
+    JSONNode json;
+    json["parentFolderUrn"] = item->folderId;
+    CloudBrowser::BrowserNotificationEvent news(json.toIString());
+    CloudBrowser::BrowserEventSource::get()->fireNeedBrowserRefresh(news);
+}
+
+// ---- what a distant service would do by itself
+
+namespace {
+
+void announceFlags() {
+    FeatureFlagsDownloadEvent event;
+    FlagsManagerEventSource::get()->fireFeatureFlagsDownloaded(event);
+}
+
+TextCommandResult sendFlag(const TextCommandParameters& parameters) {
+    const HString name = ToHString(parameters[0]), value = ToHString(parameters[1]);
+    if (parameters.parameters() != 2)
+        return {1, L"Give the name of the flag and its value."};
+    if (value == "true" || value == "false")
+        FlagsManager::get()->set(name, value == "true");
+    else
+        FlagsManager::get()->set(name, value);
+    announceFlags();
+    return {};
+}
+
+TextCommandResult upgradeProjects(const TextCommandParameters& parameters) {
+    const bool completed = parameters[0] == L"completed";
+    const HString hub = Browser::get()->currentHubId();
+    if (hub.empty() || (!completed && parameters[0] != L"scheduled"))
+        return {1, L"In a hub: scheduled or completed"};
+    JSONNode data, flags;
+    data["hubId"] = hub;
+    PushNotificationManager::get()->publish(Push::hubSubject + hub,
+                                            completed ? Push::upgradeCompleted : Push::upgradeCreated, data);
+    flags[Push::upgradeFlag] = completed ? "COMPLETED" : "SCHEDULED";
+    Settings::get()->override("hubs", hub, flags);
+    announceFlags();
+    return {};
+}
+
+const TextCommandFunction flag("Service", "Flag", "The service sends a flag with a new value.",
+                               "Service.Flag <name> true|false|<text>", sendFlag);
+const TextCommandFunction upgrade("Service", "Upgrade",
+                                  "News of the upgrade of the current hub's project types.",
+                                  "Service.Upgrade scheduled|completed", upgradeProjects);
+
+}  // namespace
 }  // namespace Ks

@@ -8,6 +8,17 @@
 
 namespace Ks {
 
+/// The subjects and types of the service's events.
+namespace Push {
+inline constexpr char userSubject[] = "urn:varnholt.veltra.dm:tenant.zephyroId:";
+inline constexpr char invitationCreated[] = "varnholt.veltra.dm:hub.invitation.created-1.0.0";
+inline constexpr char hubSubject[] = "urn:varnholt.veltra.dm.batch:hub:";
+inline constexpr char upgradeCreated[] = "varnholt.veltra.dm.batch:hub.mpc.job.created-1.0.0";
+inline constexpr char upgradeCompleted[] = "varnholt.veltra.dm.batch:hub.mpc.job.completed-1.0.0";
+/// The hub flag that says how far the upgrade of its projects is.
+inline constexpr char upgradeFlag[] = "veltra.feature.folderpermissions.hub.conversion";
+}  // namespace Push
+
 /// News that somebody asked the service for.
 class SmeltarL3SubscriberEvent : public Event {
 public:
@@ -21,34 +32,57 @@ private:
     HString eventType_, message_;
 };
 
+/// The types of the messages about a project.
+struct PushNotificationMessage {
+    /// A file has a new version.
+    static constexpr const char* WipContentAvailable = "WipContentAvailable";
+    /// Somebody has reserved or released a file.
+    static constexpr const char* CollaborationChanged = "CollaborationChanged";
+    static constexpr const char* LineagePropertiesChanged = "LineagePropertiesChanged";
+};
+
+/// News of the files in a project that somebody subscribed to.
+class PushSubscriberEvent : public Event {
+public:
+    PushSubscriberEvent(HString subscriberType, HString message)
+        : subscriberType_(std::move(subscriberType)), message_(std::move(message)) {}
+    const HString& getSubscriberType() const { return subscriberType_; }
+    /// {"message": [{"message": {"eventType", "name", "parentFolderUrn", "wipLineageUrn", "wipVersionUrn"}}]}
+    const HString& getMessage() const { return message_; }
+
+private:
+    HString subscriberType_, message_;
+};
+
 class PushSubscriberEventSite : public EventSite {
 public:
     virtual void smeltarL3EventReceived(SmeltarL3SubscriberEvent&) {}
+    virtual void pushNotificationReceived(PushSubscriberEvent&) {}
 };
 
 class PushSubscriberEventSource : public EventSource<PushSubscriberEventSite> {
 public:
     static PushSubscriberEventSource* get();
+    void fireReceived(PushSubscriberEvent& event) {
+        fire(&PushSubscriberEventSite::pushNotificationReceived, event);
+    }
     void fireReceived(SmeltarL3SubscriberEvent& event) {
         fire(&PushSubscriberEventSite::smeltarL3EventReceived, event);
     }
 };
 
-/// Who wants to hear of what. Changes of designs and projects reach the cloud browser anyway; everything else
-/// is only sent to those who subscribed, as long as they are signed in. Usable from any thread, and never
-/// calls back at once.
+/// Who wants to hear of what, for as long as the user is signed in. Usable from any thread.
 class PushNotificationManager : private LocalServiceEventSite {
 public:
     static PushNotificationManager* get();
 
-    void createSmeltarL3Subscriber(const HString& regionId, const HString& channelId, const HString& subject,
-                                   const HString& eventType, const HString& filter, const IString& request,
-                                   const HString& expires);
-    void createWIPSubscriber(const HString& channelId, const HString& kind, const HString&, const HString&);
-    void createWIPSubscriber(const IString& channelId, const IString& kind, const IString&, const IString&);
+    /// Has all events about a subject delivered to the sites above.
+    void createSmeltarL3Subscriber(const HString& channelId, const HString& subject);
+    /// Has open designs, cached files and the data panel follow what others do to a design or in a project.
+    /// The id is also the channel.
+    void createWIPSubscriber(const HString& id) { createSmeltarL3Subscriber(id, id); }
     void destroySubscriber(const HString& channelId);
-    void destroySubscriber(const IString& channelId) { destroySubscriber(ToHString(channelId)); }
-    bool hasSubscriber(const HString& channelId) const;
+    bool isSubscribed(const HString& subject) const;
 
     /// While stopped, as offline, nothing is delivered.
     void startThreads() { delivering_ = true; }
@@ -56,16 +90,18 @@ public:
     /// Ends all subscriptions of the user.
     void logout();
 
-    /// Sends an event to those who subscribed to its type.
-    void publish(const HString& eventType, const JSONRef& data);
+    void publish(const HString& subject, const HString& eventType, const JSONRef& data);
 
 private:
     PushNotificationManager();
     void serviceChanged(LocalServiceEvent& event) override;
+    void tellProject(const LocalServiceEvent& event) const;
+    void invited(const HString& invitationId);
+    void itemChanged(const LocalServiceEvent& event) const;
 
     std::atomic<bool> delivering_{true};
     mutable std::mutex mutex_;
-    /// Event types by channel.
+    /// Subjects by channel.
     std::map<HString, HString> subscribers_;
 };
 

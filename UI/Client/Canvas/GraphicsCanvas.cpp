@@ -3,6 +3,7 @@
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Renderer.h"
+#include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/OrientationCube.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
@@ -64,6 +65,7 @@ Ks::Scene::ViewColors themeColors() {
 GraphicsCanvas::GraphicsCanvas(Area* area, QWidget* parent)
     : QWidget(parent), area_(area), drawing_(std::make_unique<Drawing>()), overlays_(commonOverlays()) {
     setObjectName("graphicsCanvas");
+    DragDropEventSource::get()->watch(this);
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusPolicy(Qt::StrongFocus);

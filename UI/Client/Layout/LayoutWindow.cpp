@@ -275,9 +275,7 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side) : panel;
     if (!opened || !opened->isOpen() || opened->isFloating())
         return;
-    const QSize size = openSizes_[opened->area()];
-    if (const int wanted = isUpright(side) ? size.width() : size.height(); wanted > 0)
-        wantedSizes_[opened] = wanted;
+    wantedSizes_[opened] = openSizes_[opened->area()];
     // The window has a place for it only after the next layout.
     if (isVisible())
         QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
@@ -296,8 +294,13 @@ PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side) const {
 
 void LayoutWindow::resizePanels() {
     for (const auto& [panel, size] : std::exchange(wantedSizes_, {})) {
-        if (panel)
-            resizeDocks({panel}, {size}, isUpright(dockWidgetArea(panel)) ? Qt::Horizontal : Qt::Vertical);
+        if (!panel)
+            continue;
+        const Qt::DockWidgetArea side = dockWidgetArea(panel);
+        if (isUpright(side) && size.width() > 0)
+            resizeDocks({panel}, {size.width()}, Qt::Horizontal);
+        if ((!isUpright(side) || !onlyPanelOn(side)) && size.height() > 0)
+            resizeDocks({panel}, {size.height()}, Qt::Vertical);
     }
 }
 

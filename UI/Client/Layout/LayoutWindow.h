@@ -99,7 +99,7 @@ private:
     std::map<Area*, QWidget*> standIns_;
     /// How large panels are while they are open, and those that have yet to get that size.
     std::map<const Area*, QSize> openSizes_;
-    std::map<QPointer<PanelWindow>, int> wantedSizes_;
+    std::map<QPointer<PanelWindow>, QSize> wantedSizes_;
     bool building_ = false;
 };
 

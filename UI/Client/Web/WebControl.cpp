@@ -33,6 +33,9 @@ WebControl::~WebControl() {
     browser_.reset();
     if (widget_) {
         widget_->hide();
+        // Its place is free for the next control at once.
+        if (const QWidget* parent = widget_->parentWidget(); parent && parent->layout())
+            parent->layout()->removeWidget(widget_);
         widget_->deleteLater();
     }
 }

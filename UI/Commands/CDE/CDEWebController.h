@@ -61,13 +61,6 @@ public:
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 
-    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                JavaScriptObject* page) override {
-        Ks::HString* extra = nullptr;
-        return PageMessages::handle(message, arguments, answer, page) ||
-               onHandle(message, arguments, answer, extra);
-    }
-
     // What the browser tells.
     void loadStarted() override;
     void loadFinished(bool) override;
@@ -80,10 +73,6 @@ public:
     void optionValueChanged(Ks::OptionEvent& event) override;
 
 protected:
-    // TODO(data panel): goes, together with `handle`, when the data panel names its messages with `on`.
-    virtual bool onHandle(const Ks::HString&, const Ks::HString&, Ks::HString&, Ks::HString*&) {
-        return false;
-    }
     /// Fills in what the page should know at its start.
     virtual void onGetInputData(const Ks::JSONNode& json) = 0;
     /// A new window for the page; null for pages that live in a panel.

@@ -1,39 +1,146 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Service/DetailsPage.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
 #include <QtWidgets/QWidget>
 
+#include <ranges>
+
 namespace Ku::Commands::DataPanel {
 
-void showWaitCursor(bool show, const Ks::IString& text) {
-    MainDashboardController::get()->showWaitCursor(show, text);
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::CloudBrowser::Browser;
+
+namespace {
+
+MainDashboardController& panel() {
+    return *MainDashboardController::get();
 }
 
-void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId) {
-    MainDashboardController::get()->showSpinnerOnFileOrFolder(show, itemId);
+/// The folders above a file and the file itself, from the project down: [{"id", "name"}, …].
+JSONNode placeOf(const Ks::CloudBrowser::File& file) {
+    std::vector<std::pair<HString, HString>> steps{{file.id(), file.name()}};
+    std::set<HString> seen;
+    for (auto folder = file.parent(); folder && seen.insert(folder->id()).second; folder = folder->parent())
+        steps.emplace_back(folder->id(), folder->name());
+    JSONNode list("[]");
+    for (const auto& [id, name] : steps | std::views::reverse) {
+        JSONNode step;
+        step["id"] = id;
+        step["name"] = name;
+        list.push_back(step);
+    }
+    return list;
 }
 
-void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json) {
-    MainDashboardController::get()->sendJavascriptEventEncoded(name, json);
+}  // namespace
+
+void send(const HString& event, const HString& json) {
+    panel().send(event, json);
+}
+
+void sendJavascriptEventEncoded(const IString& name, const IString& json) {
+    send(Ks::ToHString(name), Ks::ToHString(json));
+}
+
+void openAndSend(const HString& event, const HString& json) {
+    if (!UIBaseOptionGroup::get()->wantToShowDataPanel())
+        CommandMgr::get()->executeCommand(L"DashboardModeOpenCommand",
+                                          CommandContext::activeContext(CommandContext::page));
+    panel().sendWhenReady(event, json);
+}
+
+void showInLocation(const IString& lineageUrn, const IString& name) {
+    const auto file = Browser::get()->getFileById(Ks::ToHString(lineageUrn), true);
+    const auto project = file ? file->group() : nullptr;
+    if (project && !file->record()->trashed && project->hubId() == Browser::get()->currentHubId() &&
+        file->permission(Ks::CloudBrowser::Actions::READ_ACTION))
+        return openAndSend("showInLocation", placeOf(*file).stringify());
+    JSONNode error;
+    error["lineageUrn"] = lineageUrn;
+    error["name"] = name;
+    error["error_reason"] = "FILE_NOT_FOUND";
+    openAndSend("showGoToLocationError", error.stringify());
 }
 
 void activateProjectFilter() {
-    const auto* panel = MainDashboardController::get();
-    if (QWidget* widget = panel->browser() ? panel->browser()->getQWidget() : nullptr) {
+    if (QWidget* widget = panel().browser() ? panel().browser()->getQWidget() : nullptr) {
         widget->activateWindow();
         widget->setFocus();
     }
-    if (JavaScriptObject* page = panel->jsObject())
-        page->sendJavascriptEvent(Ks::HString("ActivateProjectFilter"), "{}");
+    send("ActivateProjectFilter", "{}");
 }
 
-void startSwitchToOnlineIfAvailable() {
-    MainDashboardController::startSwitchToOnlineIfAvailable();
+// ---- what goes on
+
+void showWaitCursor(bool show, const IString& mark) {
+    panel().showWaitCursor(show, mark);
 }
 
-Ks::HString getCurrentFolderUrn() {
-    return MainDashboardController::getCurrentFolderUrn();
+void showSpinnerOnFileOrFolder(bool show, const IString& itemId) {
+    JSONNode json;
+    json["show"] = show;
+    json["id"] = itemId;
+    panel().send("showSpinner", json);
+}
+
+void updateProgress(float fraction, const HString& key, const IString& errorMessage) {
+    JSONNode json;
+    json["progress"] = QString::number(fraction).toStdString();
+    json["key"] = key;
+    json["errorMessage"] = errorMessage;
+    panel().send("updateProgress", json);
+}
+
+void updateItemsInsideCurrentFolder(const IString& json) {
+    if (!json.empty())
+        sendJavascriptEventEncoded(L"updateDataForSaveDlg", json);
+}
+
+void documentOpened(const IString& url, const IString& lineageUrl) {
+    JSONNode json;
+    json["url"] = url;
+    json["lineage"] = lineageUrl;
+    panel().send("documentOpened", json);
+    Ks::CloudBrowser::Aggregator::get()->sendEvent(Ks::CloudBrowser::AggregatorFileEvent(
+        "file_open", Browser::get()->getCachedFileById(Ks::ToHString(lineageUrl))));
+}
+
+// ---- where the user is
+
+CurrentFolder currentFolder() {
+    std::vector<HString> ids;
+    Browser::get()->getcurrentPath(ids);
+    CurrentFolder current;
+    for (const HString& id : ids) {
+        if (const auto folder = Browser::get()->getCachedFolderById(id)) {
+            current.folder = folder;
+            current.name = Ks::ToIString(folder->name());
+            current.path += (current.path.empty() ? L"" : L" > ") + current.name;
+        }
+    }
+    return current;
+}
+
+HString getCurrentFolderUrn() {
+    const auto folder = currentFolder().folder;
+    return folder ? folder->id() : HString();
+}
+
+IString getCurrentFolderSignedURL() {
+    const HString hub = Browser::get()->currentHubUrl();
+    if (hub.empty())
+        return {};
+    const IString address = Ks::ToIString(
+        hub + Ks::Store::folderPagePath(Browser::get()->getLastUsedProjectId(), getCurrentFolderUrn()) + "=");
+    IString signedAddress;
+    return Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) ? signedAddress : address;
 }
 
 }  // namespace Ku::Commands::DataPanel

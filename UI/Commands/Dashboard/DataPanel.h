@@ -2,18 +2,53 @@
 
 #include "Platform/Base/Text.h"
 
-/// What other features ask of the data panel. Without a page that is loaded, events are dropped.
+#include <memory>
+
+namespace Ks::CloudBrowser {
+class Folder;
+}
+
+/// What other features ask of the data panel. A closed panel has no page, and events for it are dropped: the
+/// page asks for everything when it loads. On the user-interface thread only.
 namespace Ku::Commands::DataPanel {
 
-/// Shows, in the window and in the page, that the application is busy.
-void showWaitCursor(bool show, const Ks::IString& text = {});
-void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
+/// Sends the page an event with JSON.
+void send(const Ks::HString& event, const Ks::HString& json);
 void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json);
+/// Opens the panel and sends the event as soon as its page is ready. The page knows "openProject" for the
+/// project that was used last, and "OpenRelatedItem" with a "lineageUrn".
+void openAndSend(const Ks::HString& event, const Ks::HString& json);
+/// Opens the panel at the folder of a file. `name` is for the message about a file that is gone.
+void showInLocation(const Ks::IString& lineageUrn, const Ks::IString& name = {});
 /// Gives the keyboard to the field that filters the projects.
 void activateProjectFilter();
-/// Ends working offline, as soon as the application has time for it.
-void startSwitchToOnlineIfAvailable();
-/// The folder that the page shows; empty for none.
+
+/// Shows, in the window and in the page, that the application is busy.
+void showWaitCursor(bool show, const Ks::IString& mark = {});
+void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
+/// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".
+void updateProgress(float fraction, const Ks::HString& key, const Ks::IString& errorMessage = {});
+/// A design was saved into the folder of this project JSON.
+void updateItemsInsideCurrentFolder(const Ks::IString& json);
+void documentOpened(const Ks::IString& url, const Ks::IString& lineageUrl);
+
+/// The folder that the panel shows, or showed last.
+struct CurrentFolder {
+    /// "Project > Folder"
+    Ks::IString path;
+    Ks::IString name;
+    /// Null when it lists the projects.
+    std::shared_ptr<Ks::CloudBrowser::Folder> folder;
+};
+CurrentFolder currentFolder();
 Ks::HString getCurrentFolderUrn();
+/// Its page for the web browser; empty without a hub. Never write it anywhere.
+Ks::IString getCurrentFolderSignedURL();
+
+/// Decides between online and offline work, if that is still open, as soon as the application has time.
+void startSwitchToOnlineIfAvailable();
+bool isSwitchToOnlineQueued();
+/// Tells the user that the application has to be restarted before it can go online. From any thread.
+void displayUpdatePendingMsg();
 
 }  // namespace Ku::Commands::DataPanel

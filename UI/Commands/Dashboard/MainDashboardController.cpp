@@ -1,44 +1,78 @@
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
-#include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "UI/Commands/CDE/PageCommandList.h"
-#include "UI/Commands/CDE/SendJavascriptEventTask.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Web/BrowserStorage.h"
+#include "UI/Commands/Dashboard/DashboardLog.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Widgets/QTCoachMarks.h"
+#include "UI/Commands/Widgets/QTCustomToolTip.h"
 
 #include <QtGui/QGuiApplication>
-#include <QtWidgets/QWidget>
 
 namespace Ku::Commands {
 
+namespace fs = std::filesystem;
+using Dashboard::log;
+using Dashboard::logTime;
+using Ks::CloudBrowser::Browser;
+
 namespace {
 
-CDEComponentDef* dataPanel() {
-    static CDEComponentDef definition(L"data-panel");
-    return &definition;
+constexpr int protocolVersion = 20;
+
+const Ks::Initializer makeController([] { MainDashboardController::get(); }, "MainDashboardController");
+
+Ks::Option<Ks::IString>& offlineUrlOption() {
+    auto& option = UIInternalOptionGroup::get()->option<Ks::IString>("DashboardOfflineURL", {});
+    // Earlier versions had a page of their own for offline work.
+    option(Ks::toQString(option()).replace("data_view_offline", "data_view").toStdWString());
+    return option;
 }
 
-/// What the page does with the files that it lists.
-const PageCommandList& offered() {
-    static const PageCommandList list{L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",
-                                      L"NewDocumentCommand", L"UploadCommand"};
-    return list;
+/// The page is only ever made for one user and one hub.
+bool hasSession() {
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
 }
 
-Ks::HString unquoted(Ks::HString id) {
-    std::erase(id, '"');
-    return id;
+/// Copies are offered also after a session that has left its mark, since one that was ended from elsewhere
+/// leaves unsaved work too.
+void offerRecovery() {
+    std::error_code ignored;
+    fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.NotifyAutoSavedFiles");
 }
 
 }  // namespace
 
-MainDashboardController::MainDashboardController()
-    : CDEWebController(dataPanel(), Ks::UniqueString::find("DashboardJsObjectIdentifier")) {
+MainDashboardController::MainDashboardController() : IJavaScriptHandler(jsObjectIdentifier()) {
+    addSessionMessages();
+    addDocumentMessages();
+    addHintMessages();
+    ApplicationEventSource::get()->subscribe(this);
+    CommandEventSource::get()->subscribe(this);
+    NotificationMsgBoard::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
-    on("run", &offered(), &PageCommandList::run);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+    Ks::OptionEventSource::get()->subscribe(this);
+    Ks::FlagsManagerEventSource::get()->subscribe(this);
+    Ks::DownloadEventSource::get()->subscribe(this);
+    Ks::CloudBrowser::AggregatorEventSource::get()->subscribe(this);
+    Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
+    Ks::CloudBrowser::LocalCacheMonitorEventSource::get()->subscribe(this);
 }
 
 MainDashboardController::~MainDashboardController() {
@@ -51,109 +85,221 @@ MainDashboardController* MainDashboardController::get() {
     return &controller;
 }
 
-static const Ks::Initializer makeDataPanel([] { MainDashboardController::get(); }, "DataPanel");
+const Ks::UniqueString* MainDashboardController::jsObjectIdentifier() {
+    return Ks::UniqueString::find("MainDashboardJsObjectIdentifier");
+}
+
+// ---- the place in the window
 
 bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
-    // At home the panel always stands beside the recent designs, wherever the user wants it with a design.
-    return name->name() == "HomeDashboard" ||
-           (name->name() == "MainDashboard" && !HomeTabUtility::isHomeTabDataPanelEnabled());
+    return name->name() == "MainDashboard" && !HomeTabUtility::isHomeTabDataPanelEnabled();
 }
 
 WebControl* MainDashboardController::createWebControl(Area*, QWidget* parent) {
-    // Each layout has a place for the panel. It moves from one to the other as it is.
+    if (!hasSession())
+        return nullptr;
+    // Each design's layout has a place for the panel, and the page moves from one to the other as it is.
     if (webControl && webControl->getQWidget())
         return webControl;
     if (webControl)
         webControl->destroy();
+    logTime("Dashboard createWebControl called at");
     const WebBrowserSettings settings(jsObjectIdentifier());
     webControl = WebControl::make(this, &settings, parent, true);
-    // Names can be read in it.
-    webControl->getQWidget()->setMinimumWidth(280);
+    // A few names can still be read in it.
+    webControl->getQWidget()->setMinimumSize(280, 260);
     browser()->subscribe(this);
-    loadUrl();
+    load();
     return webControl;
 }
 
-void MainDashboardController::showWaitCursor(bool show, const Ks::IString& text) {
+void MainDashboardController::destroyWebControl(WebControl* control) {
+    if (!control || control != webControl)
+        return;
+    control->visible(false);
+    control->arrangementArea(nullptr);
+}
+
+void MainDashboardController::commandResetToDefaultLayout(CommandManagerEvent&) {
+    send("DashboardModeSwitch", R"({"DashboardModeSwitch":"small"})");
+}
+
+// ---- the page
+
+Ks::IString MainDashboardController::mainDashboardOfflineUrl() {
+    const fs::path page = "data-panel/data_view_rel.html";
+    std::error_code ignored;
+    fs::path file = Ks::PathInfo::userDataDirectory() / "Pages" / page;
+    if (!fs::exists(file, ignored))
+        file = Ks::OS::platformGetExecutableDirectory().parent_path() / "VeltraCDEHostApps" / page;
+    log("source file " + file.string() + (fs::exists(file, ignored) ? " is" : " is not") + " generated");
+    return QUrl::fromLocalFile(Ks::toQString(file.string())).toString(QUrl::FullyEncoded).toStdWString();
+}
+
+void MainDashboardController::mainDashboardOfflineUrl(const Ks::IString& url) {
+    offlineUrlOption()(url);
+    reload();
+}
+
+Ks::IString MainDashboardController::getDashboardOfflineUrlOptionValue() {
+    return offlineUrlOption()();
+}
+
+void MainDashboardController::load() {
+    ready_ = false;
+    // The page may run any text command, so users' installations load none but their own.
+    const Ks::IString other =
+        Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue();
+    const Ks::HString url = Ks::ToHString(other.empty() ? mainDashboardOfflineUrl() : other) +
+                            "?dashboard_version=" + std::to_string(protocolVersion) +
+                            "&korvane_version=" + Ks::SoftwareVersion::currentSoftwareVersion() + "&" +
+                            std::to_string(QDateTime::currentSecsSinceEpoch());
+    browser()->load(Ks::ToIString(url));
+    logTime("Dashboard url assigned to QT inst. at");
+    log("loaded dashboard with src url: " + url);
+}
+
+void MainDashboardController::reload() {
+    if (browser())
+        load();
+    // TODO(comments): force a load of the activity feed too.
+}
+
+void MainDashboardController::closePage(const char* farewell) {
+    send(farewell);
+    ready_ = false;
+    pendingEvents_.clear();
+    showWaitCursor(false, {});
+    delete toolTip_;
+    if (coachMarks_)
+        coachMarks_->closeAllCoachMarks();
+    if (!webControl)
+        return;
+    browser()->unsubscribe(this);
+    webControl->destroy();
+}
+
+void MainDashboardController::loadStarted() {
+    log("MainDashboardController URL Loading started ");
+    // The page that asked for the cursor is no longer there to take it back.
+    showWaitCursor(false, {});
+}
+
+void MainDashboardController::loadFinished(bool success) {
+    log(Ks::HString("MainDashboardController URL Loading ") + (success ? "SUCCESSFUL " : "FAILURE "));
+    logTime("Dashboard QT url load complete at:", success ? ", status: success" : ", status: failure");
+}
+
+void MainDashboardController::urlChanged(const Ks::IString& url) {
+    const QString address = Ks::toQString(url);
+    if (address.contains("data_view_rel.html") || address.contains("data_view.html"))
+        UIBaseOptionGroup::get()->resolvedSidePanelUrl(url);
+}
+
+bool MainDashboardController::linkClicked(const Ks::IString& url) {
+    Ks::OS::platformShellOpen(url);
+    return true;
+}
+
+void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
+    if (!std::exchange(ready_, true)) {
+        logTime("DashboardReady", ", version: " + Ks::SoftwareVersion::currentSoftwareVersion());
+        AnalyticsMgr::get()->reportStartupTime(L"DashboardReady", Ks::AppLog::appPerfElapsed());
+        doStartupWork();
+        for (const auto& [event, json] : std::exchange(pendingEvents_, {}))
+            send(event, json);
+    }
+    const bool pageIsOnline = arguments["online"].asBool(), online = Browser::get()->isOnline();
+    Ks::appLog(Ks::LogType::information, "Dashboard comparing online from js " +
+                                             std::to_string(pageIsOnline) + " and cpp " +
+                                             std::to_string(online));
+    if (pageIsOnline == online)
+        return;
+    log("sending online status change event from dashboard ready");
+    sendOnlineStatus(online);
+}
+
+/// Once for each session, whether or not the user ever opens the panel.
+void MainDashboardController::doStartupWork() {
+    if (!hasSession() || std::exchange(startupWorkDone_, true))
+        return;
+    QTJobManagerDlg::get();
+    Ks::DownloadManager::get()->sendResumeEvent();
+    offerRecovery();
+    // TODO(teams): queue a CDECacheWebViewerTask for the team switcher.
+}
+
+// ---- the session
+
+void MainDashboardController::sessionReady(Ks::CloudFileStoreEvent&) {
+    doStartupWork();
+    updateProjects(L"{}");
+    // The panel stood empty while there was no session.
+    if (!webControl && UIBaseOptionGroup::get()->wantToShowDataPanel())
+        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->updateBrowserWindow();
+}
+
+void MainDashboardController::hubSwitched(Ks::CloudFileStoreEvent&) {
+    pendingEvents_.clear();
+    BrowserStorage::get()->clearAll();
+    if (!browser())
+        return;
+    log("MainDashboardController reload() called on hubSwitched");
+    reload();
+}
+
+void MainDashboardController::onSignOut(Ks::CloudFileStoreEvent&) {
+    startupWorkDone_ = false;
+    finishedUploads_ = 0;
+    closePage("SignOut");
+    Browser::get()->joinThread();
+}
+
+void MainDashboardController::applicationClosing(ApplicationEvent&) {
+    closePage("ApplicationClosing");
+    Browser::get()->joinThread();
+    // Downloads and conversions must not outlive the service.
+    if (auto* store = Ks::CloudService::CloudFileStore::get())
+        store->stopNonUploadingThreads();
+    Ks::ThreadPool::stopSharedThreadPool();
+    Ks::CloudFileStoreEventSource::get()->unsubscribe(this);
+    Ks::DocumentEventSource::get()->unsubscribe(this);
+    // The next start is the update.
+    Ks::NetworkOptionGroup::get()->workInOfflineModeOnUpdatePending(false);
+}
+
+// ---- events for the page
+
+void MainDashboardController::send(const Ks::HString& event, const Ks::HString& json) const {
+    if (JavaScriptObject* page = jsObject())
+        page->sendJavascriptEvent(event, json);
+}
+
+void MainDashboardController::sendWhenReady(const Ks::HString& event, const Ks::HString& json) {
+    if (ready_ && jsObject())
+        send(event, json);
+    else
+        pendingEvents_.emplace_back(event, json);
+}
+
+void MainDashboardController::showWaitCursor(bool show, const Ks::IString& mark) {
     Ks::JSONNode json;
+    if (!show && !mark.empty())
+        json["mark"] = mark;
     json["show"] = show;
-    if (!show && !text.empty())
-        json["mark"] = text;
+    // Many callers only take the cursor back, and must not take somebody else's.
     if (show != std::exchange(waiting_, show))
         show ? QGuiApplication::setOverrideCursor(Qt::WaitCursor) : QGuiApplication::restoreOverrideCursor();
-    sendJavascriptEventEncoded(L"waitCursor", json.toIString());
+    send("waitCursor", json);
+    // TODO(comments): tell the activity feed's page too.
 }
 
-void MainDashboardController::showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId) {
-    Ks::JSONNode json;
-    json["show"] = show;
-    json["id"] = itemId;
-    sendJavascriptEventEncoded(L"showSpinner", json.toIString());
+void MainDashboardController::navigateToActiveProject() const {
+    send("openProject", R"({"UseCache":true})");
 }
 
-void MainDashboardController::sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json) {
-    if (JavaScriptObject* page = jsObject())
-        page->sendJavascriptEvent(name, json);
-}
-
-void MainDashboardController::tell(const Ks::IString& news, const Ks::IString& lineage) {
-    if (lineage.empty())
-        return;
-    Ks::JSONNode json;
-    json["lineage"] = lineage;
-    sendJavascriptEventEncoded(news, json.toIString());
-}
-
-void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
-    tell(L"documentOpened", event.document()->lineageUrl());
-}
-
-void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
-    tell(L"documentClosed", event.document()->lineageUrl());
-}
-
-void MainDashboardController::startSwitchToOnlineIfAvailable() {
-    Ks::Application::get()->tasks()->add([] { Ks::OfflineFileCache::get()->goOnline({}); }, "SwitchToOnline");
-}
-
-void MainDashboardController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
-    if (JavaScriptObject* page = jsObject())
-        Ks::Application::get()->tasks(0)->add(
-            new SendJavascriptEventTask(page, event.commandId(), event.jsonArgs()));
-}
-
-Ks::HString MainDashboardController::getCurrentFolderUrn() {
-    std::vector<Ks::HString> path;
-    const bool isShown = Ks::CloudBrowser::Browser::get()->getcurrentPath(path) && !path.empty();
-    return isShown ? unquoted(path.back()) : Ks::HString();
-}
-
-void MainDashboardController::onGetInputData(const Ks::JSONNode& json) {
-    json["folder"] = getCurrentFolderUrn();
-    json["commands"] = offered().toJson();
-}
-
-bool MainDashboardController::onHandle(const Ks::HString& message, const Ks::HString& arguments,
-                                       Ks::HString& answer, Ks::HString*&) {
-    if (message == "setCurrentFolderPath") {
-        std::vector<Ks::HString> path;
-        for (const Ks::JSONRef& id : Ks::JSONNode(arguments)["path"].children())
-            path.push_back(id.asHString());
-        Ks::CloudBrowser::Browser::get()->setCurrentFolderPath(path);
-        return true;
-    }
-    if (message == "getOpenDocuments") {
-        Ks::JSONNode open("[]");
-        for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-            const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
-            if (!document->openedForReference() && !document->lineageUrl().empty())
-                open.push_back(document->lineageUrl());
-        }
-        answer = open.stringify();
-        return true;
-    }
-    // TODO(data panel): the messages of its menus, its tips and its drags.
-    return false;
+void MainDashboardController::updateProjects(const Ks::IString& json) const {
+    send("updateProjects", Ks::ToHString(json));
 }
 
 }  // namespace Ku::Commands

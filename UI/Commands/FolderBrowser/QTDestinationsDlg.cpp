@@ -7,6 +7,8 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/DetailsPage.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
@@ -38,12 +40,14 @@ std::vector<Ks::HString>& lastOpenPath() {
     return ids;
 }
 
-Ks::HString webAddress(const Folder& folder) {
+/// With it the web browser needs no sign-in. Empty for a folder outside the hubs.
+Ks::IString webAddress(const Folder& folder) {
     const auto project = folder.group();
-    const auto hub = project ? project->tenant() : nullptr;
-    return hub ? hub->hubUrl() + "/g/projects/" + project->id() + "/data/" +
-                     Browser::toBase64(folder.urn(), true)
-               : Ks::HString();
+    Ks::IString address;
+    if (const auto hub = project ? project->tenant() : nullptr)
+        Ks::BaseAuth::globalInstance()->signUrl(
+            Ks::ToIString(hub->hubUrl() + Ks::Store::folderPagePath(project->id(), folder.urn())), address);
+    return address;
 }
 
 }  // namespace
@@ -275,7 +279,7 @@ void QTDestinationsDlg::openFromThisComputer() {
         return;
     if (uploadsOnTheWeb()) {
         if (const auto folder = getFolder())
-            Ks::OS::platformShellOpen(Ks::ToIString(webAddress(*folder)));
+            Ks::OS::platformShellOpen(webAddress(*folder));
         return;
     }
     m_callForLocalOpen = true;

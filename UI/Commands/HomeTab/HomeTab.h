@@ -1,40 +1,27 @@
 #pragma once
 
-#include "UI/Commands/CDE/CDEWebController.h"
+#include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 
-namespace Ku {
+namespace Ku::Commands {
 
-class HomeTabDef : public CDEComponentDef {
-public:
-    static HomeTabDef* get();
-
-private:
-    HomeTabDef() : CDEComponentDef(L"veltra-home-tab") {}
-};
-
-namespace Commands {
-
-/// The home tab's page: what the user worked on last, and the ways to begin.
-class HomeTab : public CDEWebController {
+/// The page that is the whole home tab: hubs, recent designs, projects and samples.
+class HomeTab : public HomeTabPage {
 public:
     HomeTab();
-    ~HomeTab() override;
 
-    /// The browser that the page lives in; null when it has gone.
-    void setWebBrowser(SingleTabBrowser* browser);
-    WebBrowser* webBrowser() const override;
-    /// Tells the page whether the user looks at it.
-    void setActive(bool active);
-
-    void onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) override;
-    void browserDeleted() override { browser_ = nullptr; }
+    /// Tells the page of the hub that has become the current one.
+    void scopeSwitched();
 
 protected:
     void onGetInputData(const Ks::JSONNode& json) override;
 
 private:
-    SingleTabBrowser* browser_ = nullptr;
+    Ks::JSONNode buildSidePanelData();
+    Ks::JSONNode buildAppStateInfo(const Ks::JSONRef& scope) const;
+    void setInitialHub(const Ks::JSONRef& json);
+
+    HomeTabEventHandlersMgr handlers_{*this};
+    Ks::HString lastRegion_;
 };
 
-}  // namespace Commands
-}  // namespace Ku
+}  // namespace Ku::Commands

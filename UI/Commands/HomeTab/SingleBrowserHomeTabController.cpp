@@ -1,14 +1,39 @@
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/CDE/CDEMgr.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/HomeTab/HomeTabUtility.h"
+#include "UI/Commands/Window/Panels/HomeCommand.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
+
+namespace {
+
+void log(const Ks::HString& text, Ks::LogType type = Ks::LogType::information) {
+    Ks::appLog(type, "[SingleBrowserHomeTabController] " + text);
+}
+
+void logTiming(const Ks::HString& workflow) {
+    HomeTabUtility::logTiming(workflow, "Selworth");
+}
+
+// TODO(home tab in two panels): the side and content panels register themselves in the same way.
+const Ks::Initializer registerForTests("HomeTabForTests", [] {
+    CDEDataCollector::get()->registerPage(L"veltra-home-tab", [] {
+        HomeTab* const page = SingleBrowserHomeTabController::get()->homeTab();
+        page->setActive(true);
+        return page;
+    });
+});
+
+}  // namespace
 
 SingleBrowserHomeTabController* SingleBrowserHomeTabController::get(HomeTabMode mode) {
     static SingleBrowserHomeTabController inTab(HomeTabMode::HomeTab);
@@ -18,68 +43,143 @@ SingleBrowserHomeTabController* SingleBrowserHomeTabController::get(HomeTabMode 
     return &inPanel;
 }
 
+// ---- launching and closing
+
 void SingleBrowserHomeTabController::launch() {
     if (std::exchange(launched_, true))
         return;
-    if (mode_ == HomeTabMode::HomeTab) {
-        CDEMgr::get().loadFromLocalCache();
-        WebShell::ensureWebShell(this);
-    }
-    homeTab_.loadUrl();
-    loaded_ = activated_ = true;
-    // TODO(home tab): news of uploads, documents, hubs and options for the page.
+    log("Begin Launch.");
+    const bool isTab = mode_ == HomeTabMode::HomeTab;
+    log(isTab ? "Mode: HomeTab" : "Mode: DataPanel");
+    if (isTab)
+        launchAsTab();
+    // TODO(first launch): schedule NurtureNotificationsLoadTask, once a day.
+    listen(true);
+    news_.emplace(homeTab_);
+    fileNews_.emplace(homeTab_);
+    homeTab_.setWorkingOnline(Ks::CloudBrowser::Browser::get()->isOnline());
+
+    log("Check for First Document.");
+    // TODO(first launch): FirstLaunchMgr::ensureStartupDocument makes the empty design, and answers this.
+    const bool startsWithDocument = !isTab || (!forcingManager_.isHomeTabForced() &&
+                                               !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience());
+    static bool isFirstLaunch = true;
+    if (std::exchange(isFirstLaunch, false) && startsWithDocument)
+        homeTab_.sendAnalyticsEvent("AppHomePanel_StartUp");
+    homeTab_.sendAnalyticsEvent("HomeTab_SingleBrowser");
+    updateCommands();
+    Ks::appLog(Ks::LogType::information, "Hometab Workflows :: Selworth :: Hometab setup started.");
+    logTiming("Hometab setup started");
+    log("End of Launch.");
 }
 
-void SingleBrowserHomeTabController::onActivate() {
-    currentActivatedMode = mode_;
-    activated_ = true;
-    homeTab_.setActive(true);
-    if (auto* bar = ApplicationBar::get(-1))
-        bar->currentIndex(-1);
-    WorkspaceWindow::updateTitleOfAllWindows({});
+void SingleBrowserHomeTabController::launchAsTab() {
+    CDEMgr::get().loadFromLocalCache();
+    auto* const options = Ks::GeneralOptionGroup::get();
+    options->enableHomeTabAsStartupExperience();
+    const bool personalize = HomeTabUtility::shouldLaunchPersonalization();
+    forcingManager_.launch(personalize);
+    WebShell::ensureWebShell(this);
+    // TODO(first launch): for a new user, open the personalization dialog; forceClose closes it.
+    if (personalize)
+        options->notifyFirstTimeZeroDoc(false);
 }
 
-void SingleBrowserHomeTabController::onDeactivate() {
-    activated_ = false;
+void SingleBrowserHomeTabController::listen(bool subscribed) {
+    const auto follow = [&]<class Site>(Ks::EventSource<Site>* source, std::type_identity_t<Site>* site) {
+        subscribed ? source->subscribe(site) : source->unsubscribe(site);
+    };
+    follow(Ks::NimboEventSource::get(), this);
+    follow(Ks::OnlineStatusEventSource::get(), this);
+    follow(Ks::CloudFileStoreEventSource::get(), this);
+    follow(Ks::OptionEventSource::get(), this);
+    follow(ApplicationEventSource::get(), this);
+    follow(Ks::DocumentEventSource::get(), this);
+    follow(Ks::FlagsManagerEventSource::get(), this);
+}
+
+void SingleBrowserHomeTabController::stopListening() {
+    listen(false);
+    news_.reset();
+    fileNews_.reset();
+}
+
+void SingleBrowserHomeTabController::forceClose() {
+    if (!std::exchange(launched_, false))
+        return;
+    log("Force closing.", Ks::LogType::detail);
+    stopListening();
     homeTab_.setActive(false);
+    homeTab_.close();
+    if (WebShell* const shell = WebShell::activeWebShell())
+        shell->destroy();
 }
 
 WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* factory, QWidget* parent,
                                                              const Ks::UniqueString* area) {
     if (area->name() != "HomeTab" && area->name() != "MainDashboard")
         return nullptr;
-    WebBrowserSettings settings(homeTab_.jsObjectIdentifier());
-    settings.webLogConsole = int(homeTab_.cdeDef()->webLogConsole());
-    WebControl* const control = WebControl::make(factory, &settings, parent, true);
-    homeTab_.setWebBrowser(control->browser());
-    if (loaded_)
-        homeTab_.loadUrl();
+    logTiming("Home Tab Widget Create - START");
+    WebControl* const control = homeTab_.createWebControl(factory, parent);
+    logTiming("Home Tab Widget Create - End");
     return control;
 }
 
+// ---- the user comes and goes
+
+void SingleBrowserHomeTabController::onActivate() {
+    currentActivatedMode = mode_;
+    homeTab_.setActive(true);
+    homeTab_.focusWebBrowser();
+    updateCommands();
+    if (auto* const bar = ApplicationBar::get(-1))
+        bar->currentIndex(-1);
+    WorkspaceWindow::updateTitleOfAllWindows({});
+    ShowVeltraHomeCmdDef::selected(true);
+    HomeTabSelectionUtility::hideTextCommandsOnHomeIfNeeded();
+}
+
+void SingleBrowserHomeTabController::onDeactivate() {
+    currentActivatedMode = mode_ == HomeTabMode::HomeTab ? HomeTabMode::DataPanel : HomeTabMode::HomeTab;
+    homeTab_.setActive(false);
+    ShowVeltraHomeCmdDef::selected(false);
+}
+
+void SingleBrowserHomeTabController::documentPostActivate(Ks::DocumentEvent&) {
+    ShowVeltraHomeCmdDef::selected(HomeTabSelectionUtility::isHomeTabShown());
+}
+
+// ---- the session
+
 void SingleBrowserHomeTabController::hubSwitchCancelled() {
     if (launched_)
-        HomeTabSelectionUtility::reloadUDAHomeTab();
+        homeTab_.reload(true);
 }
 
-void SingleBrowserHomeTabController::forceClose() {
-    if (!std::exchange(launched_, false))
-        return;
-    loaded_ = false;
-    homeTab_.setWebBrowser(nullptr);
-    if (WebShell* shell = WebShell::activeWebShell())
-        shell->destroy();
+void SingleBrowserHomeTabController::hubSwitched(Ks::CloudFileStoreEvent&) {
+    homeTab_.scopeSwitched();
+    updateCommands();
 }
 
-// TODO(home tab): the side and content panels, where the home tab has browsers of its own for them.
-static const Ks::Initializer registerForTests(
-    [] {
-        CDEDataCollector::get()->registerPage(L"veltra-home-tab", [] {
-            HomeTab* const page = SingleBrowserHomeTabController::get()->homeTab();
-            page->setActive(true);
-            return page;
-        });
-    },
-    "HomeTabForTests");
+void SingleBrowserHomeTabController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
+    homeTab_.setWorkingOnline(event.to() == Ks::OnlineState::eOnline);
+    updateCommands();
+}
+
+void SingleBrowserHomeTabController::onLoggedInEvent(Ks::LoggedInEvent& event) {
+    event.loggedIn() ? updateCommands() : forceClose();
+}
+
+void SingleBrowserHomeTabController::optionValueChanged(Ks::OptionEvent& event) {
+    if (mode_ == HomeTabMode::HomeTab && event.timing() != Ks::Event::before &&
+        event.option() == &Ks::GeneralOptionGroup::get()->homeTabAsStartup)
+        forcingManager_.handleStartupPreferenceChanged();
+}
+
+void SingleBrowserHomeTabController::featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) {
+    if (mode_ == HomeTabMode::HomeTab)
+        forcingManager_.handleFeatureFlagsDownloaded();
+    homeTab_.sendEventToCDEApp("FeatureConfigUpdated", "{}");
+}
 
 }  // namespace Ku::Commands

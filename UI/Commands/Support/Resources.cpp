@@ -62,8 +62,8 @@ Ks::Resource* Resources::AssetShellLayout() {
 }
 
 Ks::Resource* Resources::UDAWebShellLayout() {
-    // TODO(first launch): the home tab on a single browser has Layouts/HomeTabLayout.xml.
-    return get()->resource(L"Layouts/UDAWebShellLayout.xml");
+    // TODO(home tab in two panels): that form has Layouts/UDAWebShellLayout.xml.
+    return get()->resource(L"Layouts/HomeTabLayout.xml");
 }
 
 Ks::Resource* Resources::ToolbarXml() {

@@ -18,6 +18,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
@@ -105,10 +106,8 @@ bool runsScripts() {
 
 /// The first switch. It decides between online and offline work, and later signals change that.
 void goOnlineAtStart() {
-    auto* controller = Ks::OnlineStatusController::get();
-    if (!BaseAuth::isGlobalInstanceAuthenticated() || controller->onlineState() != Ks::OnlineState::eUnknown)
-        return;
-    controller->goOnlineAsync(Ks::OnlineStateChangeReason::eStartup, {});
+    if (BaseAuth::isGlobalInstanceAuthenticated() && !Commands::DataPanel::isSwitchToOnlineQueued())
+        Commands::DataPanel::startSwitchToOnlineIfAvailable();
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Cloud/Session/OnlineStatusControllerImpl.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
 
 namespace Ku {
 
@@ -112,6 +113,9 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(
 
 void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason) {
     appLog(LogType::information, L"[Online] Status onlineSwitchFailed: " + result.message());
+    if (result[ResultInfo::updatePending] && !result[ResultInfo::notConnected] &&
+        !result[ResultInfo::manuallyOffline])
+        Commands::DataPanel::displayUpdatePendingMsg();
     // After a failed start the program works offline. Undecided, it would not hear when the service is back.
     if (onlineState() == OnlineState::eUnknown)
         Ks::OfflineFileCache::get()->goOffline(reason, result);

@@ -336,13 +336,6 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     status.add(std::move(warning));
 }
 
-void tellDataPanel(const Ks::Document& document) {
-    Ks::JSONNode json;
-    json["url"] = document.url();
-    json["lineage"] = document.lineageUrl();
-    DataPanel::sendJavascriptEventEncoded(L"documentOpened", Ks::ToIString(json.stringify()));
-}
-
 void makeThumbnail(const Ks::Document& document) {
     const auto picture = Ks::toPath(document.path()).replace_extension("png");
     std::error_code error;
@@ -376,7 +369,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
             Ks::DocumentMgr::get()->documentTimestamp(
                 document, Ks::ToHString(opening.context->argumentAsString(timestamp)));
     }
-    tellDataPanel(*document);
+    DataPanel::documentOpened(document->url(), document->lineageUrl());
     if (document->isReadOnly(Ks::ROType::sample))
         return;
     warnOfOtherTeams(document, opening.context, opening.status);

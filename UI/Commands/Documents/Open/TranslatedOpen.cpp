@@ -75,12 +75,17 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (markDirty)
         document->markDirty(true);
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto file = isCloud && store ? store->fileByPath(Ks::toPath(path)) : nullptr)
+    const auto file = isCloud && store ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    if (file)
         document->url(Ks::ToIString(file->versionUrn));
     Ku::SessionMgr::open(document);
     Ku::SessionMgr::documentSession(document)->activateDocument();
     Ks::DocumentEvent event(document, Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
+    if (file) {
+        Ks::NonVeltraCADDocumentEvent foreign(file->parentFolderUrn, file->lineageUrn);
+        Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
+    }
     return document;
 }
 

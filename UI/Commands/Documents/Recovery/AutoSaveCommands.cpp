@@ -170,10 +170,7 @@ private:
         return localizedString("NotifyAutoSaveFilesCommandNew", "Recover Documents (%1%)", count);
     }
 
-    void applicationReady(ApplicationEvent&) override {
-        Ks::AutoSaveController::get()->start();
-        notify();
-    }
+    void applicationReady(ApplicationEvent&) override { Ks::AutoSaveController::get()->start(); }
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
         if (!Ks::OldNotificationCenter::get()->exists(event.notification()) ||
             event.notification()->contextInfo().clientID() != notificationClientID())

@@ -1,14 +1,16 @@
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
 
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/Questions/QTBranchingPreviewDialog.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
@@ -37,8 +39,9 @@ bool DisplayManyformPreviewMsg::onExecute() {
         return true;
     // Once, whatever the user does with it.
     UIBaseOptionGroup::get()->showManyformPreviewMsg(false);
-    const Ks::IString help = Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-MULTI-CAD");
-    QString text = Ks::toQString(
+    QTBranchingPreviewDialog dialog(
+        Utility::UI::topLevelWidget(),
+        localizedString("DashBoardController_Manyform_Preview_Title2", "Manyform Preview is here"),
         localizedString("DashBoardController_Manyform_Preview_Text3",
                         "Manyform allows you to take models from other CAD software in their original format "
                         "and use them directly in "
@@ -46,14 +49,10 @@ bool DisplayManyformPreviewMsg::onExecute() {
                         "made to a design in its native "
                         "application are automatically shown in Veltra. This gives your team more "
                         "flexibility to collaborate using their "
-                        "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."));
-    text.replace("<LINK>", "<a href=\"" + Ks::toQString(Ks::Strings::sanitizeName(help)) + "\">");
-    text.replace("</LINK>", "</a>");
-    MessageBox box;
-    box.title(localizedString("DashBoardController_Manyform_Preview_Title2", "Manyform Preview is here"));
-    box.text(text.toStdWString());
-    box.addButton(localizedString("DashBoardController_Manyform_Preview_OK", "OK"), true);
-    box.show();
+                        "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."),
+        localizedString("DashBoardController_Manyform_Preview_OK", "OK"),
+        Resources::ManyformPreviewDlg()->asString());
+    DialogScript::get()->run(dialog);
     return true;
 }
 

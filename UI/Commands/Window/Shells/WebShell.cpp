@@ -4,13 +4,11 @@
 #include "Platform/Base/OptionGroups.h"
 #include "UI/Client/Dialogs/ToolTip.h"
 #include "UI/Client/Framework/InputEvents.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Web/MultiTabBrowser.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/Resources.h"
-#include "UI/Commands/Window/Panels/DataPanelCommands.h"
 
 namespace Ku::Commands {
 
@@ -109,19 +107,11 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
     return control;
 }
 
+/// The layout asks for it only while the data panel is open.
 WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
     dashboardController_ = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
     WebControl* const control = dashboardController_->createWebControl(this, parent, area->name());
     dashboardController_->launch();
-    if (Area* const palette = area->parent()) {
-        if (UIBaseOptionGroup::get()->wantToShowDataPanel()) {
-            area->setVisible(true);
-            DashboardModeOpenCmdDef::show(palette);
-        } else {
-            DashboardModeCloseCmdDef::hide(palette);
-        }
-        palette->update();
-    }
     return control;
 }
 

@@ -7,7 +7,6 @@
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
 #include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
 
-#include <QtCore/QElapsedTimer>
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
@@ -221,10 +220,7 @@ TEST_F(Copies, StopAtTheLimits) {
                         return Status();
                     })
                     .isOk());
-    QElapsedTimer time;
-    time.start();
     EXPECT_EQ(Summary(top, true, true).totals(), "221 0 0");
-    std::cout << "MS " << time.elapsed() << std::endl;
 
     parts.push_back({{}, add("One more", "v3d"), 1});
     add("Top", "v3d", parts, {}, top);

@@ -262,7 +262,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Comp::ComponentInstance* const instance = root(again)->instances().at(0);
     ASSERT_TRUE(instance->targetComponent());
     Status status;
-    EIPMgr::get()->startEditInPlace(again, ObjectPath(std::vector<StrongRef<Entity>>{instance}), status);
+    EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
     addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
     ASSERT_TRUE(notice(L"editInPlace"));
     notice(L"editInPlace")->linkAction();
@@ -285,8 +285,7 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
     auto* const command = start();
     EXPECT_FALSE(command->commit()) << "nothing is selected";
     Comp::ComponentInstance* const pin = root(holder)->instances().at(0);
-    Ku::SelectionMgr::activeSessionSelectionSet()->add(
-        pin->makeSelection(ObjectPath(std::vector<StrongRef<Entity>>{pin})));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(pin))});
     command->commandInputSet()->find(L"infoInpMXReason")->valueFromText(L"infoSoftDel");
     ASSERT_TRUE(command->commit());
     EXPECT_FALSE(showsPin());

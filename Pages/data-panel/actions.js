@@ -1,0 +1,118 @@
+// What the user can do with projects, folders and files.
+
+import { call, on, ticket } from "../common/bridge.js";
+import { askName } from "../common/dialog.js";
+import { showDetails, showMembers } from "./details.js";
+import { openItem } from "./list.js";
+import { folderId, isRecents, place } from "./places.js";
+import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
+
+const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
+
+export async function openFile({ id, name }, version = id) {
+    if (!app.online && !app.cached.has(id)) return warn("Open is unavailable", text("%s is not stored on this computer. Go online to open it.", name));
+    await call("waitCursor", { show: true });
+    await run("CyclonOpenAttachmentCommand", { fileUri: version, extUrn: id });
+    call("waitCursor", { show: false });
+}
+
+// ---- new things
+
+const create = (title, work) => askName({ title: text(title), label: text("NameValue"), confirm: text("Create"), work });
+export const newProject = () => create("New Project", (name) => ticket("create_project", { name }));
+export const newFolder = () => create("New Folder", (name) => ticket("create_folder", { parentId: folderId(), name }));
+
+/** A design that has a place already stays there, and the folder gets a new one. */
+export async function saveHere() {
+    const [{ currentIndex }, tab, { currentIsNew }] = await Promise.all([call("getTabTexts"), call("currentTabText"), call("getLocalState")]);
+    if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
+    const into = folderId();
+    askName({
+        title: text("Save in %s", place.folder.name),
+        label: text("NameValue"),
+        name: String(tab).replace(/( v\d+)?\*?$/, ""),
+        confirm: text("Save"),
+        work: (name) => void call(currentIsNew ? "saveCurrentDocument" : "saveCurrentDocumentAs", { name, folderId: into }),
+    });
+}
+
+export function upload() {
+    if (app.commands.includes("UploadCommand")) return run("UploadCommand");
+    run("CyclonFileBrowserCommand", { operation: "multiple", extensions: "All files (*)", callback: "filesChosen" });
+}
+
+const fromBase64 = (encoded) => new TextDecoder().decode(Uint8Array.from(atob(encoded), (byte) => byte.charCodeAt(0)));
+
+// It does not come when the user chooses nothing.
+on(
+    "filesChosen",
+    guarded((files) => {
+        const paths = JSON.parse(fromBase64(files)).map(({ korvane }) => fromBase64(korvane.full));
+        return ticket("import_files", { folderId: folderId(), paths });
+    }),
+);
+
+// ---- changing things
+
+/** A version on its way would undo the change. */
+async function isSettled(items, refusal) {
+    for (const { id } of items.filter(({ id }) => app.queued.has(id))) {
+        if (await call("isDocumentUploading", id)) return void warn(refusal, text("Document is still uploading..."));
+    }
+    return true;
+}
+
+async function rename(item) {
+    if (!(await isSettled([item], "Rename is unavailable"))) return;
+    const work = (name) => ticket("rename_item", { id: item.id, name });
+    askName({ title: text("Rename"), label: text("NameValue"), name: item.name, confirm: text("Rename"), work });
+}
+
+const change = (name, items, refusal) => async () => (await isSettled(items, refusal)) && ticket(name, { items });
+
+async function giveUp(project, leave) {
+    const request = { leave, business: app.hub.business, projectId: project.id, projectName: project.name, projectType: project.projectType };
+    const answer = await ask("showProjectConfirmationDialog", request, "confirmationAnswer");
+    if (answer.accepted) call(answer.leave ? "leaveProject" : "archiveProject", { projectId: answer.projectId });
+}
+
+const convert = ({ id, versionUrn, parentId, projectId, name }) =>
+    call("convertToVeltra", { lineageURN: id, versionUrn, parentFolderURN: parentId, projectId, fileName: name });
+
+// ---- the menu
+
+export function itemMenu(items) {
+    const [item] = items;
+    const one = (type) => items.length === 1 && (!type || item.type === type);
+    const entry = (title, work, isPossible = true) => ({ title: text(title), run: guarded(work), disabled: !isPossible });
+    const open = one() && entry("Open", () => openItem(item));
+    if (items.some(({ type }) => type === "Clock")) return [[entry("Open", () => openItem(item))]];
+
+    const { online } = app;
+    const areContents = items.every(({ type }) => type !== "Project");
+    const mayChange = online && items.every(mayWrite);
+    const isOwnProject = one("Project") && item.kind !== "sample";
+    const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
+    return [
+        [
+            open,
+            one() && isDesign(item) && entry("Insert into Current Design", () => run("VeltraImportCommand", { DashboardImportFile: item.id })),
+            one("File") && item.isFileConversionSupported && entry("Create Veltra Design", () => convert(item), mayChange),
+            one("File") && (place.search || isRecents()) && entry("View in Data Panel", () => call("showInLocation", item)),
+        ],
+        [
+            one("File") && entry("Document Details", () => showDetails(item), online),
+            one("Project") && entry("Project Members", () => showMembers(item), online),
+            one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), online), external: true },
+            entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
+        ],
+        [
+            one() && entry("Rename", () => rename(item), mayChange),
+            areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
+            areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
+            areContents && entry("Move to Trash", change("delete_items", items, "Move to Trash is unavailable"), mayChange),
+            isOwnProject && entry("Leave", () => giveUp(item, true), online),
+            isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
+        ],
+    ];
+}

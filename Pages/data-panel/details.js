@@ -1,0 +1,96 @@
+// The dialogs about a file and about the people of a project.
+
+import { call, ticket } from "../common/bridge.js";
+import { framed } from "../common/collection.js";
+import { showDialog } from "../common/dialog.js";
+import { iconButton, make, put } from "../common/dom.js";
+import { glyphOf } from "../common/icons.js";
+import { load } from "../common/state.js";
+import { bytes } from "../common/texts.js";
+import { thumbnailOf } from "../common/thumbnails.js";
+import { openFile } from "./actions.js";
+import { app, ask, text } from "./session.js";
+
+/** Opens a dialog and fills it with what `draw` makes of the answer of `work`. Returns how to fill it again. */
+function showLoaded(title, work, draw) {
+    const body = make("div", { className: "details" });
+    const place = make("div", { className: "place" }, body);
+    showDialog({ title, content: place });
+    const fill = () => load(place, work, (answer) => void put(body, draw(answer)));
+    fill();
+    return fill;
+}
+
+/** Writes a time by the pattern that the user has chosen for the system, such as "dd.MM.yy HH:mm". */
+function asSystemWrites(pattern, milliseconds) {
+    const time = new Date(milliseconds);
+    const hours = time.getHours();
+    const values = { d: time.getDate(), M: time.getMonth() + 1, H: hours, m: time.getMinutes(), s: time.getSeconds() };
+    values.h = /a/i.test(pattern) ? hours % 12 || 12 : hours;
+    return pattern.replace(/'([^']*)'|y+|[Aa][Pp]?|([dMHhms])\2?/g, (field, quoted, letter) => {
+        if (letter) return String(values[letter]).padStart(field.length, "0");
+        return quoted ?? (field[0] === "y" ? String(time.getFullYear()).slice(-field.length) : hours < 12 ? "AM" : "PM");
+    });
+}
+
+const section = (title, rows) => (rows.length ? [make("h2", {}, text(title)), make("ul", {}, rows)] : []);
+const twoLines = (first, second) => make("div", { className: "grow" }, make("div", {}, first), make("div", { className: "caption" }, second));
+
+function kindOf(file) {
+    if (file.extension !== "v3d") return file.extension === "v2d" ? text("Drawing") : file.extension.toUpperCase();
+    const kinds = { part: "Part Design", assembly: "Assembly Design" };
+    return text((app.hasDesignKinds && kinds[file.subType.toLowerCase()]) || "Veltra Design");
+}
+
+export function showDetails(item) {
+    const { id } = item;
+    const closing = (title, work) => {
+        const onclick = ({ target }) => {
+            target.closest("dialog").close();
+            work();
+        };
+        return make("button", { type: "button", onclick }, text(title));
+    };
+    const related = (file) =>
+        make("li", { className: "bar" }, twoLines(file.name, file.location), closing("View", () => call("showInLocation", file)));
+    const draw = ([{ file, uses, usedIn, drawings }, { versions }, pattern]) => {
+        const version = ({ versionUrn, number, description, createdBy, created }) =>
+            make(
+                "li",
+                { className: "bar" },
+                twoLines(`V${number} ${description}`, asSystemWrites(pattern, created) + text(" by %s", createdBy)),
+                closing("Open", () => openFile(file, versionUrn)),
+            );
+        return [
+            framed(glyphOf(file), thumbnailOf(file)),
+            twoLines(`${kindOf(file)} · ${bytes(file.size)}`, text("Stored in: %s", file.location)),
+            ...section("History", versions.map(version)),
+            ...section("Uses", uses.map(related)),
+            ...section("Used In", usedIn.map(related)),
+            ...section("Drawings", drawings.map(related)),
+        ];
+    };
+    const work = () => Promise.all([ticket("get_item_details", { id }), ticket("get_item_history", { id }), call("getDateTimeFormat")]);
+    showLoaded(item.name, work, draw);
+}
+
+export function showMembers(project) {
+    const remove = async (member) => {
+        const question = { title: text("Remove"), text: text("Remove %s from %s?", member.name, project.name) };
+        if (!(await ask("showQuestion", question, "deleteDesign")).answerYes) return;
+        await ticket("set_member", { id: project.id, userId: member.id, role: "" }).catch(({ message }) =>
+            call("showWarning", { title: text("Operation failed"), text: message }),
+        );
+        fill();
+    };
+    const row = (canChange) => (member) =>
+        make(
+            "li",
+            { className: "bar" },
+            twoLines(member.name, member.email),
+            iconButton("mail", text("Write to %s", member.name), () => call("sendEmail", { To: member.email, Subject: project.name })),
+            canChange && !member.isFixed && iconButton("close", `${text("Remove")}: ${member.name}`, () => remove(member)),
+        );
+    const draw = ({ members, canChange }) => make("ul", {}, members.filter(({ role }) => role).map(row(canChange)));
+    const fill = showLoaded(text("Project Members"), () => ticket("get_members", { id: project.id }), draw);
+}

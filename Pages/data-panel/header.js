@@ -1,0 +1,130 @@
+// Above the list: the hub, the way to the current folder, and what can be done there.
+
+import { call } from "../common/bridge.js";
+import { iconButton, make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { menuButton, showMenu } from "../common/menu.js";
+import { newFolder, newProject, saveHere, upload } from "./actions.js";
+import { goTo, list, refresh } from "./list.js";
+import { place } from "./places.js";
+import { app, guarded, mayWrite, run, text } from "./session.js";
+
+const part = (id) => document.getElementById(id);
+
+async function chooseHub({ currentTarget }) {
+    if (app.commands.includes("TeamSwitcherCommand")) return run("TeamSwitcherCommand");
+    const [hubs, current] = await Promise.all([call("getUserHubs"), call("currentUserHub")]);
+    const entry = ({ name, url }) => ({
+        title: name,
+        checked: url === current,
+        disabled: !app.online,
+        run: () => url === current || run("UserHubsCommand", { hub: url }),
+    });
+    showMenu(currentTarget, [hubs.map(entry)]);
+}
+
+/** Invites the owner of a personal hub to set up a team. */
+function teamButton() {
+    const explain = ({ currentTarget }) => {
+        const { x, y, width } = currentTarget.getBoundingClientRect();
+        call("displayCustomToolTip", { target_data: { x: Math.round(x + width / 2), y: Math.round(y) } });
+    };
+    const hide = () => call("hideCustomToolTip");
+    const onclick = () => hide().then(() => call("displayTeamHubPromo"));
+    return make("button", { id: "team", onclick, onpointerenter: explain, onpointerleave: hide }, icon("people"), text("Work in Team"));
+}
+
+/** The application shows it only the first time. */
+function pointAt(element) {
+    const [x, y, w, h] = ["x", "y", "width", "height"].map((name) => Math.round(element.getBoundingClientRect()[name]));
+    call("displayTeamHubPromoCoachMark", {
+        target_rectangle: { l: x, t: y, w, h },
+        position: { x, y },
+        size: { w: 360, h: 190 },
+        arrow: { x: 0, y: 28 },
+    });
+}
+
+export function drawHub() {
+    const kind = text(app.hub.business ? "Team Account" : "Single-user storage");
+    const switcher = make(
+        "button",
+        { id: "switcher", className: "plain", title: kind, "aria-haspopup": "menu", onclick: chooseHub },
+        make("span", { className: "clipped" }, app.hub.title),
+        icon("down"),
+    );
+    const team = app.hub.business === false && teamButton();
+    put(part("hub"), switcher, make("span", { className: "grow" }), team);
+    if (team) pointAt(team);
+    // The service knows best what the user may do in the hub.
+    if (app.online)
+        call("currentUserHubInfo").then(({ currentUserRole }) => {
+            app.role = currentUserRole ?? app.role;
+            drawHeader();
+        });
+}
+
+function crumbs() {
+    const steps = [{ name: text("All Projects") }, ...place.path];
+    const crumb = ({ name }, depth) => [
+        depth > 0 && icon("forward"),
+        make(
+            "button",
+            {
+                className: "plain",
+                title: name,
+                "aria-current": depth === place.path.length ? "location" : undefined,
+                onclick: () => goTo(place.path.slice(0, depth)).then(() => list.focus()),
+            },
+            make("span", { className: "clipped" }, name),
+        ),
+    ];
+    return steps.flatMap(crumb);
+}
+
+function viewOptions() {
+    const view = (id, name) => ({ title: text(name), checked: list.view === id, run: () => (localStorage.view = list.view = id) });
+    const order = (id, name) => ({
+        title: text(name),
+        checked: place.order === id,
+        run: () => {
+            localStorage.order = place.order = id;
+            refresh({ quiet: true });
+        },
+    });
+    return [
+        [view("rows", "View as List"), view("grid", "View as Grid")],
+        [order("name", "Sort by Name"), order("time", "Sort by Last Updated")],
+    ];
+}
+
+function creationTools() {
+    const tool = (id, title, work, refusal) =>
+        make("button", { id, disabled: Boolean(refusal), title: refusal || undefined, onclick: guarded(work) }, text(title));
+    if (!place.path.length) {
+        const refusal = !app.online
+            ? text("You are offline. You must be online to create projects.")
+            : !mayWrite({ permission: app.role }) && text("You need permission to create projects.");
+        return [tool("newProject", "New Project", newProject, refusal)];
+    }
+    if (!place.folder) return [];
+    const refusal = !mayWrite(place.folder) && text("Read Only");
+    return [
+        tool("saveHere", "Save Here", saveHere, refusal),
+        tool("upload", "Upload", upload, refusal),
+        iconButton("add", text("New Folder"), newFolder, { id: "newFolder", disabled: Boolean(refusal) || !app.online }),
+    ];
+}
+
+export function drawHeader() {
+    const focused = document.activeElement.id;
+    put(part("path"), crumbs());
+    put(
+        part("tools"),
+        creationTools(),
+        make("span", { className: "grow" }),
+        iconButton("refresh", text("Refresh"), () => refresh(), { id: "refresh" }),
+        menuButton({ id: "options", className: "plain square", title: text("View Options"), "aria-label": text("View Options") }, viewOptions, icon("sort")),
+    );
+    if (focused) part(focused)?.focus();
+}

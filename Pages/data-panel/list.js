@@ -1,0 +1,138 @@
+// The list of projects, folders and files, and moving between them.
+
+import { call } from "../common/bridge.js";
+import { Collection } from "../common/collection.js";
+import { batched, make } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { showMenu } from "../common/menu.js";
+import { abandon, cover, load } from "../common/state.js";
+import { rich, when } from "../common/texts.js";
+import { thumbnailOf } from "../common/thumbnails.js";
+import { itemMenu, openFile, upload } from "./actions.js";
+import { drawHeader } from "./header.js";
+import { announcePlace, fetchContents, folderId, isRecents, place } from "./places.js";
+import { app, isDesign, mayWrite, readLocalState, run, text } from "./session.js";
+
+const contents = document.getElementById("contents");
+const search = document.getElementById("search");
+export let list;
+
+function caption(item) {
+    if (item.type === "Clock") return text("A list of what you've recently been working on");
+    if (item.type === "Project") return item.description ?? item.ownerFullName;
+    const isMixed = place.search || isRecents();
+    const parts = [item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
+    return parts.filter(Boolean).join(" · ");
+}
+
+function avatars(id) {
+    const { inUsedByUserData: users, reserveUser: holder } = app.collaboration.get(id) ?? {};
+    const avatar = (title) => (person) => make("img", { className: "avatar", src: person.userAvatarPath, alt: title, title });
+    const names = users?.userNameList.map(({ userName }) => userName).join(", ");
+    return [
+        holder && avatar(holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName))(holder),
+        ...(users?.userAvatarList.map(avatar(text("Open by %s", names))) ?? []),
+    ];
+}
+
+function badges({ id, type }) {
+    return [
+        ...avatars(id),
+        app.busy.has(id) && make("span", { className: "spinner" }),
+        app.queued.has(id) && icon("upload", text("Document is still uploading...")),
+        app.open.has(id) && make("span", { className: "open" }, icon("check", text("Open by %s", text("Me")))),
+        type === "File" && !app.online && !app.cached.has(id) && icon("offline", text("not available")),
+    ].filter(Boolean);
+}
+
+/** The page can't carry a drag to the canvas, so the application takes it over. */
+function onDragStart(item, event) {
+    event.preventDefault();
+    if (item?.type !== "File") return;
+    if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id });
+    call("displayNotification", {
+        image: "warning",
+        title: text("%s can't be inserted.", item.name),
+        description: text("Only Veltra designs can be dragged into a design."),
+    });
+}
+
+export function openItem(item) {
+    if (item.type === "File") return openFile(item);
+    const step = { id: item.rootFolderUrn ?? item.id, name: item.name };
+    goTo(item.type === "Folder" ? [...place.path, step] : [step]);
+}
+
+export function makeList() {
+    list = new Collection({
+        label: text("Data"),
+        view: localStorage.view ?? "rows",
+        picture: thumbnailOf,
+        caption,
+        badges,
+        busy: ({ id }) => app.busy.has(id),
+        onOpen: openItem,
+        onMenu: (items, anchor) => showMenu(anchor, itemMenu(items)),
+        onDragStart,
+    });
+    contents.append(list.element);
+    list.element.addEventListener("keydown", ({ key, altKey }) => {
+        const leadsUp = key === "Backspace" || (key === "ArrowUp" && altKey);
+        if (leadsUp && place.path.length) goTo(place.path.slice(0, -1), place.path.at(-1).id);
+    });
+    search.placeholder = search.ariaLabel = text("Search");
+    search.oninput = batched(() => {
+        place.search = search.value.trim();
+        list.element.scrollTop = 0;
+        refresh();
+    }, 150);
+    search.onkeydown = ({ key }) => key === "ArrowDown" && list.focus();
+}
+
+function emptiness() {
+    if (place.search) return { icon: "search", title: text("Nothing has this in its name.") };
+    const action = mayWrite(place.folder) && { title: text("Upload"), run: upload };
+    return { icon: "folder", title: text("(empty)"), text: text("Saved and Uploaded files will appear here"), action };
+}
+
+/** Lists the place anew. With `quiet` the present list stays meanwhile. */
+export function refresh({ quiet = false, select } = {}) {
+    const show = ([{ items, folder = null }]) => {
+        place.folder = folder;
+        if (folder) place.path.at(-1).name = folder.name;
+        list.show(items);
+        const wanted = select && items.find(({ id, rootFolderUrn }) => select === id || select === rootFolderUrn);
+        if (wanted) list.select(wanted.id);
+        drawHeader();
+        if (folder) call("isDesignsForFolderUpdated", folder.id);
+        call("refreshInUseBy", { refreshInUseCache: !quiet });
+        if (!items.length) return emptiness();
+    };
+    const failure = () => ({ title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) });
+    return load(contents, () => Promise.all([fetchContents(), readLocalState()]), show, { quiet, failure });
+}
+
+export function goTo(path, select) {
+    Object.assign(place, { path, search: (search.value = ""), folder: null });
+    announcePlace();
+    list.show([]);
+    drawHeader();
+    return refresh({ select });
+}
+
+/** The application cuts the path where a folder has been deleted or closed to the user. */
+export async function followChanges() {
+    const shown = folderId();
+    const path = shown ? await call("getCurrentFolderPath") : place.path;
+    if (shown !== folderId()) return;
+    if (path.length === place.path.length) return refresh({ quiet: true });
+    goTo(path);
+    return text("The location you selected was deleted or is no longer available.");
+}
+
+/** Nothing of a session stays on screen after it. */
+export function clear() {
+    abandon(contents);
+    cover(contents);
+    document.body.replaceChildren();
+}

@@ -1,0 +1,214 @@
+// What the entries of menus and toolbars do.
+
+import { call, ticket } from "../common/bridge.js";
+import { askName, confirm, field, showDialog } from "../common/dialog.js";
+import { make } from "../common/dom.js";
+import { showMenu } from "../common/menu.js";
+import { notify } from "../common/notice.js";
+import { format, rich } from "../common/texts.js";
+import { entriesFor } from "./conditions.js";
+import { joinProject, showMembers } from "./people.js";
+import { announce, answeredBy, app, log, run } from "./session.js";
+
+/** The ids of the items on which something is being done. */
+export const busy = new Set();
+
+export function setBusy(ids, isBusy) {
+    for (const id of ids) isBusy ? busy.add(id) : busy.delete(id);
+    announce("busy");
+}
+
+const idsOf = (items) => ({ items: items.map(({ id }) => ({ id })) });
+const warn = (text) => notify(text, { level: "warning" });
+
+/** Opens the newest version of a file, or the one that is named. */
+export async function openFile(file, versionUrn) {
+    if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
+    if (app.online && !file.savedOffline) {
+        const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
+        if (!isValidFileVersion) {
+            announce("changed");
+            return warn(rich(app.texts.bannerStrings.failedToNavigateMessage, file.name));
+        }
+    }
+    setBusy([file.id], true);
+    const id = versionUrn ?? file.id;
+    await call("openItemQuery", { fileUri: id, extUrn: id, loadOffline: !app.online });
+    setBusy([file.id], false);
+}
+
+async function openItem(items) {
+    if (items[0].type !== "File") return announce("enter", items[0]);
+    for (const file of items) await openFile(file);
+}
+
+async function goTo([file]) {
+    const { fileData } = await call("getRecentFileData", file.id);
+    fileData ? announce("reveal", file) : warn(app.texts.bannerStrings.failedToGoToMessage);
+}
+
+const versionRefusals = {
+    CV_NEEDSAVE: "Save the design first.",
+    CV_UPLOADING: "The design is still being uploaded. Try again when it is done.",
+    CV_HISTORICAL: "An older version of the design is open. Close it, then try again.",
+};
+
+async function createVersion([file], title) {
+    const [state, milestones] = await Promise.all([
+        call("getCreateVersionStatusCode", { lineageUrn: file.id }),
+        call("getMileStones", { ids: [file.id] }),
+    ]);
+    if (!state.isCreateVersionEnabled)
+        return warn(versionRefusals[state.createVersionStatusCode] ?? "This is not possible for this document.");
+    if (milestones[file.id]?.versionUrn === file.versionUrn)
+        return warn(app.texts.milestoneAlreadyCreatedTooltip);
+    const name = make("input", { required: true, maxLength: 200 });
+    const description = make("textarea", { rows: 3, maxLength: 2000 });
+    await showDialog({
+        title,
+        content: [field("Name", name), field("Description", description)],
+        confirm: "Create",
+        work: () => ticket("create_milestone", { id: file.versionUrn, name: name.value, description: description.value }),
+    });
+}
+
+const sendLeave = answeredBy("leaveProject", "leaveProject");
+
+async function leave(project) {
+    const texts = app.texts.leaveProjectStrings;
+    try {
+        await sendLeave({ projectID: project.id });
+        announce("left", project.id);
+        notify(`You have left ${project.name}.`, { level: "good" });
+    } catch (error) {
+        const action = { title: texts.leaveProjectRetryCTA, run: () => leave(project) };
+        notify(`${format(texts.leaveProjectBanner, project.name)} ${error.message}`, { level: "error", action });
+    }
+}
+
+async function leaveProject([project]) {
+    const texts = app.texts.leaveProjectStrings;
+    const { canLeaveProject } = await call("canLeaveProject", { projectId: project.id });
+    if (!canLeaveProject) return warn(format(app.texts.failedToLeaveProjectMessage, project.name));
+    const questions = {
+        OPEN: texts.leaveProjectModalMessage,
+        CLOSED: texts.leaveProjectClosedProjectModalMessage,
+    };
+    const agreed = await confirm({
+        title: texts.leaveAction,
+        text: questions[project.projectType] ?? texts.leaveProjectSecretProjectModalMessage,
+        confirm: texts.leaveProjectPrimaryCTA,
+        cancel: texts.leaveProjectSecondaryCTA,
+    });
+    if (agreed) await leave(project);
+}
+
+async function createProject(_, title) {
+    const { canCreateControlledProject } = await call("canCreateControlledProjectInfo");
+    if (!canCreateControlledProject) return warn(app.texts.createProjectTooltip.disabled);
+    const work = async (name) => announce("changed", (await ticket("create_project", { name })).id);
+    await askName({ title, label: "Name", confirm: "Create", work });
+}
+
+async function moveToTrash(items) {
+    const banners = app.texts.bannerStrings;
+    const inUse = items.filter(({ reservedBy }) => reservedBy).length;
+    if (inUse > 1) return warn(banners.MultipleInUseDeleteMultipleSelectionNotAllowed);
+    if (inUse) return warn(items.length > 1 ? banners.InUseDeleteMultipleSelectionNotAllowed : banners.InUseDeleteSingleFileNotAllowed);
+    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
+    if (openDesigns > 1) return warn(banners.MultipleLocalInUseDeleteMultipleFileNotAllowed);
+    const isOneFile = items.length === 1 && items[0].type === "File";
+    if (openDesigns)
+        warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
+}
+
+const members = ([project], title) => showMembers(`${title}: ${project.name}`, project.id);
+const inspect = (tab) => (items) => announce("inspect", tab, items);
+
+/** By the ids of the schemas. Each takes the items and the entry's title. */
+const actions = {
+    openItem,
+    openSearchResult: async (files) => {
+        for (const { id } of files) call("openSearchedFiles", { fileUri: id });
+        await openItem(files);
+    },
+    openInWeb: ([item]) => call("openOnWeb", { id: item.id }),
+    showDetails: inspect("details"),
+    showProperties: inspect("properties"),
+    showHistory: inspect("history"),
+    goTo,
+    rename: ([{ id, name }], title) =>
+        askName({ title, label: "Name", name, confirm: title, work: (name) => ticket("rename_item", { id, name }) }),
+    copy: (items) => ticket("copy_items", idsOf(items)),
+    move: (items) => ticket("move_items", idsOf(items)),
+    delete: moveToTrash,
+    cacheItems: (items) => call("cacheItems", idsOf(items)),
+    removeFromRecent: (files) => call("removeItemFromRecent", idsOf(files)),
+    createVersion,
+    createMilestone: createVersion,
+    createVeltraDesign: ([file]) =>
+        call("createVeltraDesign", {
+            lineageURN: file.id,
+            versionUrn: file.versionUrn,
+            parentFolderURN: file.parentId,
+            projectId: file.projectId,
+            fileName: file.name,
+        }),
+    // TODO(sharing): a public link, beside the people of the project.
+    share: ([file], title) =>
+        showMembers(`${title}: ${file.name}`, file.projectId, "Whoever has a role in its project can open it."),
+    // TODO(upload): "uploadNewVersion" and "uploadNewChange"; until then the menus leave them out.
+    upload: async ([folder]) => {
+        await call("setLastUploadFolder", { folderurn: folder.id });
+        await run("UploadCommand", { projectId: folder.projectId, folderId: folder.id });
+    },
+    createProject,
+    joinProject: async (_, title) => (await joinProject(title)) && announce("changed"),
+    projectMembers: members,
+    membersAndPermissions: members,
+    leaveProject,
+    archiveItem: ([project]) =>
+        call("archiveItem", {
+            projectId: project.id,
+            projectName: project.name,
+            projectType: project.projectType,
+            parentId: app.hub.id,
+            business: true,
+        }),
+};
+
+export const isOffered = (id) => id in actions && (id !== "upload" || app.commands.has("UploadCommand"));
+
+export async function perform({ id, title }, items) {
+    try {
+        await actions[id](items, title);
+    } catch (error) {
+        log(`Home tab: ${id} failed: ${error.message}`);
+        notify(error.message, { level: "error" });
+    }
+}
+
+/** `place` is `{ section, isSearchActive }`: where in the page the items stand. */
+export async function showItemMenu({ section, isSearchActive }, items, anchor) {
+    if (items[0].type === "Project")
+        Object.assign(items[0], await call("canLeaveProject", { projectId: items[0].id }));
+    // The menus of projects are about one project.
+    const found = items[0].type === "Project" && items.length > 1 ? [] : entriesFor(section, items, isSearchActive);
+    const groups = found.map((group) =>
+        group.filter(({ id }) => isOffered(id)).map((entry) => ({ ...entry, run: () => perform(entry, items) })),
+    );
+    const count = items.length > 1 && format(app.texts.selectedCount, items.length);
+    showMenu(anchor, [[count, !groups.flat().length && app.texts.noCommandsAvailable], ...groups]);
+}
+
+/** Does what a key or a double click stands for, if the items' menu allows it. Returns whether the menu has it. */
+export function performFromMenu({ section, isSearchActive }, ids, items) {
+    const entry = items.length && entriesFor(section, items, isSearchActive).flat().find(({ id }) => ids.includes(id));
+    if (entry) entry.disabled ? warn(entry.tooltip) : perform(entry, items);
+    return Boolean(entry);
+}
+
+/** What can't be opened shows its details. */
+export function open(place, item) {
+    if (!performFromMenu(place, ["openItem", "openSearchResult"], [item])) announce("inspect", "details", [item]);
+}

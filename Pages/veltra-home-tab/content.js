@@ -1,0 +1,244 @@
+// The content panel: which list it shows, and the ways from one to the next.
+
+import { call, on } from "../common/bridge.js";
+import { batched, make, put } from "../common/dom.js";
+import { notify } from "../common/notice.js";
+import { abandon, cover, load } from "../common/state.js";
+import { rich } from "../common/texts.js";
+import { detailsPanel } from "./details.js";
+import { breadcrumbs, searchBox, toolbar } from "./heading.js";
+import { Listing } from "./listing.js";
+import { followNews } from "./news.js";
+import { invite } from "./people.js";
+import { announce, answeredBy, app, listen, logTime, parsed, pivots, pivotSchema, selectPivot, stateOf } from "./session.js";
+import * as sources from "./sources.js";
+import { welcome } from "./welcome.js";
+
+const listing = new Listing((state) => cover(place, state));
+const place = make("div", { className: "place" }, listing.list.element);
+const page = make("div", { className: "place", hidden: true });
+const way = make("nav", { className: "way grow", "aria-label": "Location" });
+const tools = make("div", { className: "bar" });
+const searching = searchBox({
+    narrow: (text) => (source?.isSearch ? text || go(beforeSearch) : listing.narrow(text)),
+    search: (text) => go(sources.search(text, pivot)),
+});
+
+let pivot = app.firstPivot;
+/** What the list shows, and its last answer. No source while another page or a message stands in its place. */
+let source;
+let data = {};
+let beforeSearch;
+/** Where the next change of the pivot leads, instead of to its start. */
+let destination;
+let wantedSelection;
+let isStale = false;
+/** By team: the folder in which the user last was. */
+const locations = new Map();
+
+const folderIdOf = (item) => item.rootFolderUrn ?? item.id;
+const folderSource = (id, name) => (pivot === "Samples" ? sources.sampleFolder : sources.folder)(id, name);
+const startSource = () => (pivot === "Samples" ? sources.samples() : sources.projects());
+
+function steps() {
+    if (!source?.folderId) return [{ name: source?.title ?? pivotSchema(pivot).title }];
+    const step = (item) => ({ name: item.name, item, run: () => go(folderSource(folderIdOf(item), item.name)) });
+    const start = { name: pivotSchema(pivot).title, run: () => go(startSource()) };
+    const rest = data.path?.map(step) ?? [{ name: source.title }];
+    // The project of the samples has the name of their pivot.
+    return [start, ...(pivot === "Samples" && rest[0].name === start.name ? rest.slice(1) : rest)];
+}
+
+function drawHeading() {
+    const focused = tools.contains(document.activeElement) && document.activeElement.id;
+    put(way, breadcrumbs(steps(), pivot === "Projects" && "projectNavigation"));
+    put(tools, toolbar(data));
+    searching.element.hidden = listing.controls.hidden = !source;
+    if (focused) document.getElementById(focused)?.focus();
+}
+
+function rememberLocation() {
+    if (pivot !== "Projects" || source.isSearch) return;
+    const location = { hubId: app.hub.id, projectId: data.path?.[0].id, folderId: source.folderId, name: source.title };
+    if (JSON.stringify(location) === JSON.stringify(locations.get(app.hub.id))) return;
+    locations.set(app.hub.id, location);
+    call("saveProjectsLocation", location);
+    call("setExpandedUrns", { expandedUrns: data.path?.map(folderIdOf) ?? [] });
+}
+
+function show(answer) {
+    if (answer.isGone) {
+        const { failedToNavigateMessage } = app.texts.bannerStrings;
+        const wasProject = data.path?.length === 1;
+        const text = wasProject ? app.texts.stateDialogStrings.activeProjectNotExists.message : rich(failedToNavigateMessage, source.title);
+        notify(text, { level: "warning", key: "gone" });
+        return void queueMicrotask(steps().at(-2)?.run ?? (() => go(startSource())));
+    }
+    data = answer;
+    const state = listing.show(data);
+    if (listing.list.select(wantedSelection)) wantedSelection = undefined;
+    drawHeading();
+    rememberLocation();
+    if (data.isPartial) refresh();
+    logTime(`${pivot} shown`);
+    return state;
+}
+
+function read(quiet) {
+    const wanted = source;
+    isStale = false;
+    return source && load(place, () => wanted.read(!quiet && listing.hasUsualOrder), show, { quiet, failure: source.failure });
+}
+
+/** A hidden page catches up when it is shown. */
+const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
+
+/** Whether a folder or an item is on screen: in the list, or on the way to it. */
+function isShown(id) {
+    const has = (item) => id && (item.id === id || item.rootFolderUrn === id);
+    return id === source.folderId || data.path?.some(has) || data.items?.some(has);
+}
+
+function leave(showsPage) {
+    abandon(place);
+    abandon(page);
+    announce("clearSearch");
+    source = undefined;
+    data = {};
+    place.hidden = showsPage;
+    put(page).hidden = !showsPage;
+}
+
+function go(next, selection) {
+    if (!next) return showPivot(pivot);
+    if (!source?.isSearch) beforeSearch = source;
+    if (way.contains(document.activeElement)) listing.list.focus();
+    leave(false);
+    source = next;
+    wantedSelection = selection;
+    listing.reset(source);
+    drawHeading();
+    return read(false);
+}
+
+/** Puts a message in the place of everything. */
+function showState(state) {
+    leave(true);
+    drawHeading();
+    cover(page, state);
+}
+
+const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
+
+/** The application names the saved location when the page confirms its team. */
+async function lastProjectsSource() {
+    const hubId = app.hub.id;
+    if (!locations.has(hubId) && (await call("GET_CURRENT_HUB_INFORMATION")).id === hubId)
+        locations.set(hubId, parsed((await confirmTeam({ hubId, name: app.hub.name })).projectsLocation));
+    const { projectId, folderId, name } = locations.get(hubId) ?? {};
+    const isThere = folderId && (await call("getProjectDataFromWipId", projectId)).id;
+    return isThere ? sources.folder(folderId, name) : sources.projects();
+}
+
+async function showPivot(name) {
+    // A second click on Projects leads to their list.
+    const isAgain = name === pivot && source;
+    const wanted = destination;
+    pivot = name;
+    destination = undefined;
+    if (!app.hub.id) return showState(noTeam());
+    if (wanted) return go(...wanted);
+    if (name === "Recents") return go(sources.recents());
+    if (name === "Samples" || (name === "Projects" && isAgain)) return go(startSource());
+    leave(true);
+    drawHeading();
+    return name === "MyVeltra" ? welcome(page) : load(page, lastProjectsSource, (last) => void go(last));
+}
+
+function noTeam() {
+    const { noHubState, projectFilesFolderOffline } = app.texts.stateHandler;
+    return app.online
+        ? stateOf(noHubState, "people", () => call("createOrJoinTeam"))
+        : stateOf(projectFilesFolderOffline, "offline", () => call("reload"));
+}
+
+function onContentType({ contentType, udaErrorCode }) {
+    if (contentType === "Error") return showState(stateOf(app.texts.errorLayout, "error", () => call("reload")));
+    if (contentType in pivots) return void showPivot(contentType);
+    if (contentType !== "Empty") return;
+    if (udaErrorCode) {
+        const { title, message } = app.texts.stateDialogStrings.lastActiveHubNotExists;
+        notify(`${title}. ${message}`, { level: "warning" });
+    }
+    showState(noTeam());
+}
+
+function reveal(file) {
+    const isSample = Boolean(file.isSample);
+    const name = file.location?.split(" > ").at(-1) ?? "";
+    destination = [(isSample ? sources.sampleFolder : sources.folder)(file.parentId, name), file.id];
+    selectPivot(isSample ? "Samples" : "Projects");
+    listing.list.focus();
+}
+
+function onKey(event) {
+    const isTyping = event.target.matches("input, textarea");
+    if (event.key === "F5") read(false);
+    else if ((event.key === "f" && event.ctrlKey) || (event.key === "/" && !isTyping)) searching.input.focus();
+    else if ((event.key === "Backspace" && !isTyping) || (event.key === "ArrowUp" && event.altKey)) steps().at(-2)?.run();
+    else return;
+    event.preventDefault();
+}
+
+/** After a reload that keeps the state, the user is back in the folder that was open. */
+async function start() {
+    const { selectedPivot, currentOpenFolderUrn: id } = await call("getInitializationInfo");
+    if (id && selectedPivot === "Projects" && pivot === "Projects") destination = [sources.folder(id, "")];
+    await showPivot(pivot);
+    call("CDEDataLoadFinished");
+}
+
+export function contentPanel() {
+    listen("enter", (item) => go(folderSource(folderIdOf(item), item.name)));
+    listen("reveal", reveal);
+    listen("left", (projectId) => (data.path?.[0]?.id === projectId ? go(sources.projects()) : refresh()));
+    listen("changed", (selection) => {
+        wantedSelection = selection ?? wantedSelection;
+        refresh();
+    });
+    listen("touched", (...ids) => (!source?.folderId || ids.some(isShown)) && refresh());
+    listen("recents", (items) => source?.section === "recents" && data.columns && cover(place, listing.show({ items })));
+    listen("uploads", (uploads) => source?.folderId && data.columns && cover(place, listing.show({ uploads })));
+    listen("busy", () => listing.list.redraw());
+    listen("focusList", () => listing.list.focus());
+    listen("permissions", refresh);
+    listen("hub", () => {
+        source = undefined;
+        showPivot(pivot);
+    });
+    listen("online", () => {
+        if (!app.online && !pivotSchema(pivot).offlineSupported) return selectPivot("Recents");
+        if (!source) return showPivot(pivot);
+        drawHeading();
+        refresh();
+    });
+
+    on("HomeTabCurrentContentType", onContentType);
+    on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
+    on("ShowInviteModal", ({ captureType }) => void invite(captureType));
+    on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));
+    on("ScopeSelectNotFound", async ({ fallback }) => {
+        const text = app.texts.stateDialogStrings.activeHubNotExists.message;
+        await call("switchTeam", { hubId: fallback.id, name: fallback.name });
+        if ((await call("GET_CURRENT_HUB_INFORMATION")).id === fallback.id) notify(text, { level: "warning" });
+    });
+    document.addEventListener("visibilitychange", () => isStale && refresh());
+    document.addEventListener("keydown", onKey);
+    followNews();
+    // TODO(automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
+    start();
+
+    const header = make("header", { className: "bar" }, way, tools, searching.element, listing.controls);
+    const main = make("main", {}, header, searching.hint, place, page);
+    return make("div", { className: "content" }, main, detailsPanel());
+}

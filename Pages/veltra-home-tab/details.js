@@ -1,0 +1,188 @@
+// The panel beside the list: an item's details, properties or history. It follows the selection unless it is pinned.
+
+import { call, ticket } from "../common/bridge.js";
+import { framed } from "../common/collection.js";
+import { batched, iconButton, make, put } from "../common/dom.js";
+import { glyphOf, icon } from "../common/icons.js";
+import { notify } from "../common/notice.js";
+import { abandon, cover, load } from "../common/state.js";
+import { bytes, exactly, words } from "../common/texts.js";
+import { thumbnail, thumbnailOf } from "../common/thumbnails.js";
+import { open, openFile, showItemMenu } from "./actions.js";
+import { announce, app, listen } from "./session.js";
+
+const header = make("header", { className: "bar" });
+const body = make("div", { className: "sections" });
+const place = make("div", { className: "place" }, body);
+const panel = make("aside", { className: "details", hidden: true, tabIndex: -1 }, header, place);
+
+let tab = "details";
+let items = [];
+let selection = [];
+let isPinned = false;
+
+const section = (title, ...content) => make("section", {}, make("h2", {}, title), ...content);
+
+function overview(file) {
+    const copy = (data) => call("CopyToClipboard", { data }).then(() => notify("Copied.", { level: "good" }));
+    const row = ([name, value, canCopy]) =>
+        value
+            ? [make("dt", {}, name), make("dd", {}, String(value), canCopy && iconButton("copy", `Copy: ${name}`, () => copy(value)))]
+            : [];
+    const properties = [
+        ["Part number", file.partNumber, true],
+        ["Description", file.description],
+        ["Location", file.location, true],
+        ["Type", file.fileType],
+        ["Size", bytes(file.size)],
+        ["Version", file.version],
+        [app.milestoneNames.MILESTONE, file.milestoneInfo?.name],
+        ["Owner", file.ownerFullName],
+        ["Modified", exactly(file.lastModifiedTime)],
+        ["Modified by", file.lastModifiedBy],
+        ["Reserved by", file.reservedBy],
+    ];
+    return [
+        framed(glyphOf(file), thumbnailOf(file)),
+        make("h1", {}, file.name),
+        section(app.texts.detailsViewStrings.propertiesSection.title, make("dl", {}, properties.flatMap(row))),
+    ];
+}
+
+function related({ title }, files) {
+    const where = { section: "relationships" };
+    const row = (file) => {
+        const onMenu = (event) => {
+            event.preventDefault();
+            showItemMenu(where, [file], event.type === "click" ? event.currentTarget : event);
+        };
+        const name = make("span", { className: "clipped" }, file.name);
+        const opener = { className: "plain bar grow", onclick: () => open(where, file), oncontextmenu: onMenu };
+        return make(
+            "li",
+            { className: "bar" },
+            make("button", opener, framed(glyphOf(file), thumbnailOf(file)), name),
+            iconButton("more", `${words.moreActions}: ${file.name}`, onMenu, { "aria-haspopup": "menu" }),
+        );
+    };
+    return section(`${title} (${files.length})`, make("ul", {}, files.map(row)));
+}
+
+function history(file, versions) {
+    const row = ({ versionUrn, number, description, milestone, createdBy, created }) =>
+        make(
+            "li",
+            { className: "bar" },
+            framed(glyphOf(file), thumbnail(versionUrn)),
+            make(
+                "div",
+                { className: "grow" },
+                make("div", {}, make("b", {}, `V${number} `), description),
+                milestone ? make("div", { className: "milestone" }, icon("flag", app.milestoneNames.MILESTONE), ` ${milestone}`) : null,
+                make("div", { className: "caption" }, `${exactly(created)} · ${createdBy}`),
+            ),
+            file.isVeltraFile && make("button", { "aria-label": `Open version ${number}`, onclick: () => openFile(file, versionUrn) }, "Open"),
+        );
+    return [make("h1", {}, file.name), make("ol", {}, versions.map(row))];
+}
+
+/** For each tab: its title, what it says for several items and for none or the wrong kind, and how it is filled. */
+function tabs() {
+    const { detailsViewStrings: details, historyViewStrings: past, focusPanelStrings: properties } = app.texts;
+    return {
+        details: {
+            title: details.title,
+            several: details.stateHandler.multiSelectMainMsg,
+            unfit: details.stateHandler.unSupportedFileMainMsg,
+            ticket: "get_item_details",
+            draw: (_, { file, uses, usedIn, drawings }) => [
+                ...overview(file),
+                related(details.usesSection, uses),
+                related(details.usedInSection, usedIn),
+                related(details.drawingsSection, drawings),
+            ],
+        },
+        properties: {
+            title: properties.properties,
+            several: properties.singleVeltraFileMsg,
+            unfit: properties.nonV3DFilesMainMsg,
+            ticket: "get_item_details",
+            draw: (_, { file }) => overview(file),
+        },
+        history: {
+            title: past.title,
+            several: past.stateHandler.multiSelectMainMsg,
+            unfit: past.stateHandler.invalidFileMsg,
+            ticket: "get_item_history",
+            draw: (file, { versions }) => history(file, versions),
+        },
+    };
+}
+
+function drawHeader() {
+    const focused = header.contains(document.activeElement) && document.activeElement.id;
+    const { pin, unpin } = app.texts.focusPanelStrings;
+    const tabButton = (id) =>
+        make("button", { id, className: "plain", "aria-pressed": id === tab, onclick: () => inspect(id, items) }, tabs()[id].title);
+    const togglePin = () => {
+        isPinned = !isPinned;
+        isPinned ? drawHeader() : inspect(tab, selection);
+    };
+    const offered = [app.isOn("data-home-detailspage") || tab === "details" ? "details" : "properties", app.isOptedIn && "history"];
+    panel.ariaLabel = tabs()[tab].title;
+    put(
+        header,
+        offered.filter(Boolean).map(tabButton),
+        make("span", { className: "grow" }),
+        iconButton("pin", isPinned ? unpin : pin, togglePin, { id: "pin", "aria-pressed": isPinned }),
+        iconButton("close", words.close, close),
+    );
+    if (focused) document.getElementById(focused)?.focus();
+}
+
+function fill(quiet) {
+    if (panel.hidden) return;
+    const { several, unfit, ticket: name, draw } = tabs()[tab];
+    const [file] = items;
+    if (!quiet) put(body);
+    if (items.length !== 1 || file.type !== "File" || !file.versionUrn) {
+        abandon(place);
+        return cover(place, { icon: "info", text: items.length === 1 ? unfit : several });
+    }
+    const { stateHandler, errorActionBtnTitle: title } = app.texts.detailsViewStrings;
+    const failure = (error) => ({ title: "", text: error.message || stateHandler.errorMsg, action: { title } });
+    load(place, () => ticket(name, { id: file.id }), (answer) => void put(body, draw(file, answer)), { quiet, failure });
+}
+
+function inspect(wanted, wantedItems) {
+    tab = wanted;
+    items = wantedItems;
+    panel.hidden = false;
+    drawHeader();
+    fill(false);
+}
+
+function close() {
+    if (panel.contains(document.activeElement)) announce("focusList");
+    panel.hidden = true;
+    isPinned = false;
+    abandon(place);
+    put(body);
+}
+
+export function detailsPanel() {
+    const refill = batched(() => fill(true));
+    listen("inspect", (wanted, wantedItems) => {
+        inspect(wanted, wantedItems);
+        panel.focus();
+    });
+    listen("selection", (chosen) => {
+        const isSame = chosen.length === selection.length && chosen[0]?.id === selection[0]?.id;
+        selection = chosen;
+        if (!panel.hidden && !isPinned && !isSame) inspect(tab, chosen);
+    });
+    listen("touched", (...ids) => items.length === 1 && ids.includes(items[0].id) && refill());
+    listen("hub", close);
+    panel.addEventListener("keydown", ({ key }) => key === "Escape" && close());
+    return panel;
+}

@@ -1,0 +1,108 @@
+// Above the list: the way to the folder, the toolbar, and the search.
+
+import { call } from "../common/bridge.js";
+import { make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { menuButton } from "../common/menu.js";
+import { isOffered, perform, showItemMenu } from "./actions.js";
+import { entriesFor } from "./conditions.js";
+import { announce, app, listen } from "./session.js";
+
+/** `steps` are `{ name, run, item }`; the last one is where the user is. */
+export function breadcrumbs(steps, section) {
+    const onMenu = (item) => (event) => {
+        event.preventDefault();
+        if (item && section) showItemMenu({ section }, [item], event);
+    };
+    const link = ({ name, run, item }) => [
+        make("button", { className: "plain clipped", onclick: run, oncontextmenu: onMenu(item) }, name),
+        icon("forward"),
+    ];
+    const { name, item } = steps.at(-1);
+    const here = make("h1", { className: "clipped", title: name, oncontextmenu: onMenu(item) }, name);
+    return [...steps.slice(0, -1).flatMap(link), here];
+}
+
+/** The user's part in a project, in the words of the toolbars. */
+const roleIn = (access) => (access?.projectAdmin ? "PROJECT_ADMIN" : access?.write ? "EDITOR" : "VIEWER");
+
+function refusal(id, { path, folder }) {
+    const { texts } = app;
+    if (!app.online) return texts.offlineMenuTooltip;
+    if (id === "createProject" && !app.canCreateProjects) return texts.createProjectTooltip.disabled;
+    if (id === "leaveProject" && path[0].ownedByMe) return texts.leaveProjectAdminTooltip;
+    if (id === "upload" && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;
+}
+
+/** What stands before the schema's divider becomes a button, the rest goes into a menu. */
+export function toolbar(data) {
+    const { toolbar: buttons, access, path, folder } = data;
+    if (!buttons) return [];
+    // Of the two kinds of member lists, a project has the one that its menu shows.
+    const inMenu = path ? entriesFor("projectNavigation", [path[0]]).flat().map(({ id }) => id) : [];
+    const applies = (id) =>
+        /members/i.test(id) ? inMenu.includes(id) : id !== "leaveProject" || path[0].membershipStatusInfo === "SUCCESSFUL";
+    const fits = ({ id, allowedIf }) => isOffered(id) && applies(id) && (allowedIf?.includes(roleIn(access)) ?? true);
+    const entry = (button) => {
+        const tooltip = refusal(button.id, data);
+        const run = () => perform(button, [button.id === "upload" ? folder : path?.[0]]);
+        return { ...button, tooltip, disabled: Boolean(tooltip), run };
+    };
+    const divider = buttons.findIndex(({ type }) => type === "divider");
+    const [shown, folded] = [buttons.slice(0, divider < 0 ? undefined : divider), divider < 0 ? [] : buttons.slice(divider)].map(
+        (part) => part.filter(fits).map(entry),
+    );
+    const button = ({ id, title, tooltip, disabled, run }) =>
+        make("button", { id, className: "labelled", title: tooltip, "aria-disabled": disabled, onclick: () => disabled || run() }, title);
+    const more = { id: "project", className: "labelled" };
+    return [...shown.map(button), folded.length > 0 && menuButton(more, () => [folded], "Project", icon("down"))];
+}
+
+const keptSearches = 8;
+
+/** Typing narrows the list at hand; Enter searches all projects. */
+export function searchBox({ narrow, search }) {
+    const input = make("input", { id: "search", type: "search", spellcheck: false, autocomplete: "off" });
+    const past = () => (Array.isArray(app.searchHistory[app.hub.id]) ? app.searchHistory[app.hub.id] : []);
+    const start = (text) => {
+        if (!text) return;
+        app.searchHistory = {
+            ...app.searchHistory,
+            [app.hub.id]: [text, ...past().filter((other) => other !== text)].slice(0, keptSearches),
+        };
+        call("saveGlobalSearchHistory", { globalSearchHistory: JSON.stringify(app.searchHistory) });
+        search(text);
+        input.value = text;
+        update();
+    };
+    const label = "Recent searches";
+    const history = menuButton(
+        { className: "plain square", title: label, "aria-label": label },
+        () => [[label, ...past().map((text) => ({ title: text, run: () => start(text) }))]],
+        icon("clock"),
+    );
+    const hint = make("button", { className: "hint plain", onclick: () => start(input.value.trim()), hidden: true });
+    const update = () => {
+        input.placeholder = input.ariaLabel = app.texts.searchPlaceholder;
+        history.hidden = !past().length || input.value !== "";
+        hint.hidden = true;
+    };
+    input.oninput = () => {
+        const text = input.value.trim();
+        update();
+        hint.hidden = !text;
+        put(hint, icon("search"), make("span", { className: "clipped" }, `Search all projects for “${text}”`), make("kbd", {}, "Enter"));
+        narrow(text);
+    };
+    input.onkeydown = (event) => {
+        if (event.key === "Enter") start(input.value.trim());
+        if (event.key === "ArrowDown") announce("focusList");
+    };
+    listen("clearSearch", () => {
+        input.value = "";
+        update();
+    });
+    listen("configuration", update);
+    update();
+    return { input, hint, element: make("div", { className: "search", role: "search" }, icon("search"), input, history) };
+}

@@ -1,0 +1,140 @@
+// What the application tells the page: texts, schemas, the team and the connection.
+
+import { call, on } from "../common/bridge.js";
+import { words } from "../common/texts.js";
+
+export const app = {};
+
+const listeners = new Map();
+
+/** Listens to the page's own news, such as "online", "hub" and "configuration". */
+export function listen(name, listener) {
+    listeners.set(name, [...(listeners.get(name) ?? []), listener]);
+}
+
+export function announce(name, ...details) {
+    for (const listener of listeners.get(name) ?? []) listener(...details);
+}
+
+/** Documents travel as JSON text inside JSON. */
+export function parsed(text, otherwise = {}) {
+    try {
+        return JSON.parse(text) ?? otherwise;
+    } catch {
+        return otherwise;
+    }
+}
+
+async function configure() {
+    const { inputData: input, featureConfig = {} } = await call("getCDEConfig");
+    const { localisedStringsData: strings, userSupportedActions: actions, appStateInfo: state } = input;
+    const { schemaData, sidePanelData: side, rootNavigationDatum: hub, miscellaneusData: rest } = input;
+    const isOtherHub = app.hub?.id !== hub.id;
+    Object.assign(app, {
+        texts: parsed(strings.homeTabLocalizedStrings),
+        milestoneNames: parsed(strings.milestoneLocalizedStrings),
+        invitationTexts: parsed(strings.multiSeatDialogLocalizedStrings),
+        projectColumns: parsed(schemaData.getSamplesProjectSchema),
+        fileColumns: parsed(schemaData.filesFolderOfflineSchema),
+        sampleColumns: parsed(schemaData.filesSampleFolderOfflineSchema),
+        pivots: parsed(side.sidePanelPivots),
+        links: parsed(side.sidePanelLinks),
+        firstPivot: side.selectedPivot,
+        menus: parsed(actions.contextMenus),
+        toolbars: parsed(actions.toolbarButtons),
+        teamMenu: parsed(actions.contextMenuOptions),
+        newDocuments: parsed(actions.primaryActionsData),
+        viewTypes: actions.persistedUIOptions.viewTypes,
+        searchHistory: parsed(actions.persistedUIOptions.globalSearchHistory),
+        commands: new Set(input.commands?.map(({ id }) => id)),
+        hub,
+        isAdmin: input.userAccessData.isUserAdmin,
+        canCreateProjects: state.canCreateControlledProject,
+        migration: input.hubMigrationStatus,
+        online: state.workingOnline,
+        isOptedIn: state.isBrightwaterEnabled,
+        logsTimes: rest.enablePerformanceLogs,
+        logLevel: rest.cdeLogLevel,
+        isOn: (feature) => String(featureConfig[feature]) === "true",
+    });
+    Object.assign(words, { loading: app.texts.loading, close: app.texts.focusPanelStrings.close });
+    announce("configuration");
+    if (isOtherHub) announce("hub");
+}
+
+/** Runs one of the commands that the application offers the page. */
+export const run = (id, args = {}) => call("run", { id, arguments: args });
+
+export function log(message) {
+    if (!["WARN", "ERROR", "FATAL"].includes(app.logLevel)) call("logInformationMessage", { message });
+}
+
+export function logTime(workflowName) {
+    if (app.logsTimes) call("logPerfTime", { workflowName, timeStarted: new Date().toISOString() });
+}
+
+/**
+ * Returns a function that sends a message whose answer comes as an event, and promises that answer. Events don't
+ * say which request they answer: `fits(data, args)` decides, and `unasked(data)` gets those that nobody waits for.
+ */
+export function answeredBy(message, event, { fits = () => true, unasked = () => {} } = {}) {
+    let waiting = [];
+    on(event, (data, { complete, failed }) => {
+        if (!complete && !failed) return;
+        const answered = waiting.filter(({ args }) => failed || fits(data, args));
+        waiting = waiting.filter((request) => !answered.includes(request));
+        for (const { resolve, reject } of answered) failed ? reject(new Error(data?.error_reason ?? "")) : resolve(data);
+        if (!failed && !answered.length) unasked(data);
+    });
+    return (args = {}) =>
+        new Promise((resolve, reject) => {
+            waiting.push({ args, resolve, reject });
+            call(message, args).catch(reject);
+        });
+}
+
+/** One of the states among the texts, as `emptyState` takes it. */
+export function stateOf({ mainMsg, secondaryMsg, handlerTitle }, icon, run) {
+    return { icon, title: mainMsg, text: secondaryMsg, action: run && { title: handlerTitle, run } };
+}
+
+/** The names that the application and the schemas have for each part of the page. */
+export const pivots = {
+    Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: "NavItemRecentData", icon: "clock" },
+    Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: "NavItemWorkspaces", icon: "project" },
+    MyVeltra: { key: "SidePanel_Pivot_MyVeltra", message: "HomeTabMyVeltra", icon: "person" },
+    Samples: { key: "SidePanel_Pivot_Samples", message: "HomeTabSamples", view: "SamplesData", icon: "samples" },
+};
+export const pivotSchema = (name) => app.pivots.find(({ key }) => key === pivots[name].key);
+export const selectPivot = (name) => call(pivots[name].message);
+
+/** New: the kind of document that was chosen, or the application's own question about it. */
+export function newDocument(choice, source = "fromHomeTabNew") {
+    const { assetType } = (choice ?? app.newDocuments.defaultNewDocument).document;
+    return run("NewDocumentCommand", { assetType, delayExecution: 1, [source]: 1 });
+}
+
+on("WorkingOnline", (online) => {
+    if (online === app.online) return;
+    app.online = online;
+    announce("online");
+});
+on("ScopeChanged", async ({ reload, scopeObject }) => {
+    if (reload || scopeObject?.id !== app.hub?.id) return configure();
+    // The same team again: only what its service decides may have changed.
+    const [{ brightwaterEnabled }, names] = await Promise.all([call("getPIMProperties"), call("getMilestoneStrings")]);
+    Object.assign(app, { isOptedIn: brightwaterEnabled, milestoneNames: names });
+});
+for (const event of ["FeatureConfigUpdated", "HubDataChangedEvent"]) on(event, configure);
+on("FolderPermissionsUpdated", async () => {
+    await configure();
+    announce("permissions");
+});
+on("UpdateNewDocumentMenu", (choices) => {
+    app.newDocuments = choices;
+    announce("configuration");
+});
+on("LogApphomePerformance", ({ enablePerformanceLogs }) => void (app.logsTimes = enablePerformanceLogs === "ON"));
+on("cdeLogLevelUpdated", ({ cdeLogLevel }) => void (app.logLevel = cdeLogLevel));
+
+await configure();

@@ -1,0 +1,138 @@
+// The side panel: the team, New and Open, the pivots and the help links.
+
+import { call, on, ticket } from "../common/bridge.js";
+import { askName } from "../common/dialog.js";
+import { make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { menuButton, showMenu } from "../common/menu.js";
+import { avatar, showMembers } from "./people.js";
+import { app, listen, newDocument, pivots, run, selectPivot } from "./session.js";
+
+/** What the application answers to "udaErrorCode" when no team is left. */
+const noTeamLeft = 100;
+
+const [team, primary, navigation, links] = ["team", "primary bar", "pivots", "links"].map((className) =>
+    make("div", { className }),
+);
+let hubs = [];
+let current = app.firstPivot;
+
+const teamActions = {
+    SidePanel_ContextMenu_Reload: () => call("reload"),
+    SidePanel_ContextMenu_NewJoin: () => call("createOrJoinTeam"),
+    SidePanel_ContextMenu_TeamSettings: (title) =>
+        askName({
+            title,
+            label: "Name of the team",
+            name: app.hub.name,
+            confirm: "Save",
+            work: (name) => ticket("rename_hub", { id: app.hub.id, name }).then(readHubs),
+        }),
+    SidePanel_ContextMenu_MembersAndRoles: (title) => showMembers(title, app.hub.id),
+};
+
+/** Why something can't be used now, as the properties of a menu entry. */
+function hindrance({ offlineSupported, needAdminAccess }) {
+    if (!app.online && !offlineSupported) return { disabled: true, tooltip: app.teamMenu.tooltips.offlineMenuTooltip };
+    return needAdminAccess && !app.isAdmin ? { disabled: true, tooltip: app.texts.permissionTooltip } : {};
+}
+
+async function showTeamMenu({ currentTarget }) {
+    const [{ openFilesCount }] = await Promise.all([call("getOpenFilesCount"), readHubs()]);
+    const choice = ({ id, name }) => ({
+        title: name,
+        checked: id === app.hub.id,
+        run: () => id !== app.hub.id && call("switchTeam", { hubId: id, name }),
+        ...hindrance({ offlineSupported: id === app.hub.id }),
+    });
+    const action = (entry) => ({ title: entry.title, run: () => teamActions[entry.id](entry.title), ...hindrance(entry) });
+    const warning = hubs.length > 1 && Number(openFilesCount) > 0 && "Switching closes the open designs.";
+    showMenu(currentTarget, [[...hubs.map(choice), warning], app.teamMenu.menu.map(action)]);
+}
+
+async function readHubs() {
+    const [list, hub] = await Promise.all([call("GetVeltraHubs"), call("GET_CURRENT_HUB_INFORMATION")]);
+    if (!Array.isArray(list)) return call("scopeNavigationStateChange", { uiState: "Error" });
+    hubs = list;
+    if (!hubs.length && app.online)
+        return call("scopeNavigationStateChange", { uiState: "Empty", udaErrorCode: app.hub.id ? noTeamLeft : 0 });
+    if (hubs.length && app.hub.id && !hubs.some(({ id }) => id === app.hub.id))
+        return call("OpenSelectScopeNotFoundDialog", { hubId: app.hub.id, fallback: hubs[0] });
+    if (hub.id !== app.hub.id || hub.name === app.hub.name) return;
+    app.hub.name = hub.name;
+    draw();
+}
+
+function drawTeam() {
+    const name = app.hub.name ?? "No team";
+    const label = make(
+        "span",
+        { className: "grow" },
+        make("span", { className: "clipped" }, name),
+        !app.online && make("span", { className: "caption warning", role: "status" }, icon("offline"), " Offline"),
+    );
+    const properties = { id: "team", className: "plain", title: name, "aria-haspopup": "menu", onclick: showTeamMenu };
+    put(team, make("button", properties, avatar(name), label, icon("down")));
+}
+
+function drawPrimaryActions() {
+    const { primaryActionButtons: titles, newFileOptions: options } = app.newDocuments;
+    const choices = [...(options.defaultFileType ?? []), ...(options.otherFiletypes ?? [])];
+    const entries = () => [choices.map((choice) => ({ title: choice.title, run: () => newDocument(choice) }))];
+    const properties = { id: "new", className: "main labelled grow" };
+    put(
+        primary,
+        choices.length
+            ? menuButton(properties, entries, titles[0], icon("down"))
+            : make("button", { ...properties, onclick: () => newDocument() }, icon("add"), titles[0]),
+        make("button", { id: "open", className: "grow", onclick: () => run("OpenDocumentCommand") }, titles[1]),
+    );
+}
+
+function sideButton(id, name, title, hindered, onclick) {
+    return make(
+        "button",
+        {
+            id,
+            className: "plain entry",
+            title: hindered.tooltip,
+            "aria-disabled": hindered.disabled,
+            "aria-current": id === current ? "page" : undefined,
+            onclick: () => hindered.disabled || onclick(),
+        },
+        icon(name),
+        make("span", { className: "clipped" }, title),
+    );
+}
+
+function pivotButton(schema) {
+    const [name, pivot] = Object.entries(pivots).find(([, { key }]) => key === schema.key);
+    return sideButton(name, pivot.icon, schema.title, hindrance(schema), () => selectPivot(name));
+}
+
+function draw() {
+    const focused = document.activeElement.closest(".side") && document.activeElement.id;
+    const invite = () => call("HomeTabShowInviteModal", { accessPoint: "SidePanel", clickEvent: "Open" });
+    const link = ({ title, url }) => url && make("a", { href: url, className: "entry" }, title, icon("external"));
+    drawTeam();
+    drawPrimaryActions();
+    put(navigation, app.pivots.map(pivotButton));
+    put(links, app.isAdmin && sideButton("invite", "invite", "Invite people", hindrance({}), invite), app.links.map(link));
+    if (focused) document.getElementById(focused)?.focus();
+}
+
+export function sidePanel() {
+    for (const news of ["configuration", "online"]) listen(news, draw);
+    for (const news of ["hub", "online", "permissions"]) listen(news, readHubs);
+    on("HomeTabCurrentContentType", ({ contentType }) => {
+        if (!(contentType in pivots)) return;
+        current = contentType;
+        draw();
+    });
+    // Somebody may have renamed the team meanwhile.
+    on("UserActive", (isActive) => void (isActive && call("HubChangedEvent")));
+    on("ActivateHomeTab", () => void call("updateQAT"));
+    draw();
+    readHubs();
+    return make("nav", { className: "side", "aria-label": "Home" }, team, primary, navigation, links);
+}

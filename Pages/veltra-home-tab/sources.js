@@ -1,0 +1,173 @@
+// Where the lists come from. A source has a `pivot`, a `title`, the `section` of its menus, and `read()`, which
+// promises `{ items, columns, order, path, filters, toolbar, isPartial }`;
+// `empty()` and `failure(error)` word its states.
+
+import { call, ticket } from "../common/bridge.js";
+import { announce, answeredBy, app, newDocument, pivotSchema, selectPivot, stateOf } from "./session.js";
+
+const byName = { id: "name", descending: false };
+const column = (id) => app.fileColumns.find(({ propertyId }) => propertyId === id);
+
+/** The service's own reason says more than the general advice. */
+function failureOf(texts, error) {
+    const state = stateOf(texts, app.online ? "error" : "offline");
+    return { ...state, text: error.message || state.text, action: { title: texts.handlerTitle } };
+}
+function listFailure(error) {
+    const { projectFilesFolderError, projectFilesFolderOffline } = app.texts.stateHandler;
+    return failureOf(app.online ? projectFilesFolderError : projectFilesFolderOffline, error);
+}
+
+/** The application reports what happens to files only for the folder that the page says it shows. */
+const showsFolder = (id) => call("getQueuedFiles", { folderurn: id, id, isDetailsPageOrOffline: !id || !app.online });
+
+// ---- recent files
+
+const askRecents = answeredBy("getRecentFiles", "RecentDataLoaded", {
+    unasked: ({ files }) => announce("recents", files),
+});
+
+function learnMore() {
+    call("helpBannerInteraction");
+    window.open(app.texts.bannerUrls.learnMoreUrl);
+}
+
+export const recents = () => ({
+    pivot: "Recents",
+    title: app.texts.recentLayout.recentTitle,
+    section: "recents",
+    async read() {
+        const [{ files }, table, filters] = await Promise.all([
+            askRecents(),
+            call("getRecentsTableSchema"),
+            call("getRecentFilterSchema"),
+            showsFolder(""),
+        ]);
+        const order = { id: table.defaultSortColumnId, descending: table.defaultSortOrder === "desc" };
+        return { items: files, columns: [column("name"), ...table.schema], order, filters };
+    },
+    empty() {
+        const texts = app.texts.stateHandler.recentFirstUse;
+        const action = [
+            { title: "New design", run: () => newDocument() },
+            { title: "Browse the samples", run: () => selectPivot("Samples") },
+            app.texts.bannerUrls.learnMoreUrl && { title: texts.handlerTitle, run: learnMore },
+        ];
+        return { ...stateOf(texts, "design"), action };
+    },
+    failure: (error) => failureOf(app.texts.stateHandler.recentError, error),
+});
+
+// ---- projects and their folders
+
+const isMigrated = () => ["", "HUB_MIGRATED", "PROJECT_MIGRATED"].includes(app.migration ?? "");
+
+export const projects = () => ({
+    pivot: "Projects",
+    title: pivotSchema("Projects").title,
+    section: "fileFolderNavigation",
+    async read() {
+        if (!isMigrated()) app.migration = (await call("checkHubMigrationStatus", { hubId: app.hub.id })).hubMigrationStatus;
+        const [found] = await Promise.all([isMigrated() && ticket("get_projects_list"), showsFolder("")]);
+        const columns = [column("name"), { ...column("createdBy"), propertyId: "ownerFullName" }, column("lastModifiedTime")];
+        return { items: found.projects ?? [], columns, order: byName, toolbar: found && app.toolbars.scopeToolbarButtons };
+    },
+    empty() {
+        const { projectEmptyHub, hubMigration } = app.texts.stateHandler;
+        return isMigrated() ? stateOf(projectEmptyHub, "project") : stateOf(hubMigration, "clock", () => announce("changed"));
+    },
+    failure: listFailure,
+});
+
+/** More files than a large screen shows. */
+const firstScreen = 200;
+const emptyFolder = () => ({ icon: "folder", title: "This folder is empty." });
+
+/** Promises what `content` lists, with the way to it. `isGone`: the folder is no longer there for this user. */
+async function withPath(id, content) {
+    const [way, listed] = await Promise.all([ticket("get_folder_path", { id }), content.catch((error) => error)]);
+    if (!way.project) return { isGone: true };
+    if (listed instanceof Error) throw listed;
+    const items = [...listed.folders, ...listed.files];
+    return { items, path: [way.project, ...way.folders], folder: listed.folder, isPartial: listed.isPartial, order: byName };
+}
+
+export const folder = (id, title) => ({
+    pivot: "Projects",
+    title,
+    folderId: id,
+    section: "fileFolderNavigation",
+    async read(mayBePartial) {
+        const content = ticket("get_folder_content", { id, first: mayBePartial ? firstScreen : 0 });
+        const [found, queued] = await Promise.all([withPath(id, content), showsFolder(id)]);
+        if (found.isGone) return found;
+        const access = await call("getProjectOtherInfo", { projectId: found.path[0].id });
+        const toolbar = found.path.length > 1 ? app.toolbars.folderToolbarButtons : app.toolbars.projectToolbarButtons;
+        return { ...found, columns: app.fileColumns, toolbar, access, uploads: queued || [] };
+    },
+    empty: emptyFolder,
+    failure: listFailure,
+});
+
+// ---- samples
+
+const askSamples = answeredBy("get_samples_projects_list", "SAMPLES_PROJECTS_FETCHED");
+const askSampleFolder = answeredBy("get_samples_folder_content", "SAMPLES_FOLDER_CONTENT_FETCHED", {
+    fits: ({ folder }, { id }) => folder.id === id,
+});
+
+async function readSampleFolder(id) {
+    const [found] = await Promise.all([withPath(id, askSampleFolder({ id })), showsFolder(id)]);
+    return { ...found, columns: app.sampleColumns };
+}
+
+export const sampleFolder = (id, title) => ({
+    pivot: "Samples",
+    title,
+    folderId: id,
+    section: "samples",
+    read: () => readSampleFolder(id),
+    empty: emptyFolder,
+    failure: listFailure,
+});
+
+export const samples = () => ({
+    pivot: "Samples",
+    title: app.texts.samplesLayout.sampleTitle,
+    section: "samples",
+    async read() {
+        const { projects } = await askSamples();
+        // A list of one project would only be a detour.
+        if (projects.length === 1) return { ...(await readSampleFolder(projects[0].rootFolderUrn)), path: [] };
+        return { items: projects, columns: app.projectColumns, order: byName };
+    },
+    empty: () => ({ icon: "samples", title: "This team has no samples." }),
+    failure: listFailure,
+});
+
+// ---- the search in all projects
+
+const askRecentsForSearch = answeredBy("getRecentSearchFiles", "RecentSearchDataLoaded");
+
+export const search = (text, pivot) => ({
+    pivot,
+    title: `Results for “${text}”`,
+    isSearch: true,
+    section: "search",
+    async read() {
+        const [{ files }, recent, table] = await Promise.all([
+            ticket("search_items", { text }),
+            askRecentsForSearch(),
+            call("getRecentsTableSchema"),
+            showsFolder(""),
+        ]);
+        // What the user has worked with comes first, also if the service doesn't have it yet.
+        const known = recent.files.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()));
+        const items = [...new Map([...files, ...known].map((file) => [file.id, file])).values()];
+        const columns = [column("name"), ...table.schema.filter(({ propertyId }) => propertyId !== "lastOpenedDate")];
+        const location = (each) => (each.propertyId === "location" ? { ...each, gridData: { displayType: "SECONDARY" } } : each);
+        return { items, columns: columns.map(location), order: { id: "lastOpenedDate", descending: true } };
+    },
+    empty: () => ({ icon: "search", title: app.texts.stateHandler.recentNoData.mainMsg, text: "No file has this in its name." }),
+    failure: listFailure,
+});

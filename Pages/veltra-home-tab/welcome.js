@@ -1,0 +1,41 @@
+// "My Veltra": a greeting and the ways to begin.
+
+import { call } from "../common/bridge.js";
+import { make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { load } from "../common/state.js";
+import { app, newDocument, run, selectPivot } from "./session.js";
+
+const tile = (name, title, text, onclick) =>
+    make("button", { className: "tile", onclick }, icon(name), make("b", {}, title), make("span", { className: "quiet" }, text));
+
+const offer = (text, title, onclick) =>
+    make("div", { className: "card bar" }, make("span", { className: "grow" }, text), make("button", { onclick }, title));
+
+function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
+    const makeDefault = () => call("makeHomeTabDefaultExperience").then(() => welcome(place));
+    const content = make(
+        "div",
+        { className: "welcome" },
+        make("h2", {}, `Welcome, ${user.name}`),
+        make("p", { className: "quiet" }, `You are working in ${app.hub.name}.`),
+        make(
+            "div",
+            { className: "tiles" },
+            tile("add", "Create a design", "Begin a part or an assembly.", () => newDocument(undefined, "fromHomeTabDesignTile")),
+            tile("folder", "Open a file", "From your team or this computer.", () => run("OpenDocumentCommand")),
+            tile("samples", "Explore the samples", "Look around finished designs.", () => selectPivot("Samples")),
+            tile("project", "Go to your projects", "Everything your team has made.", () => selectPivot("Projects")),
+        ),
+        // There is something to choose from only where the first launch is configured.
+        user.configuration && offer(`Your focus: ${user.localizedIntentName}`, "Change", () => call("openIntentSelector")),
+        !isHomeTabDefaultTab && offer("See this tab whenever Veltra starts.", "Start here", makeDefault),
+        hometabUrl.startsWith("https:") && make("a", { href: hometabUrl }, "About the home tab"),
+    );
+    put(place, content);
+}
+
+export function welcome(place) {
+    const ask = () => Promise.all(["myVeltraData", "getHomeTabSetting", "getHomeTabWebUrl"].map((message) => call(message)));
+    return load(place, ask, (answers) => draw(place, answers));
+}

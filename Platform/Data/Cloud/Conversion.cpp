@@ -1,0 +1,132 @@
+#include "Platform/Data/Cloud/Conversion.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
+
+#include <deque>
+
+namespace Ks::CloudService {
+
+namespace {
+
+Status refusal(const char* key, const char* text) {
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
+}
+
+/// How far a conversion came.
+struct Outcome {
+    const char* state = "ConversionFailed";
+    HString newLineage;
+};
+
+void notify(const Conversion& conversion, const Outcome& outcome, const Status& status = {}) {
+    const JSONNode notice;
+    notice["status"] = outcome.state;
+    notice["lineageUrn"] = Store::lineageOfVersion(conversion.versionUrn);
+    if (status.isError())
+        notice["error_reason"] = status.toString();
+    if (!outcome.newLineage.empty())
+        notice["newFileLineageUrn"] = outcome.newLineage;
+    BrowserNotificationEvent event(notice.toIString());
+    BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(event);
+}
+
+Status convert(const Conversion& conversion, const HString& userId, Outcome& outcome) {
+    CloudFileStore& store = *CloudFileStore::get();
+    auto downloaded = CloudFileStore::cloudError;
+    const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
+    if (source.empty())
+        return refusal("ConversionDownload",
+                       "The file can't be downloaded now. Check the connection and try again.");
+    const Translator* const translator = TranslatorFileRecognizer().translator(source);
+    if (!translator)
+        return refusal("ConversionFormat", "Files of this kind can't be translated.");
+
+    Status status;
+    const TemporaryFile file("v3d");
+    const StrongRef<Document> design = translator->toDesign(source, status);
+    if (!design) {
+        outcome.state = "TranslationFailed";
+        return status;
+    }
+    design->setDocumentNameSilently(conversion.name);
+    if (!DesignFile::write(*design, ToIString(file.path().string()), status))
+        return status;
+    // The design must not end up in the queue of whoever signed in meanwhile.
+    const auto folder = LocalService::get()->folder(conversion.folderUrn);
+    if (!folder || LocalService::get()->currentUserId() != userId)
+        return refusal("ConversionFolder", "The folder is no longer available.");
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["itemName"] = conversion.name;
+    (*request)["parentFolder"] = folder->id;
+    (*request)["projectId"] = folder->projectId;
+    if (store.importDocument(file.path(), request, {}, status))
+        outcome = {"TranslationFinished", (*request)["lineageUrn"].asHString()};
+    return status;
+}
+
+struct Waiting {
+    Conversion conversion;
+    HString userId;
+    std::function<void(const Status&)> done;
+};
+
+/// The first one is running.
+std::deque<Waiting>& waiting() {
+    static auto* all = new std::deque<Waiting>;
+    return *all;
+}
+
+void runFirst();
+
+void finishFirst(const Status& status) {
+    const auto done = std::move(waiting().front().done);
+    waiting().pop_front();
+    if (!waiting().empty())
+        runFirst();
+    if (done)
+        done(status);
+}
+
+void runFirst() {
+    ThreadPool::sharedThreadPool()->push(
+        [conversion = waiting().front().conversion, user = waiting().front().userId] {
+            const NamedThread thread("convertToVeltra");
+            notify(conversion, {"ConversionStarted"});
+            Outcome outcome;
+            Status status;
+            try {
+                status = convert(conversion, user, outcome);
+            } catch (const std::exception& error) {
+                appLog(LogType::information, "Caught Exception in convertToVeltra");
+                status.addError(ToIString(error.what()));
+            }
+            notify(conversion, outcome, status);
+            Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
+        });
+}
+
+}  // namespace
+
+bool canConvert(const HString& extension) {
+    return TranslatorFileRecognizer().translator(L"file." + ToIString(extension)) != nullptr;
+}
+
+void convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
+    CloudBrowser::Aggregator::get()->getUIHelperInterface()->showManyformPreviewMessage(false);
+    waiting().push_back({std::move(conversion), LocalService::get()->currentUserId(), std::move(done)});
+    if (waiting().size() == 1)
+        runFirst();
+}
+
+}  // namespace Ks::CloudService

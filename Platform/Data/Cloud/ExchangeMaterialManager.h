@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace Ks {
+
+/// Downloads the materials that the service offers, one at a time in the background. On the user-interface
+/// thread only.
+class ExchangeMaterialManager {
+public:
+    static ExchangeMaterialManager* GetInstance();
+
+    void EnableDownload(bool enable);
+    /// The material on its way waits again.
+    void CancelDownloadMaterials();
+
+    void offer(int materials);
+    /// "on: 3 downloaded, 2 waiting"
+    HString state() const;
+
+private:
+    void downloadNext();
+
+    bool enabled_ = false;
+    bool running_ = false;
+    /// Rises when the download that is under way no longer counts.
+    int round_ = 0;
+    int waiting_ = 0;
+    int downloaded_ = 0;
+};
+
+}  // namespace Ks

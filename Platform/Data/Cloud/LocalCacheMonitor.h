@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+namespace Ks::CloudBrowser {
+
+class LocalCacheMonitorEvent : public Event {
+public:
+    explicit LocalCacheMonitorEvent(HString lineageUrn = {}) : lineageUrn(std::move(lineageUrn)) {}
+    HString lineageUrn;
+};
+
+/// Hears which files can be opened without a connection.
+class LocalCacheMonitorEventSite : public EventSite {
+public:
+    /// Also for a newer version of a cached file.
+    virtual void cacheFileAdded(LocalCacheMonitorEvent&) {}
+    /// No version of it is left.
+    virtual void cacheFileRemoved(LocalCacheMonitorEvent&) {}
+    /// The user's cache has been read.
+    virtual void cacheScanned(LocalCacheMonitorEvent&) {}
+};
+
+class LocalCacheMonitorEventSource : public EventSource<LocalCacheMonitorEventSite> {
+    using Site = LocalCacheMonitorEventSite;
+
+public:
+    static LocalCacheMonitorEventSource* get();
+    void fireCacheFileAdded(LocalCacheMonitorEvent event) { fire(&Site::cacheFileAdded, event); }
+    void fireCacheFileRemoved(LocalCacheMonitorEvent event) { fire(&Site::cacheFileRemoved, event); }
+    void fireCacheScanned(LocalCacheMonitorEvent event) { fire(&Site::cacheScanned, event); }
+};
+
+}  // namespace Ks::CloudBrowser

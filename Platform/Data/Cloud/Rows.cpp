@@ -1,0 +1,223 @@
+#include "Platform/Data/Cloud/Rows.h"
+
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Collaboration.h"
+
+#include <ranges>
+
+namespace Ks::CloudBrowser {
+
+namespace {
+
+template <class Value, class Make>
+const Value& known(std::map<HString, Value>& values, const HString& id, Make&& make) {
+    const auto [found, isNew] = values.try_emplace(id);
+    if (isNew)
+        found->second = make();
+    return found->second;
+}
+
+JSONNode describeMilestone(const Store::Version& version) {
+    const JSONNode json;
+    json["name"] = version.milestone;
+    json["category"] = "standard";
+    json["description"] = version.milestoneDescription;
+    json["property"] = version.properties.empty() ? "{}" : version.properties;
+    json["versionUrn"] = version.id;
+    return json;
+}
+
+}  // namespace
+
+Membership::Membership(const Store::Project& project) {
+    const LocalService& service = *LocalService::get();
+    const bool isMember = std::ranges::any_of(service.members(project.id), [&](const Store::Member& member) {
+        return member.userId == service.currentUserId() && member.status == "ACTIVE";
+    });
+    projectType = project.kind == "controlled" ? "CONTROLLED" : project.kind == "legacy" ? "CLOSED" : "OPEN";
+    status = isMember ? "SUCCESSFUL" : "NONE";
+    permissionType = project.isSample() ? "ALL_USERS" : isMember ? "MEMBERS" : "CORP_ADMINS";
+}
+
+HString fileTypeOf(const HString& extension) {
+    const QString type = toQString(extension);
+    for (const char* mixed : {"CATProduct", "CATPart", "PentraX"}) {
+        if (type.compare(QLatin1String(mixed), Qt::CaseInsensitive) == 0)
+            return mixed;
+    }
+    return type.toUpper().toStdString();
+}
+
+std::optional<JSONNode> latestMilestone(const HString& lineageUrn) {
+    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
+        if (!version.milestone.empty())
+            return describeMilestone(version);
+    }
+    return {};
+}
+
+Rows::Rows() : queue_(CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
+    for (const CloudService::CloudFile& file : CloudService::CloudFileStore::get()->files())
+        cached_.insert(file.lineageUrn);
+    for (const CloudService::QueueItem& item : queue_)
+        queued_.insert(item.lineageUrn);
+}
+
+void Rows::project(const JSONRef& row, const Store::Project& project) {
+    const Membership membership(project);
+    row["id"] = project.id;
+    row["type"] = "Project";
+    row["name"] = project.name;
+    row["kind"] = project.kind;
+    row["hubId"] = project.hubId;
+    row["rootFolderUrn"] = project.rootFolderId;
+    row["ownerId"] = project.ownerId;
+    row["ownerFullName"] = person(project.ownerId);
+    row["lastModifiedTime"] = project.modified;
+    row["permission"] = permission(project.id);
+    row["isArchived"] = project.archived;
+    row["isLibraryProject"] = project.kind == "library";
+    row["isManagerOrAdmin"] = permission(project.id) == Store::roleName(Store::Role::administrator);
+    row["ownedByMe"] = project.ownerId == LocalService::get()->currentUserId();
+    row["membershipStatusInfo"] = membership.status;
+    row["permissionType"] = membership.permissionType;
+    row["projectType"] = membership.projectType;
+}
+
+void Rows::folder(const JSONRef& row, const Store::Folder& folder) {
+    row["id"] = folder.id;
+    row["type"] = "Folder";
+    row["isFolder"] = true;
+    row["name"] = folder.name;
+    row["parentId"] = folder.parentId;
+    row["projectId"] = folder.projectId;
+    row["createdBy"] = person(folder.createdBy);
+    row["lastModifiedTime"] = folder.modified;
+    row["permission"] = permission(folder.id);
+    row["isLibraryProject"] = projectKind(folder.projectId) == "library";
+    row["isSample"] = projectKind(folder.projectId) == "sample";
+}
+
+void Rows::file(const JSONRef& row, const Store::Item& item) {
+    row["id"] = item.id;
+    row["versionUrn"] = item.tipVersionId();
+    row["type"] = "File";
+    row["isFolder"] = false;
+    row["name"] = item.name;
+    row["extension"] = item.extension;
+    row["mimeType"] = item.mimeType;
+    row["subType"] = item.subType;
+    row["parentId"] = item.folderId;
+    row["projectId"] = item.projectId;
+    row["location"] = location(item.folderId);
+    row["version"] = item.tipVersion;
+    row["milestoneStatus"] = item.milestone.empty() ? "" : "standard_latest";
+    row["size"] = item.size;
+    row["createdBy"] = person(item.createdBy);
+    row["ownerFullName"] = person(item.createdBy);
+    row["lastModifiedBy"] = person(item.modifiedBy);
+    row["lastModifiedTime"] = item.modified;
+    row["lastModifiedDate"] = item.modified;
+    row["permission"] = permission(item.folderId);
+
+    const Kind& itemKind = kind(item);
+    row["fileType"] = itemKind.fileType;
+    for (const char* flag : itemKind.flags)
+        row[flag] = true;
+    const HString& place = projectKind(item.projectId);
+    for (const auto& [flag, isSet] :
+         {std::pair("fileCached", cached_.contains(item.id)),
+          std::pair("savedOffline", queued_.contains(item.id)),
+          std::pair("isLibraryProject", place == "library"), std::pair("isSample", place == "sample")}) {
+        if (isSet)
+            row[flag] = true;
+    }
+    if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
+        row["reservedBy"] = holder.userName;
+    if (item.milestone.empty())
+        return;
+    if (const auto version = LocalService::get()->version(item.tipVersionId()))
+        row["milestoneInfo"] = describeMilestone(*version);
+}
+
+std::vector<Store::Recent> Rows::waiting(
+    const std::function<bool(const CloudService::QueueItem&)>& wanted) const {
+    const LocalService& service = *LocalService::get();
+    std::vector<Store::Recent> items;
+    std::set<HString> listed;
+    for (const CloudService::QueueItem& upload : queue_ | std::views::reverse) {
+        if (!wanted(upload) || !listed.insert(upload.lineageUrn).second)
+            continue;
+        Store::Recent item;
+        if (const auto stored = service.item(upload.lineageUrn)) {
+            item = {*stored};
+        } else {
+            item.id = upload.lineageUrn;
+            item.folderId = upload.parentFolderUrn;
+            item.projectId = upload.projectId;
+            item.name = ToHString(upload.name);
+            item.extension = upload.extension;
+            item.mimeType = Store::mimeTypeOf(upload.extension);
+            item.createdBy = service.currentUserId();
+        }
+        std::error_code error;
+        if (const auto size = std::filesystem::file_size(upload.uploadPath, error); !error)
+            item.size = std::int64_t(size);
+        item.modifiedBy = service.currentUserId();
+        item.modified = item.opened = upload.queuedTime;
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+const Rows::Kind& Rows::kind(const Store::Item& item) {
+    return known(kinds_, item.extension + ' ' + item.mimeType, [&] {
+        const bool isTranslated = CloudService::canConvert(item.extension);
+        const std::pair<const char*, bool> flags[] = {
+            {"isVeltraFile", CloudFileUtility::isNativeFile(item.mimeType)},
+            {"isFilePlusDatum", CloudFileUtility::isFilePlusItem(item.mimeType)},
+            {"isNonVeltraFileSupported", isTranslated},
+            {"isFileConversionSupported", isTranslated},
+            {"isECADFile", CloudFileUtility::isECADFile(item.mimeType)},
+            {"isECADProjectFile", LoquoUtilities::mapMimeTypeToExtension(item.mimeType) == "vprj"}};
+        Kind found{fileTypeOf(item.extension), {}};
+        for (const auto& [flag, isSet] : flags) {
+            if (isSet)
+                found.flags.push_back(flag);
+        }
+        return found;
+    });
+}
+
+const HString& Rows::person(const HString& id) {
+    return known(people_, id, [&] {
+        const auto user = LocalService::get()->user(id);
+        return user ? user->name() : HString();
+    });
+}
+
+const HString& Rows::permission(const HString& placeId) {
+    return known(permissions_, placeId, [&] { return Store::roleName(LocalService::get()->role(placeId)); });
+}
+
+const HString& Rows::location(const HString& folderId) {
+    return known(locations_, folderId, [&] {
+        const auto folder = LocalService::get()->folder(folderId);
+        if (!folder)
+            return HString();
+        return folder->parentId.empty() ? folder->name : location(folder->parentId) + " > " + folder->name;
+    });
+}
+
+const HString& Rows::projectKind(const HString& projectId) {
+    return known(projectKinds_, projectId, [&] {
+        const auto project = LocalService::get()->project(projectId);
+        return project ? project->kind : HString();
+    });
+}
+
+}  // namespace Ks::CloudBrowser

@@ -1,0 +1,50 @@
+#include "Platform/Data/Cloud/AggregatorEvent.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks::CloudService {
+
+namespace {
+
+using CloudBrowser::Browser;
+
+/// A design's picture is drawn after its file was queued, so the upload carries the picture of the version
+/// before. The right one follows as soon as both the version and its picture are there.
+class VersionPictures : private CloudFileStoreEventSite {
+public:
+    VersionPictures() { CloudFileStoreEventSource::get()->subscribe(this); }
+
+private:
+    void fileUploaded(CloudFileStoreEvent& event) override { publish(ToHString(event.lineageUri)); }
+    void fileUploadProgress(CloudFileStoreEvent& event) override {
+        const JSONNode news(ToHString(event.JSONParams()));
+        if (news["itemProgress"].asHString() == Browser::kThumbnail)
+            publish(news["itemJson"]["entityId"].asHString());
+    }
+
+    static void publish(const HString& lineage) {
+        const CloudFileStore& store = *CloudFileStore::get();
+        const auto file = store.fileById(lineage);
+        if (!file || !file->isReady() || file->localPath.empty() || store.isLineageQueued(lineage))
+            return;
+        const auto picture = std::filesystem::path(file->localPath).replace_extension("png");
+        std::error_code error;
+        if (picture == file->localPath || !std::filesystem::exists(picture, error) ||
+            LocalService::get()->setThumbnail(file->versionUrn, picture).isError())
+            return;
+        const JSONNode response;
+        response["data"]["id"] = lineage;
+        response["data"]["versionUrn"] = file->versionUrn;
+        response["data"]["thumb"] = Browser::get()->getCachedThumbnail(file->versionUrn);
+        response["data"]["thumb_status"] = "complete";
+        CloudBrowser::AggregatorEvent event("AGG_RESPONSE", response.stringify());
+        CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
+    }
+};
+
+[[maybe_unused]] const auto* const versionPictures = new VersionPictures;
+
+}  // namespace
+}  // namespace Ks::CloudService

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace Ks::Store {
+
+/// Where the pages of projects, folders and files begin, after the hub's address.
+inline constexpr char detailsPath[] = "/g/projects/";
+
+/// The path of a folder's page.
+HString folderPagePath(const HString& projectId, const HString& folderId);
+
+/// The web page for "<project>[/data/<folder>[/<file>]]", the last two in Base64. Empty when there is no such
+/// place, or the user may not see it.
+HString detailsPage(const HString& place);
+
+}  // namespace Ks::Store

@@ -1,0 +1,227 @@
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/PushNotifications.h"
+#include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Web/MultiTabBrowser.h"
+#include "UI/Commands/Dashboard/DashboardController.h"
+#include "UI/Commands/Dashboard/DashboardDrag.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Dashboard/FileBrowserCommand.h"
+
+#include <QtCore/QBuffer>
+#include <QtCore/QMimeData>
+
+using namespace Ks;
+using namespace Ku;
+using namespace Ku::Commands;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using Tests::run;
+using Tests::waitUntil;
+using Dashboard = Tests::PanelSession;
+
+TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
+    const auto table = [] { return JSONNode(DashboardUtils::getDashboardLocalizeStrings())["table"]; };
+    EXPECT_EQ(table().size(), 554u);
+    EXPECT_EQ(table()["Document Details"].asHString(), "Details");
+    EXPECT_EQ(table()["Folder %1% already exists."].asHString(), "Folder %1% already exists.");
+    EXPECT_THAT(table()["Activity Feed Offline"].asHString(),
+                testing::StartsWith("Veltra is in offline mode"));
+
+    Utility::isVersionRebrandingEnabled.set(true);
+    DashboardUtils::setDebugLocalization(true);
+    EXPECT_EQ(table().size(), 554u);
+    EXPECT_EQ(table()["Create Milestone"].asHString(), "你好-Create Version");
+    DashboardUtils::setDebugLocalization(false);
+    Settings::get()->removeOverrides();
+}
+
+TEST(DashboardProjects, TheFolderIsTheFirstThatIsNamed) {
+    for (const auto& [json, wanted] :
+         std::map<IString, HString>{{LR"({"fd": "a", "rootFolder": {"fd": "b"}})", "a"},
+                                    {LR"({"fd": 1, "rootFolder": {"fd": "b"}, "folderId": "c"})", "b"},
+                                    {LR"({"folderId": "c"})", "c"},
+                                    {L"broken", "before"}}) {
+        HString folder = "before";
+        IString project;
+        DashboardUtils::getFolderIdFromProject(json, folder, project);
+        EXPECT_EQ(folder, wanted);
+    }
+}
+
+TEST_F(Dashboard, AnswersAboutHubUserAndScripts) {
+    const auto hub = service.hub(project.hubId);
+    EXPECT_EQ(JSONNode(say("currentUserHubInfo"))["hubName"].asHString(), hub->name);
+    run(L"Store.Answers nonsense 0 hubs");
+    EXPECT_EQ(say("currentUserHubInfo"), "{}");
+
+    say("playTextScript", "Service.Materials 1;Service.Flag played yes;");
+    EXPECT_EQ(FlagsManager::get()->text("played"), "yes");
+    say("sendEmail", R"({"To": "a@b.c?cc=x", "Subject": "Maß &\r\nBcc: y"})");
+    EXPECT_THAT(opened, ElementsAre("mailto:a@b.c%3Fcc%3Dx?subject=Ma%C3%9F%20%26Bcc%3A%20y"));
+
+    ASSERT_TRUE(service.saveUser({service.localUserId(), "Kim", "Lund", "kim@varn.local"}).isOk());
+    const ToolbarItem* const item = ToolbarManager::get()->QATRight()->item(L"UserDisplayNameCommand");
+    waitUntil([&] { return item->text() == L"KL"; });
+    EXPECT_EQ(item->toolTip(), L"Kim Lund");
+}
+
+TEST_F(Dashboard, ASaveThatCannotBeDoneSaysWhy) {
+    EXPECT_FALSE(DashboardUtils::SaveCurrentDocument("Lid", project.rootFolderId));
+    expectBox(L"Open the design");
+    newDesign(L"Lid");
+    EXPECT_FALSE(DashboardUtils::SaveCurrentDocumentAs("Lid", "", "gone"));
+    expectBox(L"no longer exists");
+}
+
+TEST_F(Dashboard, ANoticeOfThePageShowsItsTextOnAClick) {
+    say("displayNotification", R"({"title": "<b>T", "description": "<img src=x>"})");
+    EXPECT_THAT(notices(L"wideCopy:"), ElementsAre(L"&lt;b&gt;T"));
+    NotificationStore::get()->activate(NotificationStore::get()->getNotifications().back().id);
+    expectBox(L"&lt;img src=x&gt;");
+}
+
+TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
+    const auto drop = [&](const HString& payload, const QObject* source) {
+        QMimeData data;
+        data.setData(DashboardDragDropEventSite::mimeType, QByteArray::fromStdString(payload));
+        DragDropEvent event(source, &data);
+        DashboardDragDropEventSite::get()->drop(event);
+        return event.permitted;
+    };
+    const HString payload = R"({"extUrn": ")" + bracket + "\"}";
+    open(sample.id);
+    EXPECT_FALSE(drop(payload, qApp));
+    expectBox(L"read-only");
+
+    Document* const design = newDesign(L"Housing");
+    EXPECT_FALSE(drop(payload, nullptr)) << "from another program";
+    EXPECT_FALSE(drop("{}", qApp));
+    EXPECT_TRUE(drop(payload, qApp));
+    waitUntil([&] { return design->linkMgr()->numLinks() == 1; });
+
+    QBuffer png;
+    QImage(300, 150, QImage::Format_RGB32).save(&png, "PNG");
+    EXPECT_EQ(DashboardDragDropEventSite::picture(png.data().toBase64()).size(), QSize(100, 50));
+}
+
+TEST_F(Dashboard, InvitationsAndUpgradesAreAnnouncedOnce) {
+    run(L"Store.Colleague invite");
+    waitUntil([] { return !notices(L"HUB-INVITATION-").empty(); });
+    EXPECT_THAT(notices(L"HUB-INVITATION-"),
+                ElementsAre(L"You’ve been invited to Berg Design hub by robin.berg@varn.local."));
+    run(L"Service.Upgrade scheduled");
+    run(L"Service.Upgrade completed");
+    EXPECT_THAT(notices(L"MULTIPROJECT-"),
+                ElementsAre(L"Upgrades to project types", L"All projects upgraded."));
+    EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(Push::hubSubject + project.hubId));
+
+    NotificationStore::get()->clearNotifications();
+    goOnline(false);
+    goOnline(true);
+    run(L"Service.Upgrade completed");
+    waitFor([] { return false; }, 300);
+    EXPECT_THAT(notices(L"HUB-INVITATION-"), testing::IsEmpty());
+    EXPECT_THAT(notices(L"MULTIPROJECT-"), testing::IsEmpty());
+}
+
+TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
+    Document* const design = open(bracket);
+    EXPECT_TRUE(PushNotificationManager::get()->isSubscribed(bracket));
+    goOnline(false);
+    EXPECT_EQ(run(L"Service.Materials 2"), "off: 0 downloaded, 2 waiting");
+    run(L"Store.Colleague invite");
+    run(L"Store.Colleague rename \"Bracket <i>\" Lever");
+    waitFor([] { return false; }, 200);
+    EXPECT_EQ(design->documentName(), L"Bracket <i>");
+
+    goOnline(true);
+    say("isDesignsForFolderUpdated", project.rootFolderId);
+    waitUntil([&] { return design->documentName() == L"Lever" && !notices(L"HUB-INVITATION-").empty(); });
+    EXPECT_THAT(notices(L"HUB-INVITATION-"), ElementsAre(L"You’ve been invited to Berg Design hub."));
+    waitUntil([] { return run(L"Service.Materials") == "on: 2 downloaded, 0 waiting"; });
+    design->close();
+    EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(bracket));
+}
+
+TEST_F(Dashboard, DownloadsGoOnInTheNextSessionWithThePanelClosed) {
+    DownloadManager::get()->cache(project.id);
+    DownloadManager::get()->pause();
+    waitFor([] { return false; }, 200);
+    EXPECT_FALSE(isCached(bracket));
+    ASSERT_TRUE(CloudSessionManager::get()->logOut(false));
+    ASSERT_TRUE(CloudSessionManager::get()->startSessionUntilHubReady());
+    waitUntil([&] { return isCached(bracket); });
+    EXPECT_FALSE(panel.browser());
+}
+
+TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
+    run(L"Service.Release 99.0.0");
+    expectBox(L"is releasing an update");
+    run(L"Commands.Start WorkOfflineCommand");
+    expectBox(L"released an update while you were offline");
+    // The cloud browser's wish passes the same checks.
+    DataPanel::startSwitchToOnlineIfAvailable();
+    waitUntil([] { return !DataPanel::isSwitchToOnlineQueued(); });
+    EXPECT_FALSE(OnlineStatusController::get()->isOnline());
+}
+
+TEST_F(Dashboard, TheDetailsPageShowsOnlyWhatTheUserMaySee) {
+    Document* const design = open(bracket);
+    run(L"Commands.Start CyclonOpenDetailsCommand");
+    ASSERT_EQ(opened.size(), 1u);
+    const auto fetch = [&] {
+        HTTPRequest request;
+        request.setURL(opened[0].substr(0, opened[0].find('?')));
+        request.setAuthType(HTTPRequest::AuthType::user);
+        return HTTPClient().Execute(request);
+    };
+    EXPECT_THAT(fetch().getData(), AllOf(HasSubstr("<h1>Bracket &lt;i&gt;</h1>"), Not(HasSubstr("<b>"))));
+
+    change(design);
+    run(L"Commands.Start CyclonOpenDetailsCommand");
+    EXPECT_EQ(opened.size(), 1u) << "unsaved changes";
+    run(L"Store.Colleague role \"Bracket <i>\" none");
+    EXPECT_EQ(fetch().getCode(), 404);
+
+    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Dashboard.Chrome file:///etc/passwd").code, 1);
+    run(L"Dashboard.Chrome \"https://example.org/a b\"");
+    EXPECT_EQ(opened.back(), "https://example.org/a%20b");
+}
+
+TEST_F(Dashboard, ChosenFilesAreDescribedForThePage) {
+    const auto folder = Tests::newFolder();
+    for (const char* name : {"Gear.ZAM", "Gear.zpj", "Part.PRT.3"})
+        FileUtil::writeFile(folder / name, "12345");
+    const auto choose = [&](const wchar_t* operation, const char* name) {
+        ScriptedAnswers::get()->add(ToIString((folder / name).string()));
+        return chooseLocalFiles(operation, L"*");
+    };
+    const JSONNode part = choose(L"single", "Part.PRT.3");
+    EXPECT_EQ(Base64::fromBase64(part["korvane"]["suffix"].asHString()), "PRT.3");
+    EXPECT_EQ(part["size"].asInt(), 5);
+    EXPECT_EQ(Base64::fromBase64(choose(L"assembly", "Gear.ZAM")[1]["name"].asHString()), "Gear.zpj");
+    EXPECT_EQ(choose(L"Single", "Gear.ZAM").size(), 0u);
+}
+
+TEST_F(Dashboard, APageKeepsItsOneTabUntilItsBrowserGoes) {
+    struct Gallery : DashboardController {
+        std::uint64_t show(MultiTabBrowser* in) {
+            const WebBrowserSettings settings(UniqueString::find("Gallery"));
+            browser(in);
+            return launchTab(&settings, MainDashboardController::mainDashboardOfflineUrl(), L"Gallery");
+        }
+    } gallery;
+    EXPECT_EQ(gallery.show(nullptr), 0u);
+    auto browser = std::make_unique<MultiTabBrowser>();
+    const auto tab = gallery.show(browser.get());
+    EXPECT_EQ(gallery.show(browser.get()), tab);
+    EXPECT_EQ(std::ranges::count(tabs(), L"Gallery"), 1);
+    browser.reset();
+    EXPECT_FALSE(gallery.isLoaded() || gallery.isActive() || gallery.jsObject());
+}

@@ -1,0 +1,179 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+
+using namespace Ks;
+using namespace Ku::Commands;
+using Tests::run;
+using Tests::waitUntil;
+
+namespace {
+
+class DataPanelPage : public Tests::PanelSession {
+protected:
+    void SetUp() override {
+        PanelSession::SetUp();
+        newDesign(L"Housing");
+    }
+    void TearDown() override {
+        page.reset();
+        PanelSession::TearDown();
+    }
+    void attach() {
+        waitUntil([&] { return panel.isDashboardReady(); }, 30000);
+        ASSERT_TRUE(panel.browser());
+        page.emplace(panel.browser());
+    }
+    /// Opens the closed panel at the project's design.
+    void showProject() {
+        DataPanel::showInLocation(ToIString(bracket));
+        attach();
+        page->see("[aria-selected=true]", "Bracket <i>");
+    }
+    void choose(const std::string& item, const std::string& entry) {
+        page->click(".item", item, "contextmenu");
+        page->click(".menu button", entry);
+    }
+    void confirmName(const std::string& name) {
+        page->expect("Boolean(find('dialog input').value = " + page->literal(name) + ")");
+        page->click("dialog .main");
+    }
+    std::optional<Tests::PageDriver> page;
+};
+
+}  // namespace
+
+TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
+    EXPECT_FALSE(panel.browser());
+    run(L"Commands.Start DashboardModeOpenCommand");
+    attach();
+    page->click(".item", "Gearbox <b>", "dblclick");
+    page->see("#path", "Gearbox <b>");
+    page->click(".item", "Bracket <i>", "dblclick");
+    page->see(".item .open");
+    EXPECT_EQ(DataPanel::currentFolder().path, L"Gearbox <b>");
+    EXPECT_EQ(CloudBrowser::Browser::get()->getLastUsedProjectId(), project.id);
+
+    run(L"Store.Colleague open \"Bracket <i>\"");
+    page->see(".avatar[title='Open by Robin Berg']");
+    run(L"Store.Colleague rename \"Bracket <i>\" Lever");
+    page->see(".item", "Lever");
+    waitUntil([] { return shown()->documentName() == L"Lever"; });
+    EXPECT_FALSE(shown()->isDirty());
+    shown()->close();
+    page->expect("all('.item .open').length", "0");
+
+    page->click("#newFolder");
+    confirmName("Shafts");
+    page->click(".item", "Shafts", "dblclick");
+    page->see(".state", "(empty)");
+    ASSERT_TRUE(service.trashFolder(service.folders(project.rootFolderId).at(0).id).isOk());
+    page->see(".notice", "no longer available");
+    page->expect("texts('.item .name')", "Lever");
+}
+
+TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
+    showProject();
+    for (const char* name : {"Housing", "Housing 2"}) {
+        change(shown());
+        page->click("#saveHere");
+        confirmName(name);
+        waitUntil([&] { return service.itemByName(project.rootFolderId, name, "v3d").has_value(); });
+        page->see(".item", name);
+    }
+    EXPECT_EQ(service.items(project.rootFolderId).size(), 3u);
+    EXPECT_EQ(boxes, L"");
+}
+
+TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
+    showProject();
+    const auto file = Tests::newFolder() / "Gehäuse.obj";
+    FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    Ku::ScriptedAnswers::get()->add(ToIString(file));
+    page->click("#upload");
+    waitUntil([&] { return service.itemByName(project.rootFolderId, "Gehäuse", "obj").has_value(); });
+
+    const auto convert = [&](const HString& id) {
+        say("convertToVeltra", R"({"fileName": "Converted", "parentFolderURN": ")" + project.rootFolderId +
+                                   R"(", "versionUrn": ")" + Store::versionId(id, 1) + "\"}");
+    };
+    convert(add("Notes", "txt", file));
+    convert(service.itemByName(project.rootFolderId, "Gehäuse", "obj")->id);
+    expectBox(L"can't be translated");
+    waitUntil([&] { return service.itemByName(project.rootFolderId, "Converted", "v3d").has_value(); });
+    page->see(".item", "Converted");
+    EXPECT_TRUE(open(service.itemByName(project.rootFolderId, "Converted", "v3d")->id));
+}
+
+TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
+    showProject();
+    run(L"Store.Answers 503");
+    page->click("#refresh");
+    page->see(".state", "Gearbox <b> is unavailable");
+    run(L"Store.Answers good");
+    page->click(".state button", "Try again");
+    page->expect("all('.state').length", "0");
+
+    goOnline(false);
+    page->see("#status", "Offline Mode");
+    page->click(".item", "Bracket", "dblclick");
+    expectBox(L"Bracket &lt;i&gt; is not stored on this computer");
+    goOnline(true);
+    page->expect("texts('#status')", "");
+
+    DataPanel::showInLocation(L"urn:varn.local:lineage:gone", L"Washer");
+    page->see(".notice", "Cannot access Washer.");
+}
+
+TEST_F(DataPanelPage, CachesAProjectAndArchivesItOnlyWhenNothingOfItIsOpen) {
+    showProject();
+    page->click("#path button", "All Projects");
+    choose("Gearbox", "Cache This Project");
+    waitUntil([&] { return isCached(bracket); });
+
+    Document* const design = open(bracket);
+    choose("Gearbox", "Archive");
+    Ks::waitFor([] { return false; }, 500);
+    EXPECT_FALSE(service.project(project.id)->archived);
+    design->close();
+    Ku::DialogScript::get()->add(L"SaveButton", L"click");
+    choose("Gearbox", "Archive");
+    page->expect("texts('.item').includes('Gearbox')", "false");
+    EXPECT_TRUE(service.project(project.id)->archived);
+    EXPECT_FALSE(isCached(bracket));
+}
+
+TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
+    showProject();
+    Store::Hub personal;
+    Store::Project sketches;
+    ASSERT_TRUE(service.createHub("Private", "personal", personal).isOk());
+    ASSERT_TRUE(service.createProject(personal.id, "Sketches", sketches).isOk());
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(personal.id), {});
+    page->expect("texts('#switcher, .item .name')", "Private|My Recent Data|Sketches");
+    page->click("#team");
+    expectBox(L"A Veltra Team associates people");
+
+    page.reset();
+    shown()->close();
+    ASSERT_TRUE(Ku::CloudSessionManager::get()->logOut(false));
+    Ks::waitFor([] { return false; }, 200);
+    EXPECT_FALSE(panel.browser());
+    ASSERT_TRUE(Ku::CloudSessionManager::get()->startSessionUntilHubReady());
+    newDesign(L"Next");
+    attach();
+    page->see(".item", "My Recent Data");
+}
+
+TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
+    showProject();
+    choose("Bracket", "View Details on Web");
+    waitUntil([&] { return opened.size() == 1; });
+    choose("Bracket", "Details");
+    page->see("dialog", "Stored in: Gearbox <b>");
+    page->click("dialog li button", "Open");
+    waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
+}

@@ -1,0 +1,352 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/Support/SignedIn.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+
+#include <QtGui/QClipboard>
+
+using namespace Ks;
+using namespace Ku::Commands;
+using Tests::run;
+
+namespace {
+
+const std::string hostile = "<img src=x onerror=alert(1)> & 'Co'";
+
+/// The home tab's page in the application's window, used as a person uses it.
+class HomePage : public Tests::OpenWindow, protected Tests::SignedIn {
+protected:
+    HomePage() { Ku::ScriptedAnswers::get()->automated(true); }
+
+    void start() {
+        HomeTabSelectionUtility::showHomeTab(false);
+        Ku::WebBrowser* browser = nullptr;
+        Tests::waitUntil(
+            [&] { return (browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser()); });
+        browser->getQWidget()->window()->resize(1280, 800);
+        browser->getQWidget()->window()->show();
+        browser->setFocus();
+        page.emplace(browser);
+        page->see("h1", "Recent");
+    }
+
+    HString addFile(const HString& name, const HString& extension = "v3d",
+                    const HString& content = "content") {
+        Store::NewVersion version;
+        version.folderId = ownProject().rootFolderId;
+        version.name = name;
+        version.extension = extension;
+        version.file = Tests::newFolder() / "file";
+        FileUtil::writeFile(version.file, content);
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(version, created).isOk());
+        return created.itemId;
+    }
+
+    void enterOwnProject() {
+        page->click("#Projects");
+        page->click(".item", ownProject().name, "dblclick");
+        page->see("h1", ownProject().name);
+    }
+    void choose(const std::string& item, const std::string& entry) {
+        page->click(".item", item, "contextmenu");
+        page->click(".menu button", entry);
+    }
+    void answerDialog(const QString& text) {
+        page->see("dialog");
+        page->type(text);
+        page->click("dialog .main");
+    }
+    void saveNewDesign(const IString& name) {
+        CloudBrowser::Browser::get()->setLastUsedProjectId(ownProject().id);
+        change(newDesign(name));
+        run(L"Test.Dialog editName " + name);
+        run(L"Test.Dialog SaveButton click");
+        run(L"Commands.Start CyclonSaveCommand");
+        HomeTabSelectionUtility::showHomeTab(false);
+    }
+
+    /// The names in the list, and the entries of the open menu; those that can't be used stand in brackets.
+    const std::string names = "texts('.item .name')";
+    const std::string menu =
+        "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";
+    std::optional<Tests::PageDriver> page;
+};
+
+}  // namespace
+
+TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
+    start();
+    page->click(".state button", "samples");
+    page->see(".item img");
+    page->click(".item", "Bracket", "dblclick");
+    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+
+    saveNewDesign(L"Lever");
+    page->click("#Recents");
+    page->expect(names, "Lever|Wall Bracket");
+    page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
+
+    choose("Lever", "Show in location");
+    page->see("h1", ownProject().name);
+    choose("Lever", "Move to Trash");
+    page->see(".notice", "because it's currently open");
+
+    page->click("#Recents");
+    run(L"Service.Cable out");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    saveNewDesign(L"Pulley");
+    page->expect(names, "Pulley|Lever|Wall Bracket");
+    page->see(".item .badges", "Not uploaded yet");
+}
+
+TEST_F(HomePage, RecentsAreNarrowedSortedAndSearched) {
+    for (const auto& [name, extension] : {std::pair("Part 10", "v3d"), {"Part 9", "v3d"}, {"Plate", "stl"}}) {
+        ASSERT_TRUE(service.addRecent(addFile(name, extension)).isOk());
+        QThread::msleep(2);
+    }
+    addFile("Part never opened");
+    start();
+    page->expect(names, "Plate|Part 9|Part 10");
+    page->click("#list");
+    page->click("[role=columnheader] button", "Name");
+    page->expect(names, "Part 9|Part 10|Plate");
+    page->click("#filter");
+    page->click(".menu button", "STL");
+    page->expect(names, "Plate");
+
+    page->click("#search");
+    page->type("part");
+    page->click(".state button", "Clear search and filters");
+    page->expect(names, "Part 9|Part 10|Plate");
+    page->click("#search");
+    page->type("part");
+    page->expect(names, "Part 9|Part 10");
+    page->press(Qt::Key_Return);
+    page->expect(names, "Part 9|Part 10|Part never opened");
+    choose("never opened", "Show in location");
+    page->expect("texts('h1') + texts('[aria-selected=true] .name')",
+                 ownProject().name + "Part never opened");
+
+    page->click("#Recents");
+    choose("Plate", "Remove from Recent");
+    page->expect(names, "Part 9|Part 10");
+
+    // The form of the list, the searches and the folder outlive the page.
+    page->value("window.old = true");
+    page->click("#team");
+    page->click(".menu button", "Reload");
+    page->expect("!window.old && Boolean(find('[role=grid] .item'))");
+    page->click(".search button");
+    page->expect(menu, "part");
+    page->click("#Projects");
+    page->see("h1", ownProject().name);
+}
+
+TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
+    addFile("Axle");
+    addFile("Mesh", "stl");
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Old", folder).isOk());
+    start();
+    enterOwnProject();
+    const auto expectMenu = [&](const char* item, const char* entries) {
+        page->click(".item", item, "contextmenu");
+        page->expect(menu, entries);
+        page->press(Qt::Key_Escape);
+        page->expect("!find('.menu')");
+    };
+    expectMenu("Axle",
+               "Open,Open on the Web,Details,History,Rename,Move,Copy,Create version,"
+               "Make available offline,Share,Move to Trash");
+    expectMenu("Old", "Open,Open on the Web,Rename,Copy,Make available offline,Move to Trash");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_A, Qt::ControlModifier);
+    page->expect("all('[aria-selected=true]').length", "3");
+    expectMenu("Old", "Move to Trash");
+
+    run(L"Store.Colleague role Axle reader");
+    page->click(".item", "Axle");
+    page->expect(
+        "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
+        "Open,(Open on the Web),(Details),(History),(Rename),(Move),Copy,(Create version),"
+        "Make available offline,(Share),(Move to Trash)");
+    page->expect("find('.menu button', 'Rename').title.startsWith('You do not have the permissions')");
+
+    run(L"Store.Colleague role Axle none");
+    page->see(".notice", "no longer have access");
+    page->see("h1", "Projects");
+
+    SingleBrowserHomeTabController::get()->homeTab()->setWorkingOnline(false);
+    page->see("#team", "Offline");
+    page->expect("find('#MyVeltra').ariaDisabled + find('#createProject').title",
+                 "trueNot available offline");
+}
+
+TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
+    const HString axle = addFile("Axle");
+    addFile("Bush");
+    start();
+    enterOwnProject();
+    page->expect(names, "Axle|Bush");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_Home);
+    page->press(Qt::Key_F2);
+    answerDialog("Bush");
+    page->see("dialog [role=alert]", "name");
+    page->value("find('dialog input').value = " + page->literal(hostile));
+    page->click("dialog .main");
+    page->expect(names, hostile + "|Bush");
+    page->press(Qt::Key_C, Qt::ControlModifier);
+    Tests::waitUntil([] { return QGuiApplication::clipboard()->text().toStdString() == hostile; });
+
+    choose(hostile, "Create version");
+    answerDialog("Released");
+    page->see(".item .badges", "Released");
+    choose(hostile, "History");
+    page->see(".details .milestone", "Released");
+    choose(hostile, "Create version");
+    page->see(".notice", "already a milestone");
+    choose(hostile, "Make available offline");
+    page->see(".item .badges", "Available offline");
+
+    run(L"Store.Colleague rename Bush Sleeve");
+    run(L"Store.Colleague reserve Sleeve");
+    page->see(".item .badges", "Reserved by Robin Berg");
+    choose("Sleeve", "Move to Trash");
+    page->see(".notice", "someone has it open");
+
+    run(L"Test.Answer \"Move to Trash\"");
+    page->click(".item", hostile);
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_Delete);
+    page->see(".notice", "Deleted “" + hostile);
+    page->expect(names + " + document.images.length", "Sleeve0");
+    EXPECT_TRUE(service.item(axle)->trashed);
+    page->press(Qt::Key_Backspace);
+    page->see("h1", "Projects");
+}
+
+TEST_F(HomePage, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
+    addFile("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    addFile("Broken", "stl");
+    ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Lamp Arm").at(0).id).isOk());
+    start();
+    choose("Lamp Arm", "Details");
+    page->see(".details h2", "Used In (1)");
+    page->click(".details li [aria-haspopup]");
+    page->click(".menu button", "Show in location");
+    page->expect("texts('main h1') + all('[aria-selected=true]').length", "Samples1");
+
+    enterOwnProject();
+    choose("Mesh", "Create Veltra Design");
+    page->see(".notice", "The Veltra design is ready.");
+    page->expect(names, "Broken|Mesh|Mesh");
+    choose("Broken", "Create Veltra Design");
+    page->see(".notice", "Cannot create Veltra design for Broken");
+    page->expect("!find('.spinner')");
+}
+
+TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
+    run(L"Store.OpenProject Commons");
+    start();
+    page->click("#Projects");
+    page->click("#createProject");
+    answerDialog("Gearbox");
+    page->expect("texts('[aria-selected=true] .name')", "Gearbox");
+
+    choose("Gearbox", "Members and permissions");
+    page->see("dialog li", "Robin Berg");
+    page->value("((e) => (e.value = 'VIEWER', e.dispatchEvent(new Event('change'))))(find('dialog select'))");
+    page->click("dialog .main");
+    page->expect("!find('dialog')");
+    const auto named = [&](const char* name) {
+        const auto all = service.projects(service.hubs().at(0).id);
+        return std::ranges::find(all, name, &Store::Project::name)->id;
+    };
+    EXPECT_EQ(service.members(named("Gearbox")).back().role, Store::Role::viewer);
+
+    page->click("#joinProject");
+    page->see("dialog li", "Commons");
+    page->click("dialog .main");
+    page->expect("!find('dialog')");
+    EXPECT_EQ(service.members(named("Commons")).size(), 2u);
+    EXPECT_TRUE(service.joinProject(named("Gearbox")).isError());
+    page->click(".item", "Commons", "dblclick");
+    page->click("#project");
+    page->click(".menu button", "Leave project");
+    page->see("dialog", "You can rejoin at any time.");
+    page->click("dialog .main");
+    page->see(".notice", "You have left Commons.");
+    EXPECT_EQ(service.members(named("Commons")).size(), 1u);
+
+    run(L"Test.Dialog SaveButton click");
+    choose("Gearbox", "Archive");
+    page->see(".notice", "The project is archived.");
+    page->expect(names, "Commons|My First Project|Workshop");
+}
+
+TEST_F(HomePage, PeopleAreInvitedAndTheTeamIsRenamed) {
+    start();
+    page->click("#invite");
+    answerDialog("kim@example.com, nobody");
+    page->see(".notice", "Invites sent: kim@example.com");
+    page->see("dialog [role=alert]", "nobody: ");
+    page->expect("find('textarea').value", "nobody");
+    page->click("dialog button", "Cancel");
+
+    page->click("#team");
+    page->click(".menu button", "Hub settings");
+    answerDialog("Gears & Co");
+    page->see("#team", "Gears & Co");
+
+    FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
+    page->click("#MyVeltra");
+    page->click(".welcome button", "Start here");
+    page->expect("Boolean(find('.tile')) && !find('.welcome .card')");
+}
+
+TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
+    ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
+    Store::Hub other;
+    Store::Project project;
+    ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
+    ASSERT_TRUE(service.createProject(other.id, "Turbine", project).isOk());
+    CloudBrowser::Browser::get()->getLatestTenants();
+    start();
+    page->see(".item", "Axle");
+    page->click("#team");
+    page->click(".menu button", "Zeta Works");
+    page->see("#team", "Zeta Works");
+    page->see(".state", "There is nothing here yet.");
+    page->click("#Projects");
+    page->expect(names + " + all('.spinner').length", "Turbine0");
+}
+
+TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
+    ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
+    start();
+    for (const auto& [how, pivot, item] : {std::tuple("failing", "#Projects", "Workshop"),
+                                           {"absent", "#Samples", "Bracket"},
+                                           {"nonsense", "#Recents", "Axle"}}) {
+        SCOPED_TRACE(how);
+        ASSERT_TRUE(service.answers(how, 100).isOk());
+        page->click(pivot);
+        page->see(".state[role=alert] button");
+        ASSERT_TRUE(service.answers("good").isOk());
+        page->click(".state button");
+        page->see(".item", item);
+        page->expect("!find('.state')");
+    }
+
+    ASSERT_TRUE(service.answers("slow", 8000).isOk());
+    page->click("#Projects");
+    page->see(".state", "longer than usual");
+    page->see(".item", "Workshop");
+}

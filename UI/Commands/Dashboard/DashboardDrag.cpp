@@ -1,0 +1,190 @@
+#include "UI/Commands/Dashboard/DashboardDrag.h"
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Canvas/DragDropEvents.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <QtCore/QMimeData>
+#include <QtCore/QScopedValueRollback>
+#include <QtGui/QDrag>
+#include <QtGui/QGuiApplication>
+
+namespace Ku::Commands {
+
+using Ks::UniqueString;
+
+namespace {
+
+/// The user's key goes along only to the service itself. The mouse is waiting, so the time is short.
+QByteArray downloadImage_(const QString& address) {
+    Ks::HTTPRequest request;
+    request.setURL(address.toStdString());
+    request.setAuthType(Ks::HTTPRequest::AuthType::user);
+    request.setTimeout(300);
+    const Ks::HTTPResponse response = Ks::HTTPClient().Execute(request);
+    return response.isOk() ? QByteArray::fromStdString(response.getData()) : QByteArray();
+}
+
+bool isFromPanel(const DragDropEvent& event) {
+    return event.source && event.mimeData && event.mimeData->hasFormat(DashboardDragDropEventSite::mimeType);
+}
+
+/// Empty when the design takes components.
+Ks::IString refusal(const CommandContext& context) {
+    if (!context.isModelingAsset())
+        return localizedString("DataPanel_DropNoDesign", "Designs can only be inserted into other designs.");
+    if (context.asset()->document()->isReadOnly())
+        return localizedString("DataPanel_DropReadOnly",
+                               "The open design is read-only. Save a copy of it, then insert into that.");
+    return {};
+}
+
+}  // namespace
+
+DashboardDragDropEventSite* DashboardDragDropEventSite::get() {
+    static DashboardDragDropEventSite site;
+    return &site;
+}
+
+DashboardDragDropEventSite::DashboardDragDropEventSite() {
+    DragDropEventSource::get()->subscribe(this);
+}
+
+QPixmap DashboardDragDropEventSite::picture(const QString& thumbnail) {
+    constexpr int largest = 100;
+    const QImage image = QImage::fromData(thumbnail.startsWith("http", Qt::CaseInsensitive)
+                                              ? downloadImage_(thumbnail)
+                                              : QByteArray::fromBase64(thumbnail.toUtf8()),
+                                          "PNG");
+    if (image.isNull())
+        return Icons::named("design").pixmap(64);
+    const bool isLarge = image.width() > largest || image.height() > largest;
+    return QPixmap::fromImage(
+        isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image);
+}
+
+void DashboardDragDropEventSite::startDrag(const QString& thumbnail, const QString& payload) {
+    if (dragInProgress)
+        return;
+    const QScopedValueRollback<bool> dragging(dragInProgress, true);
+    const QPixmap pixmap = picture(thumbnail);
+
+    // Covers the page, which would take the drag for one of its own. It ends with the window, if that closes.
+    const SingleTabBrowser* const browser = MainDashboardController::get()->browser();
+    QWidget* const page = browser ? browser->getQWidget() : nullptr;
+    const QPointer<QWidget> overlay =
+        new QWidget(page ? page->parentWidget() : Utility::UI::topLevelWidget());
+    if (page) {
+        overlay->setGeometry(page->geometry());
+        overlay->setAcceptDrops(true);
+        overlay->show();
+    }
+    auto* const data = new QMimeData;
+    data->setData(mimeType, payload.toUtf8());
+    auto* const drag = new QDrag(overlay);
+    drag->setPixmap(pixmap);
+    drag->setMimeData(data);
+    drag->exec(Qt::MoveAction);
+    if (overlay)
+        overlay->deleteLater();
+}
+
+void DashboardDragDropEventSite::dragMove(DragDropEvent& event) {
+    event.permitted |= isFromPanel(event);
+}
+
+void DashboardDragDropEventSite::drop(DragDropEvent& event) {
+    if (isFromPanel(event))
+        event.permitted = handleDrop(Ks::JSONNode(event.mimeData->data(mimeType).toStdString()));
+}
+
+bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
+    const Ks::IString file = payload["extUrn"].asIString(payload["downloadPath"].asIString());
+    auto* const import = CommandDefinitionMgr::get()->findCommandDefinitionById(L"VeltraImportCommand");
+    if (file.empty() || !import)
+        return false;
+    auto context = CommandContext::activeContext(CommandContext::programCode);
+    // Messages wait until the drag has let go of the mouse.
+    if (const Ks::IString why = refusal(context); !why.empty()) {
+        Ks::Application::get()->tasks()->add([why] { MessageBox::warning(why); });
+        return false;
+    }
+    context.addArgument(UniqueString::find("DashboardImportFile"), file);
+    if (!payload.exists("extUrn"))
+        context.addArgument(CommandContext::pathArgumentName(), file);
+    if (payload.exists("projectId"))
+        context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CancelCommand", context);
+    context.executeImmediately(false);
+    context.postponeToDeferQueue(true);
+    import->executeCommand(context);
+    return true;
+}
+
+// ---- the command with which the page hands its drag over
+
+namespace {
+
+/// Starts the drag once the command has ended, since a drag has an event loop of its own.
+class ExecuteDropTask : public Ks::Task {
+    KS_INTERFACE("ExecuteDropTask", ExecuteDropTask, Ks::Task)
+public:
+    explicit ExecuteDropTask(const CommandContext& context) {
+        auto* const browser = Ks::CloudBrowser::Browser::get();
+        const auto file =
+            browser->getCachedFileById(Ks::ToHString(context.argumentAsString(UniqueString::find("fileId"))));
+        if (!file)
+            return;
+        Ks::JSONNode json;
+        json["extUrn"] = file->id();
+        json["projectId"] = file->projectId();
+        payload_ = Ks::toQString(json.stringify());
+        thumbnail_ = Ks::toQString(browser->getCachedThumbnail(file->id()));
+        if (thumbnail_.isEmpty())
+            thumbnail_ = Ks::toQString(context.argumentAsString(UniqueString::find("DragDropThumbnail")));
+        thumbnail_.remove("data:image/png;base64,");
+    }
+
+private:
+    bool onExecute() override {
+        // The button may be up again by now, and nothing would end the drag.
+        if (payload_.isEmpty() || !QGuiApplication::mouseButtons().testFlag(Qt::LeftButton))
+            return true;
+        DashboardDragDropEventSite::get()->startDrag(thumbnail_, payload_);
+        if (AssetSession* const session = SessionMgr::get()->activeAssetSession())
+            AlertMessage::clearAllAlerts(session);
+        return true;
+    }
+
+    QString thumbnail_, payload_;
+};
+
+}  // namespace
+
+struct ContinueDragFromDashboardCmdDef : SimpleCommand {
+    ContinueDragFromDashboardCmdDef()
+        : SimpleCommand(
+              {.id = "ContinueDragFromDashboardCommand",
+               .name = localizedString("ContinueDragFromDashboardCommand", "Drag and drop from Dashboard"),
+               .icon = Resources::DeselectedListItem(),
+               .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+               .scriptable = false,
+               .undisturbing = true,
+               .applies = [] { return SessionMgr::get()->activeDocumentSession() != nullptr; },
+               .run =
+                   [](const CommandContext& context) {
+                       Ks::Application::get()->tasks()->add(new ExecuteDropTask(context));
+                   }}) {}
+};
+KU_ADDIN_MEMBER(ContinueDragFromDashboardCmdDef);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,225 @@
+// What happens in the application, passed on to the data panel's page.
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Commands/CDE/SendJavascriptEventTask.h"
+#include "UI/Commands/Dashboard/DashboardLog.h"
+#include "UI/Commands/Dashboard/DashboardTasks.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::CloudBrowser::Browser;
+using Ks::CloudService::CloudFileStore;
+
+namespace {
+
+template <class Value>
+JSONNode member(const char* name, const Value& value) {
+    JSONNode json;
+    json[name] = value;
+    return json;
+}
+
+void sendLater(JavaScriptObject* page, const HString& event, const HString& json) {
+    if (page)
+        Ks::Application::get()->tasks(0)->add(new SendJavascriptEventTask(page, event, json));
+}
+
+}  // namespace
+
+// ---- designs
+
+void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
+    if (const IString lineage = event.document()->lineageUrl(); !lineage.empty())
+        Ks::Application::get()->tasks()->add(new DocumentFullyOpenedTask(member("lineageUrl", lineage)));
+}
+
+void MainDashboardController::documentPreClose(Ks::DocumentEvent& event) {
+    if (const IString url = event.document()->url(); !url.empty())
+        send("documentPreClose", member("url", url));
+}
+
+void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
+    if (const IString lineage = event.document()->lineageUrl(); !lineage.empty())
+        send("documentClosed", member("lineage", lineage));
+}
+
+/// Online, the service itself tells of the new version.
+void MainDashboardController::documentSaved(Ks::DocumentEvent&) {
+    if (!Browser::get()->isOnline())
+        sendLater(jsObject(), "ReloadDesigns", "{}");
+}
+
+// ---- uploads
+
+namespace {
+
+bool isOfType(const IString& file, std::initializer_list<std::string_view> types) {
+    const HString type = Ks::Store::mimeTypeOf(QFileInfo(Ks::toQString(file)).suffix().toStdString());
+    return std::ranges::any_of(
+        types, [&](auto each) { return type == "application/vnd.varnholt." + HString(each); });
+}
+
+bool isDesignOrDrawing(const IString& file) {
+    return isOfType(file, {"v3d", "veltradoc", "veltradrawingtemplate"});
+}
+
+bool isElectronics(const IString& file) {
+    return isOfType(file, {"veltrasch", "veltrabrd", "veltralbr", "veltraprj"});
+}
+
+/// Tells the lists that show a stand-in for the file how its upload has ended.
+void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, const char* progress) {
+    JSONNode json;
+    json["itemId"] = itemId;
+    json["itemProgress"] = progress;
+    const Ks::JSONRef item = json["itemJson"];
+    item["parentVd"] = "";
+    item["name"] = "";
+    item["entityId"] = upload.queuedFilePath;
+    item["extUrn"] = "";
+    item["objectUrl"] = upload.objectUrl;
+    Ks::CloudFileStoreEvent event(Browser::get()->currentRegionId());
+    event.JSONParams(json.toIString());
+    event.workflowId = upload.workflowId;
+    event.workflowType = upload.workflowType;
+    Ks::CloudFileStoreEventSource::get()->fireFileUploadProgress(event);
+}
+
+}  // namespace
+
+void MainDashboardController::uploadsChanged(int finished, const IString& error) {
+    const int waiting = CloudFileStore::get()->numQueuedFiles();
+    finishedUploads_ = waiting ? finishedUploads_ + finished : 0;
+    DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1,
+                              "upload", error);
+}
+
+void MainDashboardController::documentQueued(Ks::CloudFileStoreEvent&) {
+    uploadsChanged(0);
+}
+
+void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
+    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return;
+    uploadsChanged(1);
+    // A new version of a listed design has no stand-in.
+    const bool isNewVersion =
+        event.workflowType == "save" && Ks::Store::numberOfVersion(Ks::ToHString(event.versionUri)) > 1;
+    if (!isNewVersion && (isDesignOrDrawing(event.queuedFilePath) || isElectronics(event.queuedFilePath)))
+        announceEnd(event, event.queuedFilePath, Browser::kComplete);
+}
+
+void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
+    uploadsChanged(0, localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.",
+                                      event.displayName));
+    if (isDesignOrDrawing(event.queuedFilePath))
+        announceEnd(event, event.filePath, Browser::kFailed);
+}
+
+// ---- downloads and the cache
+
+namespace {
+
+void write(const Ks::JSONRef& list, const std::vector<Ks::Download>& downloads) {
+    for (const Ks::Download& download : downloads) {
+        JSONNode item = member("tipVersionUrn", download.tipVersionUrn);
+        item["lineageUrn"] = download.lineageUrn;
+        list.push_back(item);
+    }
+}
+
+}  // namespace
+
+void MainDashboardController::downloadEvent(Ks::DownloadEvent& event) {
+    static constexpr const char* states[] = {"downloadResumed", "eFailed", "eCanceled", "ePaused",
+                                             "eLowDisk"};
+    JSONNode json;
+    if (event.state == Ks::DownloadEvent::failed)
+        json["lineageUrn"] = event.downloads.front().lineageUrn;
+    json["state"] = states[event.state];
+    if (event.state == Ks::DownloadEvent::resumed)
+        write(json["downloadQueue"].makeEmptyArray(), event.downloads);
+    send("downloadEvent", json);
+}
+
+void MainDashboardController::downloadPreprocessorComplete(Ks::DownloadPreprocessorCompleteEvent& event) {
+    JSONNode json = member("urn", event.urn);
+    write(json["independentList"], event.independent);
+    write(json["orderedList"], event.ordered);
+    send("downloadPreprocessorComplete", json);
+}
+
+void MainDashboardController::cacheFileAdded(Ks::CloudBrowser::LocalCacheMonitorEvent& event) {
+    send("localCacheFileAdded", event.lineageUrn);
+}
+
+void MainDashboardController::cacheFileRemoved(Ks::CloudBrowser::LocalCacheMonitorEvent& event) {
+    send("localCacheFileRemoved", event.lineageUrn);
+}
+
+void MainDashboardController::cacheScanned(Ks::CloudBrowser::LocalCacheMonitorEvent&) {
+    send("localCacheScanned");
+}
+
+// ---- the service
+
+void MainDashboardController::sendOnlineStatus(bool online) const {
+    const JSONNode json = member("status", online ? "connected" : "disconnected");
+    Dashboard::log("MainDashboardController sending onlineStatusChange event with args:\t" +
+                   json.stringify());
+    send("onlineStatusChange", json);
+}
+
+void MainDashboardController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
+    Dashboard::log("MainDashboardController handling 'onlineStatusChanged' event");
+    if (jsObject())
+        sendOnlineStatus(event.to() == Ks::OnlineState::eOnline);
+}
+
+void MainDashboardController::featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) {
+    send("featureFlagsDownloaded", "{}");
+}
+
+void MainDashboardController::onNeedBrowserRefresh(Ks::CloudBrowser::BrowserNotificationEvent& event) {
+    send("refreshDashboard", Ks::ToHString(event.jsonArgs()));
+}
+
+void MainDashboardController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
+    sendLater(jsObject(), event.commandId(), event.jsonArgs());
+}
+
+/// The panel follows when the user turns to another project elsewhere.
+void MainDashboardController::onEvent(Ks::CloudBrowser::AggregatorBaseEvent& event) {
+    if (event.id() != "last_user_project_set" || !jsObject())
+        return;
+    const auto shown = DataPanel::currentFolder().folder;
+    if (!shown || shown->projectId() != Browser::get()->getLastUsedProjectId())
+        navigateToActiveProject();
+}
+
+// ---- the user
+
+void MainDashboardController::optionValueChanged(Ks::OptionEvent& event) {
+    auto* const options = Ks::BootstrapOptionGroup::get();
+    if (event.timing() != Ks::Event::before && options->isThemeOption(event.option()))
+        send("UpdateUiTheme", member("ThemeName", Ks::ThemeUtility::getThemeName(options->theme())));
+}
+
+void MainDashboardController::onNotificationMsgBoardAction(NotificationMsgBoardEvent& event) {
+    if (!event.notificationID.starts_with(pageNoticePrefix))
+        return;
+    const JSONNode notice(Ks::ToHString(event.notificationID.substr(pageNoticePrefix.size())));
+    showPageWarning(notice["title"].asIString(), notice["description"].asIString());
+}
+
+}  // namespace Ku::Commands

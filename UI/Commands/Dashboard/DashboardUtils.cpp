@@ -1,0 +1,211 @@
+#include "UI/Commands/Dashboard/DashboardUtils.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Ks::appLog;
+using Ks::HString;
+using Ks::IString;
+using Ks::LogType;
+
+// ---- hubs and projects
+
+namespace {
+
+/// Empty when the installation names no service.
+HString hubsAddress(bool gateway) {
+    const HString service = gateway ? Ks::ApplicationOptions::getVeltraTeamGatewayEndpoint()
+                                    : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());
+    return service.empty() ? service : service + (gateway ? "login/v2/hubs" : "/api/hubs");
+}
+
+/// The response itself stays out of the log, since its headers hold the session.
+void logMissingHubs(const Ks::HTTPResponse& response) {
+    appLog(LogType::warning, "No User hub information found, response to huburl request: " +
+                                 std::to_string(response.getCode()));
+}
+
+}  // namespace
+
+std::vector<DashboardUtils::Hub> DashboardUtils::getUsersHubs() {
+    const bool gateway = Ks::Utility::isVeltraTeamGatewayAPIsEnabled();
+    const HString address = hubsAddress(gateway);
+    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated() || address.empty())
+        return {};
+    Ks::HTTPRequest request;
+    request.setAuthType(Ks::HTTPRequest::AuthType::user);
+    request.setHeader("Accept", "application/json");
+    request.setHeader("Content-Type", "application/json");
+    request.setURL(std::string_view(address));
+    request.setTimeout(60'000);
+    const Ks::HTTPResponse response = Ks::HTTPClient().Execute(request);
+    const Ks::JSONRef body = Ks::JSONNode(response.getData())["success"]["body"];
+    if (!response.isSuccessful() || !body.isObject())
+        return {};
+    if (!body["objects"].isArray())
+        logMissingHubs(response);
+
+    std::vector<Hub> hubs;
+    for (const Ks::JSONRef& hub : body["objects"].children()) {
+        const Ks::JSONRef link = hub["links"]["link"];
+        const HString url = (gateway ? link[0] : link)["href"].asHString();
+        if (!url.empty() && hub["name"].isString())
+            hubs.push_back({url, hub["name"].asHString(), hub["edition"].asHString(), hub["role"].asHString(),
+                            hub["creator"]["guid"].asHString(), hub["hubId"].asHString()});
+        else if (hub.exists("links"))
+            logMissingHubs(response);
+    }
+    return hubs;
+}
+
+void DashboardUtils::getFolderIdFromProject(const IString& json, HString& folderId, IString& projectId) {
+    const Ks::JSONNode project(Ks::ToHString(json));
+    project["id"].get(projectId);
+    for (const Ks::JSONRef& folder : {project["fd"], project["rootFolder"]["fd"], project["folderId"]}) {
+        if (folder.get(folderId))
+            return;
+    }
+}
+
+bool DashboardUtils::isRoleInCurrentHubContributor() {
+    return UserMachineSpecificOptionGroup::get()->lastUserHubUserRole() == L"GUEST";
+}
+
+// ---- scripts and mail
+
+void DashboardUtils::playTextScript(const HString& script) {
+    HString lines;
+    for (const char c : script + ';')
+        lines += c == ';' ? "\r\n" : HString(1, c);
+    // A name that others could guess would let them replace the commands.
+    const Ks::TemporaryFile file("txt");
+    if (Ks::FileUtil::writeFile(file.path(), lines).isError())
+        return;
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    if (transcripts->recording())
+        transcripts->endRecording();
+    Ks::Status status;
+    transcripts->replay(file.path(), status);
+}
+
+void DashboardUtils::sendEmailViaDefaultApp(const IString& recipient, const IString& subject) {
+    // A line break would begin another header.
+    const auto oneLine = [](const IString& text) {
+        return Ks::toQString(text).remove('\r').remove('\n').toUtf8();
+    };
+    const QByteArray to = oneLine(recipient), about = oneLine(subject);
+    const QByteArray link = "mailto:" + to.toPercentEncoding("@") + "?subject=" + about.toPercentEncoding();
+    if (Ks::OS::platformShellOpen(Ks::ToIString(link.toStdString())))
+        return;
+    const auto file = Ks::OS::platformGetTemporaryDirectory() /
+                      ("email_{" + Ks::UuidGenerator::generateRandomUuid() + "}.eml");
+    const QByteArray message = "Content-Type: text;\nX-Unsent:1;\nTo:" + to + ";\nSubject:" + about + "\n";
+    if (Ks::FileUtil::writeFile(file, message.toStdString()).isOk())
+        Ks::OS::openFile(file);
+}
+
+// ---- texts
+
+namespace {
+
+struct PageText {
+    const char* key;
+    const char* english;
+    const char* name = nullptr;
+    const char* rebranded = nullptr;
+};
+
+constexpr PageText pageTexts[] = {
+#include "UI/Commands/Dashboard/DashboardTexts.inc"
+};
+
+bool debugLocalization = false;
+
+}  // namespace
+
+HString DashboardUtils::getDashboardLocalizeStrings() {
+    const IString prefix = debugLocalization ? L"你好-" : L"";
+    const bool rebranding = Ks::Utility::isVersionRebrandingEnabled();
+    const IString product = Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productName());
+    Ks::JSONNode json;
+    const Ks::JSONRef table = json["table"];
+    for (const PageText& row : pageTexts) {
+        IString text = rebranding && row.rebranded ? localizedString(row.key + HString("_ccy"), row.rebranded)
+                                                   : localizedString(row.key, row.english);
+        // All other placeholders are filled by the pages.
+        if (row.key == std::string_view("ActivityFeedOffline"))
+            text = withArguments(text, {product});
+        table[row.name ? row.name : row.english] = prefix + text;
+    }
+    json["lang"] = Ks::BootstrapOptionGroup::get()->userLanguage();
+    return json.stringify();
+}
+
+void DashboardUtils::setDebugLocalization(bool on) {
+    debugLocalization = on;
+}
+
+// ---- saving
+
+namespace {
+
+using Utils::DocumentUtils;
+using Save = std::function<bool(Ks::Document*, const DocumentUtils::FolderPointer&, Ks::Status&)>;
+
+bool saveCurrent(const HString& folderId, const Save& save) {
+    DocumentUtils::FolderPointer folder;
+    Ks::Status status = Ks::CloudBrowser::Browser::get()->getFolderById(folderId, folder);
+    const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
+    if (status.isOk() && !session)
+        status.addError(localizedString("DataPanel_NothingToSave", "Open the design that you want to save."));
+    if (status.isOk() && save(session->document(), folder, status) && status.isOk()) {
+        DataPanel::updateItemsInsideCurrentFolder(folder->mergedProjectJson().toIString());
+        return true;
+    }
+    if (status.isError() && !status.reported())
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    return false;
+}
+
+}  // namespace
+
+bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& folderId) {
+    return saveCurrent(folderId, [&](Ks::Document* document, const auto&, Ks::Status& status) {
+        IString fileName = Ks::ToIString(name), description = DocumentUtils::defaultDescription;
+        // The user has already said where a new design belongs.
+        const bool isNew = !document->isOnDisk();
+        return DocumentUtils::saveDocument(document, status, fileName, false, Ks::ToHString(document->path()),
+                                           &description, nullptr, false, {}, isNew ? &folderId : nullptr,
+                                           nullptr, false, !isNew) == Ks::IDocMgmtHandler::done;
+    });
+}
+
+bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
+                                           const HString& folderId) {
+    return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {
+        return DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,
+                                             Ks::ToIString(description), {}, true, false, false);
+    });
+}
+
+}  // namespace Ku::Commands

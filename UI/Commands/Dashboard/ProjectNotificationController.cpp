@@ -1,0 +1,117 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+namespace Ku::Commands {
+
+using namespace Ks::CloudBrowser;
+using Ks::HString;
+
+/// Has the service push what others do to the open designs, in their projects and in those of their
+/// references, and in the projects that the user has turned to.
+class ProjectNotificationController : Ks::DocumentEventSite,
+                                      ApplicationEventSite,
+                                      Ks::CloudFileStoreEventSite,
+                                      Ks::OnlineStatusEventSite,
+                                      AggregatorEventSite {
+public:
+    ProjectNotificationController() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        ApplicationEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
+        AggregatorEventSource::get()->subscribe(this);
+    }
+
+private:
+    /// References are open documents too, so there is no need to follow links.
+    std::set<HString> wantedChannels() const {
+        std::set<HString> channels = visited_;
+        const auto* const documents = Ks::DocumentMgr::get();
+        for (int i = 0; i < documents->documents(); ++i) {
+            const Ks::Document* const document = documents->document(i);
+            const auto file =
+                Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
+            if (!file)
+                continue;
+            if (!document->openedForReference() ||
+                (document->isConfigMember() && Ks::Utility::isConfigurationsLineageMilestoneEnabled()))
+                channels.insert(file->lineageUrn);
+            if (!document->nonVeltraCADFile())
+                channels.insert(file->projectId);
+        }
+        return channels;
+    }
+
+    void update() {
+        auto* const push = Ks::PushNotificationManager::get();
+        const std::set<HString> wanted = wantedChannels();
+        std::erase_if(channels_, [&](const HString& channel) {
+            if (!wanted.contains(channel))
+                push->destroySubscriber(channel);
+            return !wanted.contains(channel);
+        });
+        for (const HString& channel : wanted) {
+            if (Browser::get()->isOnline() && channels_.insert(channel).second)
+                push->createWIPSubscriber(channel);
+        }
+    }
+
+    void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
+    void documentSaved(Ks::DocumentEvent&) override { update(); }
+    void documentClosed(Ks::DocumentEvent&) override { update(); }
+
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        if (event.to() != Ks::OnlineState::eOnline)
+            return Ks::PushNotificationManager::get()->stopThreads();
+        Ks::PushNotificationManager::get()->startThreads();
+        update();
+    }
+
+    void onEvent(AggregatorBaseEvent& event) override {
+        if (event.id() == "inactive_user")
+            return switchToAnyHub();
+        const auto* const project = dynamic_cast<AggregatorGroupEvent*>(&event);
+        const auto* const file = dynamic_cast<AggregatorFileEvent*>(&event);
+        if (event.id() == "last_user_project_set" && project->group())
+            visited_.insert(project->group()->id());
+        else if (event.id() == "last_user_project_reset" && project->group())
+            visited_.erase(project->group()->id());
+        else if (event.id() == "file_open" && file->file())
+            visited_.insert(file->file()->projectId());
+        else
+            return;
+        update();
+    }
+
+    static void switchToAnyHub() {
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(Ks::UniqueString::find("hub"), L"any");
+        context.executeImmediately(false);
+        context.postponeToDeferQueue(true);
+        CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
+    }
+
+    void hubSwitched(Ks::CloudFileStoreEvent&) override {
+        visited_.clear();
+        update();
+    }
+    void onSignOut(Ks::CloudFileStoreEvent& event) override { hubSwitched(event); }
+    void applicationClosing(ApplicationEvent&) override { Ks::DocumentEventSource::get()->unsubscribe(this); }
+
+    /// Ids of designs and projects.
+    std::set<HString> channels_;
+    /// Projects that stay subscribed without an open design.
+    std::set<HString> visited_;
+};
+
+static ProjectNotificationController projectNotificationController;
+
+}  // namespace Ku::Commands

@@ -1,0 +1,91 @@
+// Open designs and cached files take the name that their item has got in its project.
+
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Dashboard/DashboardEvents.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+using Ks::IString;
+using Ks::UniqueString;
+using Ks::CloudService::CloudFileStore;
+
+namespace {
+
+/// The new name is no change of the user's that would have to be saved.
+void rename(Ks::Document& document, const IString& name) {
+    const bool wasDirty = document.isDirty();
+    document.documentName(name);
+    if (!wasDirty)
+        document.clearChange();
+}
+
+void refreshFactoryName(const IString& lineage, const IString& name) {
+    auto* const refresh =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"RefreshConfigurationFactoryNameCmd");
+    if (!refresh)
+        return;
+    auto context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(false);
+    context.postponeToDeferQueue(true);
+    context.addArgument(UniqueString::find("factoryLineage"), lineage);
+    context.addArgument(UniqueString::find("newFactoryName"), name);
+    refresh->executeCommand(context);
+}
+
+void refreshRenamedItem(const CommandContext& context) {
+    const IString lineage = context.argumentAsString(UniqueString::find("extUrn"));
+    const IString name = context.argumentAsString(UniqueString::find("name"));
+    CloudFileStore* const store = CloudFileStore::get();
+    const auto record = store && !name.empty() ? store->fileById(Ks::ToHString(lineage)) : nullptr;
+    if (!record)
+        return;
+    for (auto file : store->files()) {
+        if (file.lineageUrn != record->lineageUrn)
+            continue;
+        file.name = name;
+        store->update(file);
+    }
+    for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage))
+        rename(*document, name);
+    int withFactoryInfo = 1;
+    context.argument(UniqueString::find("configFactoryInfo"), CommandContext::intType, withFactoryInfo);
+    if (withFactoryInfo && record->isConfigurationFactory)
+        refreshFactoryName(lineage, name);
+}
+
+}  // namespace
+
+class CyclonRefreshRenamedItemCmdDef : public SimpleCommand, private DashboardEventSite {
+public:
+    CyclonRefreshRenamedItemCmdDef()
+        : SimpleCommand({.id = "CyclonRefreshRenamedItemCommand",
+                         .name = localizedString("CyclonRefreshRenamedItemCommand", "Refresh renamed file"),
+                         .icon = Resources::New(),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .scriptable = false,
+                         .undisturbing = true,
+                         .run = refreshRenamedItem}) {
+        DashboardEventSource::get()->subscribe(this);
+    }
+
+private:
+    /// Catches up with renames of which nobody was told, as while offline.
+    void designDataUpdated(DashboardEvent& event) override {
+        for (const auto& cached : CloudFileStore::get()->files()) {
+            if (cached.parentFolderUrn != Ks::ToHString(event.folderUrn) || cached.isUploading())
+                continue;
+            const auto file = Ks::CloudBrowser::Browser::get()->getFileById(cached.lineageUrn);
+            if (file && Ks::ToIString(file->name()) != cached.name)
+                Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(file->id(),
+                                                                                                file->name());
+        }
+    }
+};
+KU_ADDIN_MEMBER(CyclonRefreshRenamedItemCmdDef);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,200 @@
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/HomeTab/HomeTabUtility.h"
+
+#include <QtGui/QClipboard>
+#include <QtGui/QGuiApplication>
+
+namespace Ku::Commands {
+
+using HomeTabUtility::objectWith;
+using Ks::CloudBrowser::Browser;
+
+namespace {
+
+/// The answer is false when there was nothing to change.
+Ks::JSONNode handleMakeHomeTabDefaultExperience() {
+    const bool wasOn = HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted();
+    Ks::FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
+    return objectWith("isHomeTabDefaultTab",
+                      !wasOn && HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted());
+}
+
+void handleViewTypeChange(const Ks::JSONNode& arguments) {
+    for (const auto& [pivot, viewType] : UIHomeTabOptionGroup::get()->viewTypes()) {
+        if (arguments["pivot"].asHString() == pivot)
+            viewType->value(arguments["viewType"].asIString());
+    }
+}
+
+void handleCopyToClipboard(const Ks::JSONNode& arguments) {
+    const QString text = Ks::toQString(arguments["data"].asHString());
+    if (!text.isEmpty())
+        QGuiApplication::clipboard()->setText(text);
+    Ks::Analytics::ReportV2 report("HomeTabCopyToClipboard");
+    report.domainIntent("Platform");
+    report.exitInfo(!arguments.isObject() ? "InvalidJSON" : text.isEmpty() ? "NoData" : "Success");
+    Ks::Analytics::trackEvent(report);
+}
+
+Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
+    if (lineage.empty())
+        return "CV_UNSUPPORTED";
+    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
+    const Ks::Document* document = open.empty() ? nullptr : open.front();
+    const auto file = Browser::get()->getCachedFileById(lineage);
+    return HistoryControllerUtility::getCurrentVersionState(document, false, document && document->isDirty(),
+                                                            file ? file->subType() : Ks::HString());
+}
+
+Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {
+    const Ks::HString code = createVersionStatusCode(arguments["lineageUrn"].asHString());
+    const Ks::JSONNode answer = objectWith("createVersionStatusCode", code);
+    answer["isCreateVersionEnabled"] = code.empty();
+    return answer;
+}
+
+/// The outcome of an invitation in the form of a web service's answer.
+Ks::JSONNode invitationResponse(const Ks::HString& body, bool failed) {
+    constexpr int ok = 200, refused = 400, unavailable = 503;
+    const Ks::JSONNode outcome(body), response;
+    const Ks::JSONRef refusals = outcome["failed"];
+    const int code = failed ? unavailable : refusals.size() > 0 ? refused : ok;
+    response["responseData"] = body;
+    response["responseCode"] = code;
+    response["responseStatus"] = code == ok ? 0 : code;
+    response["status"] = outcome["error_reason"].asHString(refusals[0]["message"].asHString());
+    return response;
+}
+
+}  // namespace
+
+void trackMultiSeatEvent(const Ks::JSONNode& arguments) {
+    Ks::Analytics::Report report(L"MultiSeatInvite", arguments["accessPoint"].asIString());
+    if (const Ks::IString click = arguments["clickEvent"].asIString(); !click.empty())
+        report.setOption(0, click, L"clickEvent");
+    AnalyticsMgr::get()->track(report);
+}
+
+void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project) {
+    Ks::PushNotificationManager::get()->createWIPSubscriber(project.id());
+}
+
+// ---- the home tab's own state
+
+AppStateEventHandler::AppStateEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
+    page.on("getHomeTabSetting", [] {
+        return objectWith("isHomeTabDefaultTab",
+                          HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted());
+    });
+    page.on("getHomeTabWebUrl", [] {
+        const Ks::IString site = Ks::ApplicationOptions::tryGet(L"homePageUrl");
+        return objectWith("hometabUrl", site.empty() ? site : site + L"/veltra-hometab");
+    });
+    page.on("getInitializationInfo", this, &AppStateEventHandler::handleGetInitializationInfo);
+    page.on("makeHomeTabDefaultExperience", handleMakeHomeTabDefaultExperience);
+    page.on("checkHubMigrationStatus", [](const Ks::JSONNode& arguments) {
+        return objectWith("hubMigrationStatus",
+                          HomeTabUtility::getHubMigrationStatus(arguments["hubId"].asHString(), false));
+    });
+    page.on("viewTypeChange", handleViewTypeChange);
+    page.on("setExpandedUrns", [this](const Ks::JSONNode& arguments) {
+        if (arguments.exists("expandedUrns"))
+            page_.pageState["currentExpandedUrns"] = arguments["expandedUrns"];
+    });
+    // TODO(first launch): "openIntentSelector" opens the intent selector of PersonalizationWebController.
+}
+
+Ks::JSONNode AppStateEventHandler::handleGetInitializationInfo() {
+    if (const auto hub = Browser::get()->currentTenant()) {
+        const Ks::HString status = HomeTabUtility::getHubMigrationStatus(hub->id());
+        page_.pageState["hubMigrationStatus"] = status;
+        const Ks::JSONRef scope = page_.pageState["udaScopeObject"];
+        if (scope.isObject() && (scope["id"].asHString().empty() || scope["sourceId"].asHString().empty())) {
+            scope["id"] = hub->id();
+            scope["sourceId"] = hub->id();
+        }
+    }
+    return page_.pageState;
+}
+
+// ---- everything else
+
+DefaultEventHandler::DefaultEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
+    static constexpr std::pair<const char*, ContentType> pageKinds[] = {
+        {"HomeTabProjects", ContentType::Projects},
+        {"HomeTabRecentData", ContentType::Recents},
+        {"HomeTabCYL", ContentType::Process},
+        {"HomeTabMyVeltra", ContentType::MyVeltra},
+        {"HomeTabSamples", ContentType::Samples}};
+    for (const auto& [message, pivot] : pageKinds) {
+        page.on(message, [this, type = pivot] {
+            page_.pageState["selectedPivot"] = HomeTabPage::contentTypeToHString(type);
+            page_.sendCurrentContentType(type);
+        });
+    }
+    acknowledge("reload", [this] { page_.reload(false); });
+    acknowledge("logPerfTime", [](const Ks::JSONNode& timing) {
+        HomeTabUtility::logPerformanceTimings(timing, "Home Tab");
+    });
+    acknowledge("updateQAT", [this] {
+        if (auto* const bar = ApplicationBar::get(-1); bar && page_.isActive())
+            bar->setStyle(1);
+    });
+    acknowledge("logInformationMessage", HomeTabUtility::logInformationMessage);
+    page.on("getOpenFilesCount",
+            [] { return objectWith("openFilesCount", std::to_string(Ks::DocumentMgr::get()->documents())); });
+    acknowledge("handleSentEmailToMembers",
+                [this](const Ks::JSONNode& invitation) { processInviteHubUsers(invitation); });
+    acknowledge("handleMultiSeatEvents", trackMultiSeatEvent);
+    acknowledge("createVeltraDesign", [this](const Ks::JSONNode& file) { handleCreateVeltraDesign(file); });
+    acknowledge("CopyToClipboard", handleCopyToClipboard);
+    acknowledge("saveGlobalSearchHistory", [](const Ks::JSONNode& arguments) {
+        if (arguments.exists("globalSearchHistory"))
+            UIHomeTabOptionGroup::get()->globalSearchHistory(arguments["globalSearchHistory"].asIString());
+    });
+    page.on("getCreateVersionStatusCode", handleGetCreateVersionStatusCode);
+    // TODO(page automation): "ktestSaveDataFromAppHome" goes to KTestWebLifeCycleController.
+}
+
+void DefaultEventHandler::processInviteHubUsers(const Ks::JSONNode& invitation) {
+    Ks::CloudBrowser::Aggregator::get()->openTicket(
+        "invite_members", invitation.stringify(),
+        page_.guarded([this](const Ks::HString&, const Ks::HString& data, bool, bool, bool failed) {
+            const Ks::JSONNode response = invitationResponse(data, failed);
+            page_.send("EmailEventCallback", objectWith("responseData", response));
+            Ks::Analytics::Report report(L"MultiSeatInviteApiSuccessFailure");
+            report.setOption(0, response["responseStatus"].asInt() == 0 ? L"true" : L"false", L"success");
+            report.setOption(0, response["responseStatus"].toIString(), L"failurecode");
+            AnalyticsMgr::get()->track(report);
+        }));
+}
+
+void DefaultEventHandler::handleCreateVeltraDesign(const Ks::JSONNode& arguments) {
+    const Ks::HString lineage = arguments["lineageURN"].asHString(),
+                      version = arguments["versionUrn"].asHString();
+    if (lineage.empty() || Ks::Store::lineageOfVersion(version) != lineage)
+        return;
+    if (const auto project = Browser::get()->getGroupByIdAsync(arguments["projectId"].asHString()))
+        subscribeToProjectNotifications(*project);
+    // A second click would make a second design.
+    if (page_.pendingConversions.exists(lineage))
+        return;
+    const Ks::JSONRef pending = page_.pendingConversions[lineage];
+    pending["fileName"] = arguments["fileName"].asHString();
+    pending["parentFolderUrn"] = arguments["parentFolderURN"].asHString();
+    pending["lineageUrn"] = lineage;
+    // The outcome comes as a browser notification.
+    Ks::CloudService::convertToVeltra(
+        {version, pending["parentFolderUrn"].asHString(), pending["fileName"].asIString()});
+}
+
+}  // namespace Ku::Commands

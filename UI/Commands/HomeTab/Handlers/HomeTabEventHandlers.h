@@ -1,0 +1,133 @@
+#pragma once
+
+#include "UI/Commands/CDE/CDERecentController.h"
+#include "UI/Commands/HomeTab/HomeTabPage.h"
+
+namespace Ku::Commands {
+
+/// A family of the home tab's messages. A handler adds them to the table of one page and answers only that
+/// page. A page takes the families that it needs, and may replace single messages afterwards.
+class IHomeTabEventHandlersBase {
+public:
+    IHomeTabEventHandlersBase(const IHomeTabEventHandlersBase&) = delete;
+    IHomeTabEventHandlersBase& operator=(const IHomeTabEventHandlersBase&) = delete;
+
+protected:
+    using ContentType = HomeTabPage::ContentType;
+    explicit IHomeTabEventHandlersBase(HomeTabPage& page) : page_(page) {}
+    ~IHomeTabEventHandlersBase() = default;
+
+    /// For a message that has no result, and is answered with an empty object.
+    template <class Action>
+    void acknowledge(const Ks::HString& message, Action action) {
+        page_.on(message, [action](const Ks::JSONNode& arguments) {
+            if constexpr (std::is_invocable_v<Action>)
+                action();
+            else
+                action(arguments);
+            return Ks::JSONNode();
+        });
+    }
+
+    HomeTabPage& page_;
+};
+
+/// The user's hubs, and switching between them.
+class LeftPanelEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit LeftPanelEventHandler(HomeTabPage& page);
+
+private:
+    void handleTeamSwitch(const Ks::JSONNode& scope);
+    void confirmCurrentHub(const Ks::JSONNode& scope);
+    void switchTeamHub(const Ks::JSONNode& scope);
+    void loseHub();
+    void recordScope(const Ks::JSONNode& scope);
+    void handleHubChange();
+    void handleScopeNavigationStateChange(const Ks::JSONNode& arguments);
+    void notifyCurrentContentType(ContentType type, int errorCode);
+
+    /// The hubs that the page was last told of.
+    std::vector<Ks::HString> hubIds_;
+};
+
+/// The state and the settings of the home tab itself.
+class AppStateEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit AppStateEventHandler(HomeTabPage& page);
+
+private:
+    Ks::JSONNode handleGetInitializationInfo();
+};
+
+/// Pivots, logging, invitations, conversion and the clipboard.
+class DefaultEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit DefaultEventHandler(HomeTabPage& page);
+
+private:
+    void processInviteHubUsers(const Ks::JSONNode& invitation);
+    void handleCreateVeltraDesign(const Ks::JSONNode& arguments);
+};
+
+class RecentsEventHandler : IHomeTabEventHandlersBase, public CDERecentController {
+public:
+    explicit RecentsEventHandler(HomeTabPage& page);
+
+private:
+    bool workingOnline() const override { return page_.workingOnline(); }
+    void handleGetRecentFiles(const Ks::HString& event) override;
+    Ks::HString handleRemoveItemFromRecent(const Ks::JSONNode& arguments);
+    Ks::JSONNode handleGetRecentFileData(const Ks::JSONNode& lineage);
+};
+
+class ProjectsEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit ProjectsEventHandler(HomeTabPage& page);
+
+private:
+    void leaveProject(const Ks::HString& projectId);
+    void handleArchiveItem(const Ks::JSONNode& arguments);
+};
+
+class FileFolderEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit FileFolderEventHandler(HomeTabPage& page);
+
+private:
+    Ks::HString handleGetQueuedFiles(const Ks::JSONNode& arguments);
+};
+
+class SamplesEventHandler : IHomeTabEventHandlersBase {
+public:
+    explicit SamplesEventHandler(HomeTabPage& page);
+};
+
+/// All families, for the page that is the whole home tab.
+struct HomeTabEventHandlersMgr {
+    explicit HomeTabEventHandlersMgr(HomeTabPage& page)
+        : leftPanel(page),
+          recents(page),
+          appState(page),
+          general(page),
+          projects(page),
+          filesAndFolders(page),
+          samples(page) {}
+
+    LeftPanelEventHandler leftPanel;
+    RecentsEventHandler recents;
+    AppStateEventHandler appState;
+    DefaultEventHandler general;
+    ProjectsEventHandler projects;
+    FileFolderEventHandler filesAndFolders;
+    SamplesEventHandler samples;
+};
+
+/// Reports where the user began to invite people: {"accessPoint", "clickEvent"}.
+void trackMultiSeatEvent(const Ks::JSONNode& arguments);
+/// From now on others' changes in the project arrive as push notifications.
+void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project);
+/// Adds the user's membership in the folder's project, and what he may do in the folder.
+void addAccessFields(const Ks::JSONRef& json, const Ks::CloudBrowser::Folder& folder);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,35 @@
+#pragma once
+
+namespace Ku::Commands {
+
+class HomeTabPage;
+
+/// Makes the home tab the start-up screen on the user's behalf: always for a new user, for others by a
+/// rollout flag, unless they have declined it.
+class HomeTabForcingManager {
+public:
+    enum class UserType { NewUser, PersonalHubMigratedUser, ExistingUser };
+
+    /// The page reports to analytics what was forced or chosen.
+    explicit HomeTabForcingManager(HomeTabPage& page) : page_(page) {}
+
+    /// Starts over, and applies the rule for this kind of user.
+    void launch(bool isNewUser);
+    void handleFeatureFlagsDownloaded();
+    /// Records the start-up preference as the user's own choice, unless these rules are changing it.
+    void handleStartupPreferenceChanged();
+    bool isHomeTabForced() const { return homeTabForced_; }
+
+private:
+    void shouldForceHomeTabToUser(UserType type);
+    void updateHomeTabDefaultOptions();
+    void setPreference(bool homeTab);
+
+    HomeTabPage& page_;
+    bool homeTabForced_ = false;
+    bool defaultOptionsUpdated_ = false;
+    bool homeForcedAnalyticsPending_ = true;
+    bool changingPreference_ = false;
+};
+
+}  // namespace Ku::Commands

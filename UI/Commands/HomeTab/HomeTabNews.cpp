@@ -1,0 +1,322 @@
+#include "UI/Commands/HomeTab/HomeTabNews.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Commands/CDE/SendJavascriptEventTask.h"
+#include "UI/Commands/HomeTab/HomeTabPage.h"
+#include "UI/Commands/HomeTab/HomeTabUtility.h"
+#include "UI/Commands/HomeTab/Schemas/Schemas.h"
+
+namespace Ku::Commands {
+
+using HomeTabUtility::objectWith;
+using Ks::CloudBrowser::Browser;
+using ContentType = HomeTabPage::ContentType;
+using Upload = HomeTabPage::Upload;
+
+namespace {
+
+/// Empty when the file is not known.
+Ks::HString parentFolderOf(const Ks::HString& id) {
+    const auto file = Browser::get()->getFileById(id);
+    return file ? file->parentFolderUrn() : Ks::HString();
+}
+
+/// An id under its key, with "parentId" where the folder is known.
+Ks::JSONNode fileIn(const char* key, const Ks::HString& id, const Ks::HString& folderUrn) {
+    const Ks::JSONNode json = objectWith(key, id);
+    if (!folderUrn.empty())
+        json["parentId"] = folderUrn;
+    return json;
+}
+
+Ks::JSONNode createJSONPayloadForFileEvent(const Ks::AddInFileEvent& event) {
+    const Ks::JSONNode json = objectWith("parentId", event.sourceFolderURN());
+    json["files"].makeEmptyArray();
+    for (const Ks::HString& file : event.fileNames())
+        json["files"].push_back(file);
+    json["error"] = event.getEventError();
+    return json;
+}
+
+/// The file that an event of the file store is about, from its item if it has one.
+Upload uploadOf(const Ks::CloudFileStoreEvent& event) {
+    const Ks::JSONNode news(Ks::ToHString(event.JSONParams()));
+    if (const Ks::JSONRef item = news["itemJson"]; item.isObject())
+        return {item["parentFolderUrn"].asHString(item["parentVd"].asHString()), item["name"].asHString(),
+                item["fileName"].asHString(), item["entityId"].asHString()};
+    // An archive has two endings: "Bracket.step.zip".
+    const std::filesystem::path file = Ks::toPath(event.getFilePath());
+    const Ks::HString name = Ks::ToHString(event.getDisplayName());
+    return {Ks::ToHString(event.getFolderId()), name,
+            name + file.stem().extension().string() + file.extension().string(),
+            Ks::ToHString(event.getLineageUri())};
+}
+
+/// An archive is known by its file name first, and by its id once it has arrived.
+auto sameAs(const Upload& upload) {
+    return [&upload](const Upload& other) {
+        return other.parentFolderUrn == upload.parentFolderUrn &&
+               (other.fileName == upload.fileName ||
+                (!other.fileUri.empty() && other.fileUri == upload.fileUri));
+    };
+}
+
+}  // namespace
+
+// ---- the service
+
+HomeTabNews::HomeTabNews(HomeTabPage& page) : page_(page) {
+    Ks::CloudBrowser::AggregatorEventSource::get()->subscribe(this);
+    Ks::PushSubscriberEventSource::get()->subscribe(this);
+    Ks::BrowserNotificationEventSource::get()->subscribe(this);
+    Ks::OptionEventSource::get()->subscribe(this);
+}
+
+void HomeTabNews::executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json) {
+    if (JavaScriptObject* const target = page_.jsObject())
+        Ks::Application::get()->tasks(0)->add(
+            new SendJavascriptEventTask(target, commandId, json.stringify()));
+}
+
+void HomeTabNews::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
+    if (event.commandId() == "AGG_EVENT")
+        onNews(Ks::JSONNode(event.jsonArgs()));
+    else if (event.commandId() == "AGG_RESPONSE")
+        onResponse(Ks::JSONNode(event.jsonArgs()));
+}
+
+void HomeTabNews::onNews(const Ks::JSONNode& package) {
+    // The page lists projects, folders and files itself, and lists them again on these.
+    static const std::set<Ks::HString> passedOn = {"file_update", "folder_created", "folder_update",
+                                                   "project_updated", "refreshRecentData"};
+    const Ks::HString name = package["event"].asHString();
+    if (name == "file_update" || name == "moveItems")
+        page_.refreshRecentData = true;
+
+    if (passedOn.contains(name)) {
+        executeJavascriptEvent("AGG_EVENT", package);
+    } else if (name == "project_created" || name == "project_creation_error") {
+        package["event"] = "create_project";
+        if (name == "project_creation_error")
+            package["status"] = "error";
+        executeJavascriptEvent("AGG_EVENT", package);
+    } else if (name == "tenant_allowed_actions_updated") {
+        if (const auto hub = Browser::get()->currentTenant())
+            page_.send("FolderPermissionsUpdated",
+                       objectWith("canCreateControlledProject", hub->canCreateProjects()));
+    } else if (name == "get_versions_for_files" || name == "new_milestone_created") {
+        const Ks::HString id = package["data"]["id"].asHString();
+        page_.send(name == "new_milestone_created" ? "MilestoneCreated" : "VersionCreated",
+                   fileIn("lineageUrn", id, parentFolderOf(id)));
+    }
+}
+
+void HomeTabNews::onResponse(const Ks::JSONNode& response) {
+    const Ks::JSONRef data = response["data"];
+    const Ks::HString status = data["status"].asHString();
+    if ((data.exists("thumb") && data.exists("thumb_status")) || status == "blocked_xref")
+        executeJavascriptEvent("AGG_RESPONSE", response);
+    else if (status == "renamed")
+        page_.refreshRecentData = true;
+}
+
+void HomeTabNews::pushNotificationReceived(Ks::PushSubscriberEvent& event) {
+    using Message = Ks::PushNotificationMessage;
+    if (event.getSubscriberType() != "groupSubscription")
+        return;
+    const Ks::JSONNode notification(event.getMessage()), ids("[]");
+    for (const Ks::JSONRef& element : notification["message"].children()) {
+        const Ks::JSONRef message = element["message"];
+        const Ks::HString type = message["eventType"].asHString();
+        if (type == Message::WipContentAvailable) {
+            onContentAvailable(message);
+        } else if (type == Message::CollaborationChanged || type == Message::LineagePropertiesChanged) {
+            const Ks::HString lineage = message["wipLineageUrn"].asHString();
+            ids.push_back(lineage.empty() ? message["lineageUrn"].asHString() : lineage);
+        }
+    }
+    if (ids.size() > 0)
+        page_.send("CollaborationInfoChanged", objectWith("ids", ids));
+}
+
+void HomeTabNews::onContentAvailable(const Ks::JSONRef& message) {
+    const Ks::HString folder = message["parentFolderUrn"].asHString();
+    for (const Ks::JSONRef& conversion : page_.pendingConversions.children()) {
+        if (conversion["fileName"].asHString() == message["name"].asHString() &&
+            conversion["parentFolderUrn"].asHString() == folder) {
+            conversion["newFileLineageUrn"] =
+                Ks::Store::lineageOfVersion(message["wipVersionUrn"].asHString());
+            break;
+        }
+    }
+    if (const Ks::HString lineage = message["wipLineageUrn"].asHString(); !lineage.empty() && !folder.empty())
+        page_.send("VersionCreated", fileIn("lineageUrn", lineage, folder));
+}
+
+void HomeTabNews::browserNotificationReceived(Ks::BrowserNotificationEvent& event) {
+    const Ks::JSONNode notice(Ks::ToHString(event.jsonArgs()));
+    const Ks::HString status = notice["status"].asHString();
+    const auto finish = [&](const char* name, const char* knownKey) {
+        const Ks::HString lineage = notice["lineageUrn"].asHString();
+        if (const auto known = page_.pendingConversions[lineage][knownKey].asHString(); !known.empty())
+            notice[knownKey] = known;
+        page_.send(name, notice);
+        page_.pendingConversions.remove(lineage);
+    };
+    if (status == "ConversionStarted")
+        page_.send("ConversionStartEvent", notice);
+    else if (status == "TranslationFinished")
+        finish("ConversionEvent", "newFileLineageUrn");
+    else if (status == "ConversionFailed" || status == "TranslationFailed")
+        finish("ConversionCanceledEvent", "fileName");
+}
+
+// ---- options
+
+void HomeTabNews::optionValueChanged(Ks::OptionEvent& event) {
+    if (event.timing() == Ks::Event::before || !event.option())
+        return;
+    const Ks::HString& id = event.option()->id();
+    if (id == "LogApphomePerformance")
+        page_.send(id, objectWith("enablePerformanceLogs",
+                                  HomeTabUtility::isApphomePerformanceLogsEnabled() ? "ON" : "OFF"));
+    if (id == "cdeLogLevel")
+        page_.send("cdeLogLevelUpdated", objectWith("cdeLogLevel", event.option()->toString()));
+    if (id == "DefaultDocument" || Ks::GeneralOptionGroup::isIntentDrivenDesignExperienceOptionId(id))
+        page_.sendEventToCDEApp("UpdateNewDocumentMenu", HomeTabSchemas::getNewDocumentTypes());
+    if (id == "FirstLaunchUserIntent")
+        onIntentChanged();
+}
+
+void HomeTabNews::onIntentChanged() {
+    auto* const options = Ks::GeneralOptionGroup::get();
+    if (options->selectedUserIntent() != options->userIntent()) {
+        options->selectedUserIntent(options->userIntent());
+        options->lastNotificationShown(0);
+    }
+    const Ks::JSONNode json;
+    HomeTabUtility::describeUserIntent(json);
+    page_.send("IntentChanged", json);
+}
+
+// ---- copying, moving, deleting
+
+HomeTabFileNews::HomeTabFileNews(HomeTabPage& page) : page_(page) {
+    Ks::AddInFileEventSource::get()->subscribe(this);
+    Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
+}
+
+void HomeTabFileNews::sendFileEvent(const char* name, const FileEvent& event) {
+    if (page_.isCurrentOpenFolder(event.sourceFolderURN()))
+        page_.send(name, createJSONPayloadForFileEvent(event));
+}
+
+void HomeTabFileNews::sendCopyEvent(const char* name, const FileEvent& event) {
+    if (page_.isCurrentOpenFolder(event.sourceFolderURN()) || page_.shows(ContentType::Samples))
+        page_.send(name, createJSONPayloadForFileEvent(event));
+}
+
+// ---- opening
+
+void HomeTabFileNews::documentFullyOpened(Ks::DocumentEvent& event) {
+    const Ks::Document* document = event.document();
+    if (!document)
+        return;
+    // A copy in a project still carries the lineage of its original, so the cache is asked first.
+    const auto* store = Ks::CloudService::CloudFileStore::get();
+    if (const auto file = store ? store->fileByPath(Ks::toPath(document->path())) : nullptr)
+        return sendDocumentEventToCDEApp(file->parentFolderUrn, file->lineageUrn);
+    sendDocumentEventToCDEApp(Ks::ToHString(document->parentFolderUrn()),
+                              Ks::ToHString(document->lineageId()));
+}
+
+void HomeTabFileNews::documentOpenFailed(Ks::DocumentOpenFailedEvent& event) {
+    sendDocumentEventToCDEApp(event.parentFolderUrn(), event.lineageId());
+}
+
+void HomeTabFileNews::nonVeltraCADDocumentOpened(Ks::NonVeltraCADDocumentEvent& event) {
+    sendDocumentEventToCDEApp(event.parentFolderUrn(), event.lineageUrl());
+}
+
+void HomeTabFileNews::sendDocumentEventToCDEApp(const Ks::HString& folderUrn, const Ks::HString& lineage) {
+    const bool wasSearched = std::erase(page_.searchedFilesBeingOpened, lineage) > 0;
+    if (wasSearched || page_.isCurrentOpenFolder(folderUrn) || page_.isCurrentExpandedFolder(folderUrn) ||
+        page_.shows(ContentType::Samples) || page_.shows(ContentType::Recents))
+        page_.send("FileOpenEvent", fileIn("fileId", lineage, folderUrn));
+}
+
+// ---- uploading
+
+void HomeTabFileNews::fileUploadProgress(Ks::CloudFileStoreEvent& event) {
+    const Ks::JSONNode news(Ks::ToHString(event.JSONParams()));
+    const Ks::HString progress = news["itemProgress"].asHString();
+    if (progress == Browser::kCreated) {
+        trackZipUpload(news["itemJson"]);
+        checkUploadQueueAndNotifyHomeTab();
+    } else if (progress == Browser::kFailed) {
+        uploadCanceled(event);
+    } else if (progress == Browser::kComplete) {
+        const Upload upload = uploadOf(event);
+        if (std::erase_if(page_.nonImmediateUploadFiles, sameAs(upload)) > 0)
+            checkUploadQueueAndNotifyHomeTab();
+        sendUploadCompleteEvent(upload.fileUri, upload.parentFolderUrn);
+    }
+}
+
+void HomeTabFileNews::trackZipUpload(const Ks::JSONRef& item) {
+    if (item["fileExtension"].asHString() != "zip" || !item.exists("entityExtension") ||
+        !item.exists("parentVd"))
+        return;
+    const Ks::HString name = item["name"].asHString();
+    const Upload archive{
+        item["parentVd"].asHString(), name, name + "." + item["entityExtension"].asHString() + ".zip", {}};
+    if (std::ranges::none_of(page_.nonImmediateUploadFiles, sameAs(archive)))
+        page_.nonImmediateUploadFiles.push_back(archive);
+}
+
+void HomeTabFileNews::fileUploaded(Ks::CloudFileStoreEvent& event) {
+    const Upload upload = uploadOf(event);
+    const auto archive = std::ranges::find_if(page_.nonImmediateUploadFiles, sameAs(upload));
+    if (archive != page_.nonImmediateUploadFiles.end()) {
+        archive->fileUri = upload.fileUri;
+        return;
+    }
+    checkUploadQueueAndNotifyHomeTab();
+    sendUploadCompleteEvent(upload.fileUri, upload.parentFolderUrn);
+}
+
+void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
+    const Upload upload = uploadOf(event);
+    std::erase_if(page_.nonImmediateUploadFiles, sameAs(upload));
+    sendUploadCancelEvent(upload.fileUri, upload.parentFolderUrn);
+    checkUploadQueueAndNotifyHomeTab();
+}
+
+void HomeTabFileNews::checkUploadQueueAndNotifyHomeTab() {
+    const Ks::HString files = page_.getQueuedFilesJson(page_.pageState["currentOpenFolderUrn"].asHString());
+    if (files.empty())
+        return page_.sendEventToCDEApp("FileUploadEvent", "[]");
+    const Ks::JSONNode snapshot = objectWith("files", files);
+    snapshot["parentId"] = page_.pageState["currentOpenFolderId"].asHString();
+    page_.send("FileUploadEvent", snapshot);
+}
+
+void HomeTabFileNews::sendUploadCompleteEvent(const Ks::HString& id, const Ks::HString& folderUrn) {
+    if (!id.empty() &&
+        (page_.pageState.exists("lastUploadFolderUrn") || page_.isCurrentOpenFolder(folderUrn)))
+        page_.send("FileUploadCompleteEvent", fileIn("fileId", id, folderUrn));
+}
+
+void HomeTabFileNews::sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn) {
+    if (!id.empty())
+        page_.send("FileUploadCancelEvent",
+                   fileIn("fileId", id, folderUrn.empty() ? parentFolderOf(id) : folderUrn));
+}
+
+}  // namespace Ku::Commands

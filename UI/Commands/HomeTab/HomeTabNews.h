@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/AggregatorEvent.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/PushNotifications.h"
+
+namespace Ku::Commands {
+
+class HomeTabPage;
+
+/// While it lives, tells a page what changes in the service and in the options.
+class HomeTabNews : private Ks::CloudBrowser::AggregatorEventSite,
+                    private Ks::PushSubscriberEventSite,
+                    private Ks::BrowserNotificationEventSite,
+                    private Ks::OptionEventSite {
+public:
+    explicit HomeTabNews(HomeTabPage& page);
+
+private:
+    void onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) override;
+    void pushNotificationReceived(Ks::PushSubscriberEvent& event) override;
+    void browserNotificationReceived(Ks::BrowserNotificationEvent& event) override;
+    void optionValueChanged(Ks::OptionEvent& event) override;
+
+    void onNews(const Ks::JSONNode& package);
+    void onResponse(const Ks::JSONNode& response);
+    void onContentAvailable(const Ks::JSONRef& message);
+    void onIntentChanged();
+    /// Queues an event of the aggregator, so that it follows the named events of this moment.
+    void executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json);
+
+    HomeTabPage& page_;
+};
+
+/// While it lives, tells a page of files that are copied, moved, deleted, opened or uploaded where it looks.
+class HomeTabFileNews : private Ks::AddInFileEventSite,
+                        private Ks::DocumentEventSite,
+                        private Ks::CloudFileStoreEventSite {
+public:
+    explicit HomeTabFileNews(HomeTabPage& page);
+
+private:
+    using FileEvent = Ks::AddInFileEvent;
+    void preCopy(FileEvent& event) override { sendCopyEvent("FileCopyStartEvent", event); }
+    void postCopy(FileEvent& event) override { sendCopyEvent("FileCopyEvent", event); }
+    void preMove(FileEvent& event) override { sendFileEvent("FileMoveStartEvent", event); }
+    void postMove(FileEvent& event) override { sendFileEvent("FileMoveEvent", event); }
+    void moveCanceled(FileEvent& event) override { sendFileEvent("FileMoveCanceledEvent", event); }
+    void preDelete(FileEvent& event) override { sendFileEvent("FileDeleteStartEvent", event); }
+    void postDelete(FileEvent& event) override { sendFileEvent("FileDeleteEvent", event); }
+    void deleteCanceled(FileEvent& event) override { sendFileEvent("FileDeleteCanceledEvent", event); }
+    void sendFileEvent(const char* name, const FileEvent& event);
+    void sendCopyEvent(const char* name, const FileEvent& event);
+
+    void documentAlreadyOpen(Ks::DocumentEvent& event) override { documentFullyOpened(event); }
+    void documentFullyOpened(Ks::DocumentEvent& event) override;
+    void documentOpenFailed(Ks::DocumentOpenFailedEvent& event) override;
+    void nonVeltraCADDocumentOpened(Ks::NonVeltraCADDocumentEvent& event) override;
+    void sendDocumentEventToCDEApp(const Ks::HString& folderUrn, const Ks::HString& lineage);
+
+    // TODO(upload): fileUploadCanceled of UploadFilesSite calls sendUploadCancelEvent with the file's id.
+    void documentQueued(Ks::CloudFileStoreEvent&) override { checkUploadQueueAndNotifyHomeTab(); }
+    void fileUploadProgress(Ks::CloudFileStoreEvent& event) override;
+    void fileUploaded(Ks::CloudFileStoreEvent& event) override;
+    void uploadCanceled(Ks::CloudFileStoreEvent& event) override;
+    void trackZipUpload(const Ks::JSONRef& item);
+    void checkUploadQueueAndNotifyHomeTab();
+    void sendUploadCompleteEvent(const Ks::HString& id, const Ks::HString& folderUrn);
+    void sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn);
+
+    HomeTabPage& page_;
+};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "UI/Commands/CDE/CDEComponentDef.h"
+
+namespace Ku {
+
+/// The definition of one of the home tab's pages. They share most of their configuration; all values are
+/// texts.
+class PanelDef : public CDEComponentDef {
+public:
+    /// The feature switches that a page gets again with every change of the hub.
+    static Ks::JSONNode scopeFeatureConfig();
+
+protected:
+    using CDEComponentDef::CDEComponentDef;
+    void onInitConfig() override;
+    void onUpdateConfig() override;
+
+    void setFeature(const Ks::HString& name, bool on) { setFeatureConfig(name, on ? "true" : "false"); }
+    void copyFlags(std::initializer_list<const char*> names);
+    /// For the pages that show the properties of files.
+    void configureProperties();
+};
+
+/// The whole home tab as one page.
+class HomeTabDef : public PanelDef {
+public:
+    static HomeTabDef* get();
+
+private:
+    HomeTabDef() : PanelDef(L"veltra-home-tab") {}
+    void onUpdateConfig() override;
+};
+
+/// The right one of the two panels.
+class ContentPanelDef : public PanelDef {
+public:
+    static ContentPanelDef* get();
+
+private:
+    ContentPanelDef() : PanelDef(L"veltra-content-panel") {}
+    void onUpdateConfig() override;
+};
+
+/// The left one of the two panels.
+class SidePanelDef : public PanelDef {
+public:
+    static SidePanelDef* get();
+
+private:
+    SidePanelDef() : PanelDef(L"veltra-side-panel") {}
+};
+
+}  // namespace Ku

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <QtWidgets/QDialog>
+
+#include <optional>
+
+class QLabel;
+class QWebEngineView;
+
+namespace Ku {
+
+/// An announcement as a web page below a title. The page talks back by changing its document title.
+class QTBranchingPreviewDialog : public QDialog {
+    Q_OBJECT
+public:
+    /// `text` is HTML, and may mark links with <LINK>, <HELP> and <EMAIL>. `page` has the placeholders %txt%
+    /// and %ok%, and a script function `sendString` that sets the title.
+    QTBranchingPreviewDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& text,
+                             const Ks::IString& okText, const Ks::IString& page);
+
+public Q_SLOTS:
+    void onTitleChanged(const QString& title);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    // The window has no frame by which it could be moved.
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+
+private:
+    QLabel* const m_titleLabel;
+    QWebEngineView* const m_webView;
+    /// Set while the window is dragged.
+    std::optional<QPoint> m_dragOffset;
+};
+
+}  // namespace Ku
