@@ -150,7 +150,7 @@ TEST_F(Destinations, EachUseListsItsOwnFiles) {
     };
     const Case cases[] = {
         {QTDestinationsDlg::eOpen, 0, "x", design, "v3d", "", true},
-        {QTDestinationsDlg::eOpen, 0, "x", step, "step", "", true},
+        {QTDestinationsDlg::eOpen, 0, "x", step, "step", "", false},
         {QTDestinationsDlg::eOpen, 0, "x", "pdf", "pdf", "", true},
         {QTDestinationsDlg::eOpen, 1, "x", design, "v3d", "", false},
         {QTDestinationsDlg::eOpen, 1, "x", board, "vbrd", "", true},

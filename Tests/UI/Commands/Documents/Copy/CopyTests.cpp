@@ -296,10 +296,11 @@ TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     drawingOf(block, "Sheet");
     addBody(block, L"Tower", 8);
     const HString id = save(block), target = folder("Target");
+    drawingOf(block, "Current");
     Ku::DialogScript::get()->add(L"folderTable", L"Target");
     click({L"IncludeDrawingsButton", L"SaveButton"});
     CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + request(id) + "}", {});
-    Tests::waitUntil([&] { return service.items(target).size() == 2; });
+    Tests::waitUntil([&] { return service.items(target).size() == 3; });
     const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
     EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
 }
