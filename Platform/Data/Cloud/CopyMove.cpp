@@ -1,10 +1,10 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 
 #include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/CopySummary.h"
