@@ -86,6 +86,13 @@ HString textOf(const json& object, const char* key) {
     return found != object.end() && found->is_string() ? found->get<HString>() : HString();
 }
 
+std::uint64_t countOf(const json& object, const char* key) {
+    const auto found = object.find(key);
+    if (found != object.end() && !found->is_number_unsigned())
+        throw Damage{HString(key) + " is no whole number"};
+    return found != object.end() ? found->get<std::uint64_t>() : 0;
+}
+
 const json& listOf(const json& object, const char* key) {
     static const json none = json::array();
     const auto found = object.find(key);
@@ -411,7 +418,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
     return guarded<StrongRef<Document>>(path, status, [&](ZipPackage& package) -> StrongRef<Document> {
         const ZipFolder& root = *package.getRoot();
         const json manifest = parse(root, "manifest.json");
-        if (manifest.value("format", 0) > newestFormat) {
+        if (countOf(manifest, "format") > newestFormat) {
             status.addError(text("DesignTooNew", "The design was saved by a newer version of the program: ") +
                             path);
             return {};
@@ -423,7 +430,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->identifier(boost::uuids::string_generator()(textOf(manifest, "identifier")));
         document->lineageId(ToIString(textOf(manifest, "lineageId")));
         document->documentName_ = ToIString(textOf(manifest, "name"));
-        document->lastSavedSoftwareVersion(manifest.value("softwareVersion", std::uint64_t(0)));
+        document->lastSavedSoftwareVersion(countOf(manifest, "softwareVersion"));
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
