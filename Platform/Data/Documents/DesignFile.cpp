@@ -295,9 +295,18 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
         auto* instance = asset->create<Comp::ComponentInstance>(nullptr, L"Root");
         instance->set("root", true);
         instance->target(component);
-        if (assetType->identifier() == drawingAssetType)
+        if (assetType->identifier() == drawingAssetType) {
             asset->create<Geometry::Sketch>(component, L"Sheet")
                 ->curves({{0, 0, 42, 0, 42, 29.7, 0, 29.7, 0, 0}, {1, 1, 41, 1, 41, 28.7, 1, 28.7, 1, 1}});
+            // It opens flat, facing its sheet.
+            settings->sceneUp(DrGeVector3d::kYAxis);
+            settings->defaultSceneUp(DrGeVector3d::kYAxis);
+            settings->sceneFront(DrGeVector3d::kZAxis);
+            settings->currentHomeUp(DrGeVector3d::kYAxis);
+            settings->currentHomePosition({0, 0, 10});
+            constexpr int orthographic = 1;
+            settings->currentProjection(orthographic);
+        }
     }
     document->clearChange();
     return document;

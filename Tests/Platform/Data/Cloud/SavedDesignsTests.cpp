@@ -120,7 +120,10 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
 
     const auto users = service.usedBy(Ks::ToHString(holder->lineageUrl()));
     ASSERT_EQ(users.size(), 1u);
-    const auto copy = CloudFileStore::get()->fileById(Ks::Store::lineageOfVersion(users[0].fromVersionId));
+    auto fetched = CloudFileStore::contentReady;
+    const auto copy = CloudFileStore::get()->fileByPath(
+        CloudFileStore::get()->downloadVersion(users[0].fromVersionId, fetched));
+    ASSERT_TRUE(copy);
     EXPECT_EQ(copy->name, L"Holder sheet");
     Ks::Status status;
     const auto* sheet = Ks::DocumentMgr::get()->open(Ks::ToIString(copy->localPath), status);
