@@ -261,7 +261,7 @@ Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;
     if (emphasis == Emphasis::selected)
-        return color.mix(Vec(colors_.selection).mix({0.75f, 0.9f, 1}, 0.45f), colors_.selection.alpha);
+        return color.mix(Vec(colors_.selection).mix({0.35f, 0.56f, 0.8f}, 0.7f), colors_.selection.alpha);
     if (emphasis == Emphasis::highlighted)
         return color.mix({1, 1, 1}, 0.2f * colors_.highlight.alpha);
     return color;
