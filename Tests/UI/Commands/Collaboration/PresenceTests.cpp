@@ -1,10 +1,10 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/Rows.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -21,11 +21,13 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <QtGui/QShortcut>
 
 using Ks::ROType;
 using Ks::CloudService::CloudFileStore;
+using Ku::Commands::Utils::DocumentUtils;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -202,11 +204,11 @@ TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {
     edit();
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
     run(L"Test.Answer Cancel");
-    ASSERT_NE(codeOf(L"Document.Close"), 0);
+    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
     EXPECT_TRUE(current()->isDirty());
 
     run(L"Test.Answer \"Save As Latest\"");
-    run(L"Document.Close");
+    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }
@@ -224,6 +226,7 @@ TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_una
     run(L"Dashboard.SaveCmd Second");
     colleague(L"save");
     change(part);
+    ASSERT_TRUE(part->isDirty() && part->isCloud());
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Third"), 0);
     EXPECT_TRUE(part->isDirty());
 
@@ -238,7 +241,7 @@ TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_
     run(L"Store.Colleague role Hinge reader");
     edit();
     const Ks::TemporaryFile copy("v3d");
-    run(L"Document.SaveAs " + Ks::ToIString(copy.path()));
+    run(L"Commands.Start SaveDocumentAsCommand path string::" + Ks::ToIString(copy.path()));
     EXPECT_EQ(bannerText(), "");
     edit();
     run(L"Document.Save");
