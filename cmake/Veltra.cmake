@@ -44,7 +44,6 @@ function(veltra_library name layer)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
     add_library(${name} SHARED ${sources})
     target_precompile_headers(${name} REUSE_FROM Precompiled${layer})
-    set_target_properties(${name} PROPERTIES BUILD_RPATH_USE_ORIGIN ON)
     # CMake overlooks new headers with meta-objects: a changed list of sources starts that search again.
     if(NOT "${sources}" STREQUAL "${${name}_SOURCES}")
         file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${name}_autogen/timestamp)

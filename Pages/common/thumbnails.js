@@ -34,5 +34,8 @@ export function thumbnail(versionUrn) {
     return known.get(versionUrn);
 }
 
+/** The picture under this id has changed: it is asked for again. */
+export const forgetThumbnail = (id) => known.delete(id);
+
 /** The picture of a row of the service's lists. A design that waits for its upload has it under its own id. */
 export const thumbnailOf = (item) => (item.type === "File" ? thumbnail(item.savedOffline ? item.id : item.versionUrn) : "");

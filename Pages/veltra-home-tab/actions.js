@@ -115,7 +115,11 @@ async function moveToTrash(items) {
     const inUse = items.filter(({ reservedBy }) => reservedBy).length;
     if (inUse > 1) return warn(banners.MultipleInUseDeleteMultipleSelectionNotAllowed);
     if (inUse) return warn(items.length > 1 ? banners.InUseDeleteMultipleSelectionNotAllowed : banners.InUseDeleteSingleFileNotAllowed);
-    await ticket("delete_items", idsOf(items));
+    const { openDesigns } = await ticket("delete_items", { ...idsOf(items), unlessOpen: true });
+    if (openDesigns > 1) return warn(banners.MultipleLocalInUseDeleteMultipleFileNotAllowed);
+    const isOneFile = items.length === 1 && items[0].type === "File";
+    if (openDesigns)
+        warn(isOneFile ? banners.LocalInUseDeleteSingleFileNotAllowed : banners.SingleLocalInUseDeleteMultipleFileNotAllowed);
 }
 
 const members = ([project], title) => showMembers(`${title}: ${project.name}`, project.id);

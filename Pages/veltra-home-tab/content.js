@@ -10,7 +10,7 @@ import { breadcrumbs, searchBox, toolbar } from "./heading.js";
 import { Listing } from "./listing.js";
 import { followNews } from "./news.js";
 import { invite } from "./people.js";
-import { announce, answeredBy, app, listen, logTime, parsed, pivotSchema, selectPivot, stateOf } from "./session.js";
+import { announce, answeredBy, app, listen, logTime, parsed, pivots, pivotSchema, selectPivot, stateOf } from "./session.js";
 import * as sources from "./sources.js";
 import { welcome } from "./welcome.js";
 
@@ -44,7 +44,9 @@ function steps() {
     if (!source?.folderId) return [{ name: source?.title ?? pivotSchema(pivot).title }];
     const step = (item) => ({ name: item.name, item, run: () => go(folderSource(folderIdOf(item), item.name)) });
     const start = { name: pivotSchema(pivot).title, run: () => go(startSource()) };
-    return [start, ...(data.path?.map(step) ?? [{ name: source.title }])];
+    const rest = data.path?.map(step) ?? [{ name: source.title }];
+    // The project of the samples has the name of their pivot.
+    return [start, ...(pivot === "Samples" && rest[0].name === start.name ? rest.slice(1) : rest)];
 }
 
 function drawHeading() {
@@ -148,13 +150,9 @@ async function showPivot(name) {
     if (wanted) return go(...wanted);
     if (name === "Recents") return go(sources.recents());
     if (name === "Samples" || (name === "Projects" && isAgain)) return go(startSource());
-    if (name === "MyVeltra") {
-        leave(true);
-        drawHeading();
-        return welcome(page);
-    }
-    const last = await lastProjectsSource();
-    if (pivot === name) return go(last);
+    leave(true);
+    drawHeading();
+    return name === "MyVeltra" ? welcome(page) : load(page, lastProjectsSource, (last) => void go(last));
 }
 
 function noTeam() {
@@ -165,9 +163,9 @@ function noTeam() {
 }
 
 function onContentType({ contentType, udaErrorCode }) {
-    if (contentType === "Loading") return showState({ icon: "spinner", text: app.texts.loading });
     if (contentType === "Error") return showState(stateOf(app.texts.errorLayout, "error", () => call("reload")));
-    if (contentType !== "Empty") return void showPivot(contentType);
+    if (contentType in pivots) return void showPivot(contentType);
+    if (contentType !== "Empty") return;
     if (udaErrorCode) {
         const { title, message } = app.texts.stateDialogStrings.lastActiveHubNotExists;
         notify(`${title}. ${message}`, { level: "warning" });
@@ -237,6 +235,7 @@ export function contentPanel() {
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();
+    // TODO(automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
     start();
 
     const header = make("header", { className: "bar" }, way, tools, searching.element, listing.controls);

@@ -3,6 +3,7 @@
 import { on } from "../common/bridge.js";
 import { dismiss, notify } from "../common/notice.js";
 import { format } from "../common/texts.js";
+import { forgetThumbnail } from "../common/thumbnails.js";
 import { setBusy } from "./actions.js";
 import { announce, app, listen, parsed } from "./session.js";
 
@@ -29,6 +30,13 @@ const operations = {
 const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.length} items`);
 
 function followFiles() {
+    // A design that waits for its upload may be saved again; a new version gets its picture after the upload.
+    on("file_update", ({ id }) => void forgetThumbnail(id));
+    on("AGG_RESPONSE", ({ data }) => {
+        if (!data?.thumb) return;
+        forgetThumbnail(data.versionUrn);
+        announce("touched", data.id);
+    });
     for (const event of changes)
         on(event, ({ id, fileId, lineageUrn, parentId } = {}) => announce("touched", id ?? fileId ?? lineageUrn, parentId));
     on("CollaborationInfoChanged", ({ ids }) => announce("touched", ...ids));

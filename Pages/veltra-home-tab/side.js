@@ -52,7 +52,8 @@ async function showTeamMenu({ currentTarget }) {
 
 async function readHubs() {
     const [list, hub] = await Promise.all([call("GetVeltraHubs"), call("GET_CURRENT_HUB_INFORMATION")]);
-    hubs = Array.isArray(list) ? list : [];
+    if (!Array.isArray(list)) return call("scopeNavigationStateChange", { uiState: "Error" });
+    hubs = list;
     if (!hubs.length && app.online)
         return call("scopeNavigationStateChange", { uiState: "Empty", udaErrorCode: app.hub.id ? noTeamLeft : 0 });
     if (hubs.length && app.hub.id && !hubs.some(({ id }) => id === app.hub.id))

@@ -173,7 +173,7 @@ void Layer::paintBackground(std::uint32_t* pixels, int x, int y, int count) cons
         return;
     }
     // Through a wide lens of its own: parallel lines of sight would all meet the dome in one point.
-    constexpr float lens = 3;
+    constexpr float lens = 1.5f;
     const Dome& dome = *colors_.dome;
     const Vec ahead = rays_->forward() + rays_->up() * ((0.5f - down) * lens);
     for (int i = 0; i < count; i += 2) {

@@ -23,10 +23,10 @@ const ShapeStyle planeStyle{{0.86f, 0.55f, 0.16f}, 1, false, ShapeStyle::hide};
 const ShapeStyle originStyle{{0.13f, 0.55f, 0.33f}, 1.6f, false, ShapeStyle::show};
 
 constexpr Color plainBody{0.72f, 0.75f, 0.79f};
-constexpr Color componentColors[] = {{0.93f, 0.60f, 0.58f}, {0.53f, 0.74f, 0.92f}, {0.96f, 0.82f, 0.45f},
-                                     {0.56f, 0.82f, 0.60f}, {0.77f, 0.64f, 0.90f}, {0.97f, 0.68f, 0.42f},
-                                     {0.48f, 0.83f, 0.81f}, {0.93f, 0.63f, 0.81f}, {0.78f, 0.83f, 0.45f},
-                                     {0.60f, 0.64f, 0.93f}};
+/// None is blue, which is how a selection looks.
+constexpr Color componentColors[] = {{0.93f, 0.60f, 0.58f}, {0.56f, 0.82f, 0.60f}, {0.96f, 0.82f, 0.45f},
+                                     {0.77f, 0.64f, 0.90f}, {0.97f, 0.66f, 0.40f}, {0.42f, 0.80f, 0.72f},
+                                     {0.93f, 0.63f, 0.81f}, {0.76f, 0.83f, 0.42f}, {0.76f, 0.62f, 0.50f}};
 
 Color ownColor(const Geometry::Body& body) {
     const auto color = body.color();

@@ -39,10 +39,10 @@ public:
 
     using Place = std::source_location;
 
-    /// Waits until the expression has this value.
+    /// Waits until the expression has this value; no longer once the test has failed.
     bool expect(const std::string& expression, const std::string& wanted = "true",
                 const Place& place = Place::current()) const {
-        for (const QDeadlineTimer deadline(patience);;) {
+        for (const QDeadlineTimer deadline(::testing::Test::HasFailure() ? 0 : patience);;) {
             const std::string last = value(expression);
             if (last == wanted)
                 return true;

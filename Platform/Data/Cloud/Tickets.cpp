@@ -5,6 +5,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -211,7 +212,25 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
-/// Asks, then moves to the trash.
+/// How many of the open designs are among these files, or somewhere in these folders.
+int countOpenDesigns(const std::vector<HString>& ids) {
+    const DocumentMgr& documents = *DocumentMgr::get();
+    int count = 0;
+    for (int i = 0; i < documents.documents(); ++i) {
+        const auto item = service().item(ToHString(documents.document(i)->lineageUrl()));
+        if (!item)
+            continue;
+        bool isAmong = std::ranges::count(ids, item->id) > 0;
+        for (auto folder = service().folder(item->folderId); folder;
+             folder = service().folder(folder->parentId))
+            isAmong = isAmong || std::ranges::count(ids, folder->id) > 0;
+        count += isAmong;
+    }
+    return count;
+}
+
+/// Asks, then moves to the trash. With "unlessOpen" it only answers the number of "openDesigns", if there are
+/// any.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     AggregatorUIHelperInterface::Files files;
     AggregatorUIHelperInterface::Folders folders;
@@ -228,6 +247,10 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         }
         named.push_back(item);
         ids.push_back(id);
+    }
+    if (const int open = args["unlessOpen"].asBool() ? countOpenDesigns(ids) : 0) {
+        answer["openDesigns"] = open;
+        return {};
     }
     const FileOperation deletion(FileOperation::remove, ids);
     auto& questions = *Aggregator::get()->getUIHelperInterface();

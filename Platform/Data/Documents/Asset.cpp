@@ -157,11 +157,22 @@ bool Asset::isAssetRefd(const Asset* other) const {
     return other && std::find(found.begin(), found.end(), other) != found.end();
 }
 
+/// How a design is looked at goes along with its next save, but is no change: looking must neither reserve a
+/// shared design nor lead to a question at closing.
+static bool isViewState(Entity* entity, const HString& key) {
+    static constexpr std::string_view keys[] = {"currentProjection", "perspWithOrthoFaces",
+                                                "diplayViewPorts",   "syncWindow",
+                                                "SplitViewPortdim",  "splitViewDisplaySettings"};
+    return std::ranges::count(keys, key) && query<CommonData::CommonDataAssetSettings>(entity);
+}
+
 void Asset::assign(Entity* entity, const HString& key, Property value) {
     Property before = entity->property(key);
     if (before == value)
         return;
     place(entity, key, value);
+    if (isViewState(entity, key))
+        return;
     transactionMgr()->record(
         {.entity = entity, .key = key, .before = std::move(before), .after = std::move(value)});
 }

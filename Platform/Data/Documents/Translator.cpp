@@ -40,7 +40,8 @@ bool Translator::reads(const IString& path) const {
     return false;
 }
 
-Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const {
+Document* Translator::open(const TranslatorOptions& options, const TranslatorContext& context,
+                           Status& status) const {
     const StrongRef<Document> document = toDesign(options.fileName(), status);
     if (!document)
         return nullptr;

@@ -175,8 +175,9 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         comment.text = text;
         return service().saveComment(comment);
     }
-    return StatusCode::makeError(L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-                                 L"unlock, rename, move, trash, role or comment");
+    return StatusCode::makeError(
+        L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
+        L"unlock, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(

@@ -250,7 +250,7 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     }
     if (role != Qt::DecorationRole)
         return {};
-    const auto* const component = at->component();
+    const auto* const component = at->folder ? nullptr : at->component();
     const bool reserved = component && component->isRootComponent() &&
                           component->asset()->document()->isReadOnly(Ks::ROType::reserved);
     return Icons::named(reserved ? "Lock" : at->icon);

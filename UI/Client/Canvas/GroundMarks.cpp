@@ -40,8 +40,7 @@ struct Ground {
     const Ks::Scene::Projection projection;
 };
 
-bool isBehindSolid(const GraphicsCanvas& canvas, const Ground& ground, const DrGePoint3d& point) {
-    const QPoint at = ground.place(point).toPoint();
+bool isBehindSolid(const GraphicsCanvas& canvas, const Ground& ground, const DrGePoint3d& point, QPoint at) {
     const auto hit = pick(*canvas.view()->viewNode(), ground.size, {at.x(), at.y()}, 0, [](const auto& node) {
         return dynamic_cast<const Ks::Scene::MeshNode*>(&node) != nullptr;
     });
@@ -102,7 +101,7 @@ void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas) {
             const QRectF room(ground.place(point) + QPointF(3, 1), painter.fontMetrics().size(0, text));
             if (!ground.isBeforeEye(point) || !QRectF(canvas.rect()).contains(room) ||
                 std::ranges::any_of(written, [&](const QRectF& other) { return other.intersects(room); }) ||
-                isBehindSolid(canvas, ground, point))
+                isBehindSolid(canvas, ground, point, room.center().toPoint()))
                 continue;
             painter.drawText(room, Qt::TextDontClip, text);
             written.push_back(room.adjusted(-6, 0, 6, 0));

@@ -78,7 +78,7 @@ void SplitViewMgr::updateArrangement(const Ks::IString& id) {
     arrange(id);
     const AssetSession* const session = SessionMgr::get()->activeAssetSession();
     auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
-    if (settings && settings->diplayViewPorts() != arrangementFilter())
+    if (settings)
         settings->diplayViewPorts(arrangementFilter());
 }
 

@@ -57,8 +57,7 @@ void restoreSizes() {
 }
 
 void storeSizes(const std::vector<double>& parts) {
-    if (parts != settings()->SplitViewPortdim())
-        settings()->SplitViewPortdim(parts);
+    settings()->SplitViewPortdim(parts);
     Ks::JSONNode list("[]");
     for (const double part : parts)
         list.push_back(part);

@@ -25,10 +25,9 @@ void ask(Message message) {
     box.title(message.title());
     box.text(message.text());
     box.icon(message.severity());
-    for (const Ks::IString& button : message.buttons)
-        box.addButton(button, &button == &message.buttons.front());
-    box.forceCloseButton(true);
-    message.answer = box.show();
+    const int goOn = box.addButton(message.goOn, true);
+    box.addButton(MessageBox::cancel);
+    message.accepted = box.show() == goOn;
     // Taken out first, since the callback may destroy its receiver.
     if (const auto entry = waiting().extract(message.key()))
         entry.mapped().callback(message);
@@ -51,7 +50,7 @@ MessageManager* MessageManager::get() {
 }
 
 void MessageManager::addMessage(const Message& message) {
-    if (!message.buttons.empty()) {
+    if (!message.goOn.empty()) {
         Ks::Application::get()->tasks()->add([message] { ask(message); });
         return;
     }

@@ -9,7 +9,7 @@ namespace Ku {
 
 class AssetSession;
 
-/// Something that the user should know and needn't answer, unless it has buttons.
+/// Something that the user should know and needn't answer, unless it offers to go on.
 class Message {
 public:
     /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
@@ -24,9 +24,9 @@ public:
     const Ks::IString& title() const { return title_; }
     int severity() const { return severity_; }
 
-    std::vector<Ks::IString> buttons;
-    /// The position of the pressed button, as a message box returns it.
-    int answer = -1;
+    /// The text of the button beside Cancel, which makes the message a question.
+    Ks::IString goOn;
+    bool accepted = false;
 
 private:
     Message(Ks::IString text, Ks::IString key, Ks::IString title, int severity)

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -86,15 +87,17 @@ PreferencesDialog::PreferencesDialog() {
                UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
     pivot_ = option(6, "pivot", clientText("PreferencesPivot", "Orbit about the point under the mouse"),
                     options.cameraPivotEnabled());
+    animated_ = option(7, "animated", clientText("PreferencesAnimated", "Animate Look At and named views"),
+                       Ks::Scene::GraphicsOptionGroup::get()->orientixTransitionOption());
 
     const auto& saving = *Ks::AutoSaveOptionsGroup::get();
-    grid->setRowMinimumHeight(7, 8);
+    grid->setRowMinimumHeight(8, 8);
     backupInterval_ = new QSpinBox;
     backupInterval_->setRange(1, 120);
     backupInterval_->setSuffix(" " + clientText("PreferencesMinutes", "min"));
     backupInterval_->setValue(saving.crashRecoveryTime());
-    labelled(8, backupInterval_, "backupInterval", clientText("PreferencesBackup", "Recovery backup every"));
-    saveOnClose_ = option(9, "saveOnClose", clientText("AutomaticSaveOnClose", "Automatic save on close"),
+    labelled(9, backupInterval_, "backupInterval", clientText("PreferencesBackup", "Recovery backup every"));
+    saveOnClose_ = option(10, "saveOnClose", clientText("AutomaticSaveOnClose", "Automatic save on close"),
                           saving.performAutoSaveOnClose());
 
     auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));
@@ -113,8 +116,8 @@ PreferencesDialog::PreferencesDialog() {
     buttons->addStretch(1);
     buttons->addWidget(cancel);
     buttons->addWidget(ok);
-    grid->setRowMinimumHeight(10, 8);
-    grid->addLayout(buttons, 11, 0, 1, 2);
+    grid->setRowMinimumHeight(11, 8);
+    grid->addLayout(buttons, 12, 0, 1, 2);
 }
 
 void PreferencesDialog::explainMouse(int mode) {
@@ -127,6 +130,7 @@ void PreferencesDialog::save() const {
     options.mouseNavigationMode(UIBaseOptionGroup::eMouseNavigationMode(mouse_->currentIndex()));
     options.reverseZoomDirection(reversed_->isChecked());
     options.cameraPivotEnabled(pivot_->isChecked());
+    Ks::Scene::GraphicsOptionGroup::get()->orientixTransitionOption(animated_->isChecked());
     UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(touchpad_->isChecked());
     Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(backupInterval_->value());
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(saveOnClose_->isChecked());

@@ -23,7 +23,7 @@ private:
     QComboBox* theme_;
     QComboBox* mouse_;
     QLabel* explanation_;
-    QCheckBox *reversed_, *touchpad_, *pivot_, *saveOnClose_;
+    QCheckBox *reversed_, *touchpad_, *pivot_, *animated_, *saveOnClose_;
     QSpinBox* backupInterval_;
 };
 

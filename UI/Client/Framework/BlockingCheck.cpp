@@ -60,8 +60,7 @@ std::optional<MessagePackage> MessageContext::get(const CommandContext& context)
         return {};
     Message message = Message::make(context.argumentAsString(blockingQuestion),
                                     BlockingCheck::originalCommandId(context), MessageBox::warningIcon);
-    for (const char* button : {"Continue", "Cancel"})
-        message.buttons.push_back(Ks::StringTable::getLocalizedString("KuClient", button, button));
+    message.goOn = Ks::StringTable::getLocalizedString("KuClient", "Continue", "Continue");
     return MessagePackage(std::move(message));
 }
 

@@ -35,7 +35,7 @@ public:
     explicit MessagePackage(Message message) : message_(std::move(message)) {}
     Message releaseMessage() { return std::move(message_); }
     /// True when the answer leaves the command blocked.
-    bool handle(const Message& answered) const { return answered.answer != 0; }
+    bool handle(const Message& answered) const { return !answered.accepted; }
 
 private:
     Message message_;

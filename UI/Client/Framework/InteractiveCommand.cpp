@@ -46,8 +46,8 @@ void InteractiveCommandBase::onDeactivate() {
 }
 
 void InteractiveCommandBase::cursor(const Ks::CursorResource* cursor) {
-    const QPixmap picture = QPixmap::fromImage(cursor->image(32));
-    if (cursor->shape() >= 0 || picture.isNull())
+    const QPixmap picture = cursor->shape() >= 0 ? QPixmap() : QPixmap::fromImage(cursor->image(32));
+    if (picture.isNull())
         uiData_.setCursor(Qt::CursorShape(std::max(0, cursor->shape())));
     else
         uiData_.setCursor(QCursor(picture, cursor->x(), cursor->y()));

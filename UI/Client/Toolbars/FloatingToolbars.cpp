@@ -1,5 +1,6 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -9,6 +10,15 @@
 namespace Ku {
 
 namespace {
+
+/// Takes the size of its items. Whoever placed it hears of that, to place it anew.
+class FloatingFrame : public QFrame {
+public:
+    using QFrame::QFrame;
+
+private:
+    void resizeEvent(QResizeEvent*) override { CommandWatch::get()->touch(); }
+};
 
 /// Toolbars that lie over a window, by id.
 std::map<Ks::HString, QPointer<QWidget>>& floating() {
@@ -22,7 +32,7 @@ void show(Toolbar* toolbar, QPoint position, int window) {
         return;
     auto& frame = floating()[toolbar->id()];
     if (!frame) {
-        frame = new QFrame(workspace->window()->mainWindow1());
+        frame = new FloatingFrame(workspace->window()->mainWindow1());
         frame->setObjectName("floatingToolbar");
         auto* row = new QHBoxLayout(frame);
         row->setContentsMargins(4, 4, 4, 4);

@@ -70,7 +70,9 @@ void ToolbarItem::showsText(bool value) {
 
 int ToolbarItem::textWidth() const {
     const QWidget* const widget = ToolbarWidget::widgetOf(this);
-    return widget ? widget->fontMetrics().horizontalAdvance(Ks::toQString(text())) + 1 : 0;
+    return widget ? widget->fontMetrics().horizontalAdvance(Ks::toQString(text())) +
+                        ToolbarWidget::labelMargin + 1
+                  : 0;
 }
 
 QRect ToolbarItem::bounds() const {

@@ -46,12 +46,13 @@ QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
     auto* whole = new QWidget(parent);
     whole->setObjectName("toolbarLabel");
     auto* row = new QHBoxLayout(whole);
-    row->setContentsMargins(0, 0, 0, 0);
+    constexpr int labelMargin = ToolbarWidget::labelMargin;
+    row->setContentsMargins(0, 0, labelMargin, 0);
     if (!item.icon.empty()) {
         auto* picture = new QLabel(whole);
         picture->setPixmap(Icons::named(Ks::ToHString(item.icon)).pixmap(16));
         row->addWidget(picture);
-        row->setContentsMargins(4, 0, 4, 0);
+        row->setContentsMargins(labelMargin, 0, 0, 0);
     }
     const QString text = Ks::toQString(item.text());
     auto* label = new QLabel(text, whole);
@@ -59,7 +60,7 @@ QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
     row->addWidget(label);
     if (item.width() >= 0) {
         label->ensurePolished();
-        label->setText(label->fontMetrics().elidedText(text, Qt::ElideRight, item.width()));
+        label->setText(label->fontMetrics().elidedText(text, Qt::ElideRight, item.width() - labelMargin));
         label->setToolTip(text);
         whole->setFixedWidth(item.width());
     }
@@ -377,7 +378,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            const QString keys = QString::fromStdString(item->shortcut());
+            const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
             const QString text = Ks::toQString(item->name());
             // An icon would take the place of the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());

@@ -15,6 +15,8 @@ class ToolbarWidget : public QWidget {
     Q_OBJECT
 public:
     enum Look { smallIcons, largeIcons };
+    /// What stays free after the text of a label.
+    static constexpr int labelMargin = 6;
     ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent);
 
     Toolbar* toolbar() const { return toolbar_; }

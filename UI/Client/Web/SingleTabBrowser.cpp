@@ -7,6 +7,7 @@
 #include "UI/Client/Web/BrowserStorage.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtWebChannel/QWebChannel>
 #include <QtWebEngineCore/QWebEngineFullScreenRequest>
 #include <QtWebEngineCore/QWebEngineLoadingInfo>
@@ -45,6 +46,29 @@ QString themeScript() {
                  QJsonDocument(QJsonArray{QString::fromStdString(Theme::get()->cssVariables())}).toJson()) +
              "[0]");
 }
+
+/// Keeps the keys with which lists are used from the window's shortcuts while a page has the keyboard: Delete
+/// must not reach the design behind it.
+class PageKeys : public QObject {
+public:
+    explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }
+
+private:
+    static bool isForPage(const QKeyEvent& event) {
+        const int key = event.key();
+        if (event.modifiers() == Qt::ControlModifier)
+            return key == Qt::Key_A || key == Qt::Key_C || key == Qt::Key_F;
+        const bool isFunctionKey = key >= Qt::Key_F1 && key <= Qt::Key_F35;
+        return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+               (!isFunctionKey || key == Qt::Key_F2 || key == Qt::Key_F5);
+    }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::ShortcutOverride || !isForPage(*static_cast<QKeyEvent*>(event)))
+            return false;
+        event->accept();
+        return true;
+    }
+};
 
 }  // namespace
 
@@ -201,6 +225,7 @@ SingleTabBrowser::SingleTabBrowser(const WebBrowserSettings* settings, QWidget* 
     view_ = new QWebEngineView(parent);
     page_ = new Page(*this, BrowserStorage::get()->profile(settings_), view_);
     view_->setPage(page_);
+    new PageKeys(view_);
     apply(settings_);
 }
 

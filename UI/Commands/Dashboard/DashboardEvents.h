@@ -20,8 +20,8 @@ public:
 class DashboardEventSource : public Ks::EventSource<DashboardEventSite> {
 public:
     static DashboardEventSource* get() {
-        static auto* instance = new DashboardEventSource;
-        return instance;
+        static DashboardEventSource instance;
+        return &instance;
     }
     void fireDesignDataUpdated(DashboardEvent& event) { fire(&DashboardEventSite::designDataUpdated, event); }
 };

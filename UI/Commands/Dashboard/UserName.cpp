@@ -5,9 +5,9 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/Info.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Support/UserAvatarGenerator.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Client/Support/UserAvatarGenerator.h"
 
 namespace Ku::Commands {
 
@@ -49,7 +49,8 @@ private:
     }
 
     static IString avatarPath() {
-        const auto pictures = UserAvatarGenerator().generateAvatars(std::vector{Browser::get()->getCurrentUserAsync()});
+        const auto pictures =
+            UserAvatarGenerator().generateAvatars(std::vector{Browser::get()->getCurrentUserAsync()});
         return pictures.empty() ? IString() : Ks::ToIString(pictures.front());
     }
 

@@ -1,7 +1,9 @@
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Web/JavaScriptObject.h"
+#include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -98,7 +100,29 @@ TextCommandResult executeInPage(const TextCommandParameters& parameters) {
     return {0, L"Command executed"};
 }
 
+TextCommandResult enableInDataPanel(const TextCommandParameters& parameters) {
+    using namespace HomeTabUtility;
+    if (Ks::ApplicationOptions::isProductionConfig())
+        return {1, L"This command is not supported."};
+    const Ks::IString feature = L"Home tab inside data panel feature ";
+    const bool isEnabled = isHomeTabDataPanelEnabled(), wanted = parameters.hasFlag("on");
+    if (!wanted && !parameters.hasFlag("off")) {
+        static constexpr const wchar_t* states[] = {L"Unset", L"On", L"Off", L"Unknown"};
+        return {0, feature + L"is currently " + (isEnabled ? L"ENABLED" : L"DISABLED") +
+                       L".\nEnableHomeTabCmdState is " + states[std::min(unsigned(dataPanelChoice()()), 3u)] +
+                       L".\nFeature Flag 'data-hometab-inside-datapanel' value is " +
+                       (Ks::FlagsManager::get()->isOn(dataPanelFlag, false) ? L"'true'." : L"'false'.")};
+    }
+    const Ks::IString state = wanted ? L"enabled." : L"disabled.";
+    if (wanted == isEnabled)
+        return {0, feature + L"is already " + state};
+    dataPanelChoice()(int(wanted ? EnableHomeTabCmdState::On : EnableHomeTabCmdState::Off));
+    return {0, feature + state + L" Please restart the application to apply the changes."};
+}
+
 const Ks::TextCommandFunction textCommands[] = {
+    {"Dashboard", "EnableHomeTab", "[/on/off] Enable or disable the home tab feature.", "",
+     enableInDataPanel},
     {"CDE", "udahometab", "This is to start UDA home tab.", "", startHomeTab},
     {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
     {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},

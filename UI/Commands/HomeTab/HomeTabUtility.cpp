@@ -13,6 +13,8 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
+#include <future>
+
 namespace Ku {
 
 UIHomeTabOptionGroup* UIHomeTabOptionGroup::get() {
@@ -40,12 +42,14 @@ Ks::JSONNode projectsLocations() {
 /// Afterwards the browser holds the fresh list of hubs or, if the service is slow, still the former one.
 void refreshHubs() {
     constexpr int patience = 2000;
-    const auto done = std::make_shared<std::atomic_flag>();
-    Ks::ThreadPool::sharedThreadPool()->push([done] {
+    const auto request = std::make_shared<std::promise<void>>();
+    const std::future<void> answer = request->get_future();
+    Ks::ThreadPool::sharedThreadPool()->push([request] {
         Browser::get()->getLatestTenants();
-        done->test_and_set();
+        request->set_value();
     });
-    Ks::waitFor([&] { return done->test(); }, patience);
+    Ks::waitFor([&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; },
+                patience);
 }
 
 }  // namespace
@@ -122,13 +126,17 @@ Ks::HString HomeTabUtility::getHubMigrationStatus(const Ks::HString& hubId) {
     return known == "PROJECT_MIGRATED" ? known : getHubMigrationStatus(hubId, false);
 }
 
+Ks::Option<int>& HomeTabUtility::dataPanelChoice() {
+    return UIInternalOptionGroup::get()->option<int>("Dashboard_HomeTabEnabled",
+                                                     int(EnableHomeTabCmdState::Unset));
+}
+
 bool HomeTabUtility::isHomeTabDataPanelEnabled() {
-    enum Choice { byFlag = 0, on = 1, off = 2 };
     if (Ks::ApplicationOptions::isProductionConfig())
         return false;
-    const int choice = UIInternalOptionGroup::get()->option<int>("Dashboard_HomeTabEnabled", byFlag)();
-    return choice == on ||
-           (choice != off && Ks::FlagsManager::get()->isOn("data-hometab-inside-datapanel", false));
+    const auto choice = EnableHomeTabCmdState(dataPanelChoice()());
+    return choice == EnableHomeTabCmdState::On ||
+           (choice != EnableHomeTabCmdState::Off && Ks::FlagsManager::get()->isOn(dataPanelFlag, false));
 }
 
 bool HomeTabUtility::isApphomePerformanceLogsEnabled() {

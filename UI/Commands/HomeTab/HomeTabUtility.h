@@ -56,6 +56,11 @@ Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
 /// The same, but it asks the service only while the hub is not known to be migrated.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);
 
+/// Whether the data panel shows the home tab's page; while it is unset, the flag decides.
+enum class EnableHomeTabCmdState { Unset, On, Off };
+Ks::Option<int>& dataPanelChoice();
+constexpr const char* dataPanelFlag = "data-hometab-inside-datapanel";
+
 /// The source of timings about lists and their items.
 constexpr const char* contentPanel = "Content Panel :: Selworth";
 bool isApphomePerformanceLogsEnabled();

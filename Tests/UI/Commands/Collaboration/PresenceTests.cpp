@@ -7,6 +7,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -281,6 +282,12 @@ TEST_F(WorkingTogether, each_banner_has_its_way_out) {
 
     run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
     EXPECT_EQ(bannerText(), "Samples are not savable: Save As");
+    waitUntil([] {
+        const QWidget* const canvas = Ku::GraphicsCanvas::allCanvases().at(0);
+        QRect place;
+        return banner().rect(place) &&
+               std::abs(place.center().x() - canvas->mapToGlobal(canvas->rect().center()).x()) < 10;
+    });
     EXPECT_FALSE(banner().item(3)->enabled()) << "it has references";
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(bannerText(), "");

@@ -93,6 +93,12 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     page->expect(names, "Lever|Wall Bracket");
     page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
 
+    choose("Lever", "Show in location");
+    page->see("h1", ownProject().name);
+    choose("Lever", "Move to Trash");
+    page->see(".notice", "because it's currently open");
+
+    page->click("#Recents");
     run(L"Service.Cable out");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     saveNewDesign(L"Pulley");
@@ -280,7 +286,7 @@ TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "You have left Commons.");
     EXPECT_EQ(service.members(named("Commons")).size(), 1u);
 
-    run(L"Test.Answer Archive");
+    run(L"Test.Dialog SaveButton click");
     choose("Gearbox", "Archive");
     page->see(".notice", "The project is archived.");
     page->expect(names, "Commons|My First Project|Workshop");
@@ -304,6 +310,23 @@ TEST_F(HomePage, PeopleAreInvitedAndTheTeamIsRenamed) {
     page->click("#MyVeltra");
     page->click(".welcome button", "Start here");
     page->expect("Boolean(find('.tile')) && !find('.welcome .card')");
+}
+
+TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
+    ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
+    Store::Hub other;
+    Store::Project project;
+    ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
+    ASSERT_TRUE(service.createProject(other.id, "Turbine", project).isOk());
+    CloudBrowser::Browser::get()->getLatestTenants();
+    start();
+    page->see(".item", "Axle");
+    page->click("#team");
+    page->click(".menu button", "Zeta Works");
+    page->see("#team", "Zeta Works");
+    page->see(".state", "There is nothing here yet.");
+    page->click("#Projects");
+    page->expect(names + " + all('.spinner').length", "Turbine0");
 }
 
 TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {

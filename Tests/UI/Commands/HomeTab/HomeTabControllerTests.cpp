@@ -182,6 +182,9 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     Settings::get()->override("options", "configuration", value["configuration"]);
     EXPECT_EQ(SingleBrowserHomeTabController::get(HomeTabMode::DataPanel), controller);
     FlagsManager::get()->set("data-hometab-inside-datapanel", true);
+    Tests::run(L"Dashboard.EnableHomeTab /off");
+    EXPECT_FALSE(HomeTabUtility::isHomeTabDataPanelEnabled()) << "the user's choice goes before the flag";
+    Tests::run(L"Dashboard.EnableHomeTab /on");
     newDesign(L"Beside");
     Tests::run(L"Commands.Start DashboardModeOpenCommand");
 

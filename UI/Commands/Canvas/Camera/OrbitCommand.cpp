@@ -119,7 +119,7 @@ void OrbitCmd::mode(OrbitMode mode) {
 void OrbitCmd::onActivate() {
     CameraCmd::onActivate();
     if (!passive())
-        reticle_.show();
+        reticle_.show(SceneUtilities::getActiveAssetGraphicView());
     OrbitCmdDef::activeInputControl(true);
 }
 
@@ -134,8 +134,11 @@ void OrbitCmd::onDeactivate() {
 
 void OrbitCmd::mouseMove(MouseEvent& event) {
     CameraCmd::mouseMove(event);
-    if (reticle_.isShown())
-        mode(reticle_.hitTest(event.position()));
+    if (!reticle_.isShown())
+        return;
+    // Of several viewports the one under the mouse can be turned.
+    reticle_.show(event.sender() ? event.sender()->view() : nullptr);
+    mode(reticle_.hitTest(event.position()));
 }
 
 void OrbitCmd::mouseDragBegin(MouseEvent& event) {
@@ -209,7 +212,7 @@ void OrbitCmd::mouseDragEnd(MouseEvent& event) {
     if (mode_ == OrbitMode::none)
         terminateCommand();
     else if (!passive())
-        reticle_.show();
+        reticle_.show(view_.get());
 }
 
 void OrbitCmd::endPivot() {

@@ -11,10 +11,10 @@ constexpr double tickWidth = 1 / 50.0;
 
 }  // namespace
 
-void OrbitReticle::show() {
-    GraphicsView* view = SceneUtilities::getActiveAssetGraphicView();
-    if (fragment_ || !view)
+void OrbitReticle::show(GraphicsView* view) {
+    if (!view || view == view_.get())
         return;
+    hide();
     using namespace Ks::Scene;
     const double extent = Camera::defaultExtentsWidthAtUnitDistance();
     const double inner = circle * extent, outer = tickEnd * extent;

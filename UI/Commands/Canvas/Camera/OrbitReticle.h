@@ -13,7 +13,8 @@ class OrbitReticle {
 public:
     ~OrbitReticle() { hide(); }
 
-    void show();
+    /// Leaves the view that it was in before.
+    void show(GraphicsView* view);
     void hide();
     bool isShown() const { return bool(fragment_); }
     /// The part under a point of the screen.

@@ -31,13 +31,17 @@ std::mutex pendingMutex;
 std::set<Ks::HString, std::less<>> pendingUnreserve;
 
 void logAvatars(const Ks::Document* document, bool isActive, const std::vector<Ks::IString>& paths) {
-    const Ks::IString where =
-        isActive ? L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the UI."
-                 : L"Sucessfully generated Avatars and sending Avatars to the UI for InActiveTab Document: " +
-                       document->documentName() + L",";
-    appLog(Ks::LogType::information, where + L" Avatars Count: " + std::to_wstring(paths.size()));
+    using Commands::withArguments;
+    const Ks::IString count = std::to_wstring(paths.size());
+    appLog(Ks::LogType::information,
+           isActive ? withArguments(L"Sucessfully generated Avatars for ActiveTab, Sending Avatars to the "
+                                    L"UI. Avatars Count: %1%",
+                                    {count})
+                    : withArguments(L"Sucessfully generated Avatars and sending Avatars to the UI for "
+                                    L"InActiveTab Document: %1%, Avatars Count: %2%",
+                                    {document->documentName(), count}));
     for (const Ks::IString& path : paths)
-        appLog(Ks::LogType::information, L"AvatarPath: " + path);
+        appLog(Ks::LogType::information, withArguments(L"AvatarPath: %1%", {path}));
 }
 
 void showAvatars(const DocumentSession& session) {

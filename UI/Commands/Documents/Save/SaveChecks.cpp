@@ -98,6 +98,8 @@ bool tellWhyUnsavable(const Ks::Document* document) {
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     if (tellWhyUnsavable(document))
         return refuse(document, status, "READ_ONLY");
+    // Changed references that can't be saved stay changed, and the user hears why.
+    DocumentUtils::checkSaveDocumentAndNotify(document);
     // An earlier version that was opened as such is read-only on disk, and has its own way to be the latest.
     if (asLatest || document->isCloudTipVersion() || document->isReadOnlyOnDisk())
         return true;

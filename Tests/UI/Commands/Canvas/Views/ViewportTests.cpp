@@ -64,6 +64,14 @@ TEST_F(Viewports, ComeBackWithTheirDesign) {
     document->close();
 }
 
+TEST_F(Viewports, LookingIsNoChangeOfTheDesign) {
+    design->document->clearChange();
+    toggle(L"SplitViewWindowSyncCommand", L"SplitViewWindowSyncOnCommand");
+    run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
+    run(L"Commands.Start SingleViewCmd");
+    EXPECT_FALSE(design->document->isDirty());
+}
+
 TEST_F(Viewports, BelongToTheDesignWorkspace) {
     auto& session = *Ku::SessionMgr::get()->activeAssetSession();
     const auto own = view(1).camera()->parameters();
@@ -91,4 +99,58 @@ TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
     run(L"SplitView.DefaultLayout");
     EXPECT_TRUE(settings().diplayViewPorts().empty());
     EXPECT_TRUE(isOffered(L"MultiViewCmd"));
+}
+
+TEST_F(Viewports, AChosenOrbitTurnsTheViewportUnderTheMouse) {
+    run(L"Commands.Start FreeOrbitCommand");
+    canvas = view(2).canvas();
+    const auto own = view(1).camera()->parameters(), front = camera().parameters();
+    mouse(Ku::MouseScript::move, at(1, 1));
+    drag(at(1, 1), at(4, 1), Qt::LeftButton);
+    EXPECT_GT(camera().direction().angleTo(front.direction()), 0.1);
+    EXPECT_EQ(view(1).camera()->parameters(), own);
+
+    run(L"KuCommands.EnableAdaptiveSnapCmd");
+    const DrGeVector3d up = camera().parameters().upright();
+    const QPoint ring = at(4.714, 4.714);
+    mouse(Ku::MouseScript::move, ring);
+    drag(ring, at(6.2, 2.5), Qt::LeftButton);
+    EXPECT_NEAR(camera().parameters().upright().angleTo(up), 25 * M_PI / 180, 1e-6)
+        << "23 degrees, in steps of 5";
+}
+
+TEST_F(Viewports, EachCommandCanBeStartedWhileAnotherOneRuns) {
+    constexpr const wchar_t* others[] = {L"SingleViewCmd",
+                                         L"MultiViewCmd",
+                                         L"SplitViewResetCmd",
+                                         L"FindInWindow",
+                                         L"FindInBrowser",
+                                         L"RestoreCameraCommand NamedViewName string::HOME",
+                                         L"ViewColorCyclingToggleCmd",
+                                         L"ViewEnvCommand CmdId string::ViewEnvNightCommand",
+                                         L"ViewVisualStyleWireframe",
+                                         L"EnableAdaptiveSnapCmd",
+                                         L"LookAtCommand",
+                                         L"AddNamedViewCommand",
+                                         L"SetSnapValueCmd"};
+    auto* const manager = Ku::CommandMgr::getActiveCommandManager(-1);
+    settings().groundPlaneOffset(1);
+    for (const Ks::IString first :
+         {L"GroundPlaneOffsetCommand", L"DefineGridCmd", L"FreeOrbitCommand", L"LookAtCommand"}) {
+        for (const Ks::IString other : others) {
+            SCOPED_TRACE(Ks::ToHString(first + L", " + other));
+            manager->cancelAll();
+            run(L"Commands.Start " + first);
+            run(L"Commands.Start " + other);
+            Ku::MouseScript::play(*view(0).canvas(), Ku::MouseScript::move, {30, 30});
+            const bool isCamera = first.ends_with(L"OrbitCommand") || first == L"LookAtCommand";
+            const bool ends = other == L"AddNamedViewCommand" || other == L"SetSnapValueCmd" ||
+                              (isCamera && (other.starts_with(L"Restore") || other == L"LookAtCommand"));
+            const auto stack = manager->interactiveCommands();
+            const bool stays = !stack.empty() && stack.front()->commandDefinition()->id() == first;
+            EXPECT_EQ(stays, !ends || first == other);
+            manager->cancelAll();
+            EXPECT_FALSE(Ku::SessionMgr::get()->activeAssetSession()->selectionManager()->isSuspended());
+        }
+    }
 }
