@@ -1,3 +1,4 @@
+#include "Platform/Base/Python.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/SplitViewMgr.h"
@@ -23,6 +24,11 @@ TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
     EXPECT_EQ(styles->selectedItem(), styles->items()[0]);
     Tests::run(L"Commands.Start ViewVisualStyleShadedWithEdgesHLR");
     EXPECT_EQ(shown().visualStyle(), 2) << "as its shortcut does";
+
+    Ks::Status status;
+    Ks::PythonManager::get()->runScript(
+        "import kvn\nkvn.KuCommands.ViewVisualStyleCmd(id='ViewVisualStyleWireframeHL')", status);
+    EXPECT_EQ(shown().visualStyle(), 4) << Ks::ToHString(status.toString());
 
     const double size = canvas->view()->getPixelSize();
     Tests::run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
