@@ -322,7 +322,8 @@ void MainDashboardController::displayCustomToolTip(Arguments arguments) {
     // At the top of the screen it hangs below the button.
     const bool fitsAbove = anchor.y() - toolTip_->height() >= page->screen()->availableGeometry().top();
     const QPoint buttonHeight(0, 28);
-    toolTip_->showAt(fitsAbove ? anchor : anchor + buttonHeight, fitsAbove ? QTCustomToolTip::bottom : QTCustomToolTip::top, 0.5086F, 0);
+    toolTip_->showAt(fitsAbove ? anchor : anchor + buttonHeight,
+                     fitsAbove ? QTCustomToolTip::bottom : QTCustomToolTip::top, 0.5086F, 0);
 }
 
 std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Arguments arguments) {
