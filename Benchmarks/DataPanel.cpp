@@ -46,18 +46,19 @@ QWebEngineView* panelTitled(const QString& start) {
     return found;
 }
 
-const TextCommandFunction showFolder(
-    "Benchmark", "DataPanelFolder", "Measure the data panel with the long folder.", "",
-    [](const TextCommandParameters&) -> TextCommandResult {
-        QWebEngineView* const panel = panelTitled("Data panel");
-        if (panel)
-            panel->page()->runJavaScript(journey);
-        if (!panel || !panelTitled("done"))
-            return {1, L"The list did not come."};
-        const double milliseconds = panel->title().section(' ', 1).toDouble();
-        panel->page()->runJavaScript("document.title = 'Data panel'");
-        return {0, reportOf({milliseconds, 0}).toStdWString()};
-    });
+const TextCommandFunction showFolder("Benchmark", "DataPanelFolder",
+                                     "Measure the data panel with the long folder.", "",
+                                     [](const TextCommandParameters&) -> TextCommandResult {
+                                         QWebEngineView* const panel = panelTitled("Data panel");
+                                         if (panel)
+                                             panel->page()->runJavaScript(journey);
+                                         if (!panel || !panelTitled("done"))
+                                             return {1, L"The list did not come."};
+                                         const double milliseconds =
+                                             panel->title().section(' ', 1).toDouble();
+                                         panel->page()->runJavaScript("document.title = 'Data panel'");
+                                         return {0, reportOf({milliseconds, 0}).toStdWString()};
+                                     });
 
 /// Promise: 300 ms from the click on a folder of 10,000 files to its first screen.
 void dataPanelFolder(benchmark::State& state) {
