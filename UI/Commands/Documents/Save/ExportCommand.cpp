@@ -72,6 +72,7 @@ void exportDesign(CommandContext context, Ks::Status& status) {
     question.callback = &comments;
     question.document = document;
     question.isExport = true;
+    // TODO(archives): a configured design fills `configExport`, once archives (.v3z) can be written.
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
     question.local.checkedByDefault = true;
