@@ -30,7 +30,9 @@ constexpr char journey[] = R"((async () => {
     const start = performance.now();
     project.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
     await shown(".item", "Design ");
-    document.title = `done ${performance.now() - start}`;
+    const time = performance.now() - start;
+    while ((await shown(".item", "Design ")).ariaSetSize < 10000);
+    document.title = `done ${time}`;
 })())";
 
 QWebEngineView* panelTitled(const QString& start) {
