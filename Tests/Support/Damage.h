@@ -13,15 +13,15 @@ inline int damageRounds(int usual) {
 
 /// The content with one to three of the faults that disks, transfers and other programs make. The same seed
 /// gives the same faults.
-inline std::string damaged(std::string content, unsigned seed) {
-    static const std::string numbers[] = {"1e25", "-1e38", "1e-40",      "nan",
-                                          "0",    "-1",    "4294967296", "9223372036854775807"};
+inline std::string damaged(std::string content, unsigned seed, bool onlyNumbers = false) {
+    static const std::string numbers[] = {"1e25", "1e14", "1e8", "-1e38",      "1e-40",
+                                          "nan",  "0",    "-1",  "4294967296", "9223372036854775807"};
     constexpr const char* digits = "0123456789";
     std::mt19937 random(seed);
     for (unsigned faults = 1 + random() % 3; faults > 0 && !content.empty(); --faults) {
         const std::size_t at = random() % content.size(), length = 1 + random() % 40;
         const std::size_t digit = std::min(content.find_first_of(digits, at), content.size() - 1);
-        switch (random() % 10) {
+        switch (onlyNumbers ? 4 : random() % 10) {
             case 0:
                 content.resize(at);
                 break;

@@ -172,6 +172,11 @@ std::shared_ptr<Tenant> Browser::currentTenant() const {
     return chosen ? chosen : self->getFallbackTenant();
 }
 
+bool Browser::supportCrossProjectReference() const {
+    const auto hub = currentTenant();
+    return !hub || hub->type() != Tenant::personal;
+}
+
 HString Browser::currentHubId() const {
     const auto hub = currentTenant();
     return hub ? hub->id() : HString();

@@ -98,7 +98,8 @@ public:
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);
 
     // Work that takes longer.
-    /// Copies or moves items: [{"id", "isFolder", "includes"}] to a folder's merged project JSON.
+    /// Copies or moves items: [{"id", "versionUrn", "includes"}] to a folder's merged project JSON. All or
+    /// nothing; on the user-interface thread, which shows the progress.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
     /// Status, "IN_PROGRESS", "FINISHED" or "FAILED", progress from 0 to 100, and the id of what came out.
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
@@ -113,7 +114,7 @@ public:
     static HString toBase64(std::string_view text, bool forAddresses);
 
     // What this service can do.
-    virtual bool supportCrossProjectReference() const { return true; }
+    virtual bool supportCrossProjectReference() const;
     virtual bool enableCrossProjectReference_Move_Copy() const { return true; }
     virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }
     virtual bool enablePunchOutRequestAccess() const { return false; }

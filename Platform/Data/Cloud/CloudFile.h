@@ -44,11 +44,8 @@ struct CloudFile {
     HString description;
     bool isTeamHub = true;
     bool isConfiguredDesign = false;
-    bool isConfigurationFactory = false;
     /// Stays on this computer for work without a connection.
     bool keepOffline = false;
-    /// Of what the design was a member when it was cached, as text; empty for most.
-    HString manyformKey;
     std::filesystem::path localPath;
     /// What the open command was given for it.
     JSONNode openArguments;

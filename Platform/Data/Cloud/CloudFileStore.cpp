@@ -4,6 +4,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -58,6 +59,7 @@ CloudFile describe(const Store::Item& item, int version) {
     file.versionNumber = version > 0 ? version : item.tipVersion;
     file.versionUrn = Store::versionId(item.id, file.versionNumber);
     file.extension = item.extension;
+    file.isConfiguredDesign = item.subType == CloudFileUtility::ConfiguredDesignSubType;
     if (const auto found = LocalService::get()->version(file.versionUrn))
         file.description = found->description;
     followItem(file, item);
@@ -272,7 +274,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    if (isNameTaken(folder->id, file.name, file.extension)) {
+    // A design that is converted to a configured one hands its name on.
+    if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");

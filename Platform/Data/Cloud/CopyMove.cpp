@@ -1,116 +1,393 @@
-#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CopyMove.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/CopySummary.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
-namespace Ks::CloudBrowser {
+#include <boost/uuid/random_generator.hpp>
+
+namespace Ks {
+
+CopyJobsOutageDetector* CopyJobsOutageDetector::get() {
+    static auto* const instance = new CopyJobsOutageDetector;
+    return instance;
+}
+
+void CopyJobsOutageDetector::record(bool answered) {
+    if (!isCopyWorkerDown())
+        failures_ = answered ? 0 : failures_ + 1;
+}
+
+namespace CloudBrowser {
 
 namespace {
 
-/// Copies items and folders, and keeps the references among what was copied.
+using namespace Store;
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+Status gone() {
+    return StatusCode::makeError(
+        text("CopySourceGone", "A file or folder no longer exists, or you can't access it."), "NOT_FOUND");
+}
+
+/// Copies in three steps: it lists what is copied, writes the new files aside, and stores them in one
+/// transaction. Whatever ends it before the last step is done leaves nothing behind.
 class Copier {
 public:
-    explicit Copier(bool withReferences, bool withDrawings)
-        : withReferences_(withReferences), withDrawings_(withDrawings) {}
+    /// Folders of the copy are numbered; this one is the destination.
+    static constexpr std::size_t destination = 0;
 
-    Status item(const HString& id, const HString& folderId) {
-        if (copies_.contains(id))
-            return {};
-        Store::Item copy;
-        Status status = service_.copyItem(id, folderId, {}, copy);
-        if (status.isError())
-            return status;
-        copies_[id] = copy.id;
-        if (withReferences_) {
-            for (const auto& reference : service_.references(copy.tipVersionId()))
-                status += item(reference.toItemId, folderId);
+    Copier(const HString& folderId, bool keepsPartNumbers)
+        : folders_{{folderId, {}, destination}}, keepsPartNumbers_(keepsPartNumbers) {}
+
+    /// An item is copied once, however many ways lead to it. An empty name keeps the item's.
+    void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
+                 const HString& requestId = {}) {
+        const auto item = service().item(lineageOfVersion(versionUrn));
+        const auto version = service().version(versionUrn);
+        if (!item || !version || item->trashed || service().role(item->folderId) == Role::none) {
+            status_ = gone();
+            return;
         }
-        if (withDrawings_) {
-            for (const auto& drawing : service_.usedBy(id)) {
-                if (drawing.kind == "DRAWING")
-                    status += item(Store::lineageOfVersion(drawing.fromVersionId), folderId);
-            }
-        }
-        return status;
+        const HString lineage = newLineageId();
+        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
+            return;
+        NewVersion copy;
+        copy.itemId = lineage;
+        copy.name = name.empty() ? item->name : name;
+        copy.extension = item->extension;
+        copy.mimeType = item->mimeType;
+        copy.description = version->description;
+        copy.file = service().content(versionUrn);
+        copy.shareFile = true;
+        copy.thumbnail = service().thumbnail(versionUrn);
+        copy.references = service().references(versionUrn);
+        copy.requestId = requestId;
+        copies_.push_back({*item, versionUrn, folder, std::move(copy)});
     }
 
-    Status folder(const HString& id, const HString& parentId) { return write(read(id), parentId); }
+    void addFolder(const HString& id, std::size_t parent) {
+        const auto folder = service().folder(id);
+        if (!folder || service().role(id) == Role::none) {
+            status_ = gone();
+            return;
+        }
+        const std::size_t own = folders_.size();
+        folders_.push_back({{}, folder->name, parent});
+        for (const Item& item : service().items(id))
+            addItem(item.tipVersionId(), own);
+        for (const Store::Folder& inner : service().folders(id))
+            addFolder(inner.id, own);
+    }
 
-    Status connect() {
-        Status status;
-        for (const auto& [source, copy] : copies_) {
-            const HString version = Store::versionId(copy, 1);
-            for (const auto& reference : service_.references(version)) {
-                if (const auto copied = copies_.find(reference.toItemId); copied != copies_.end())
-                    status += service_.changeReference(version, copied->first, copied->second);
+    /// Adds what belongs to the designs that are listed so far.
+    void addRelated(bool components, bool drawings) {
+        for (const Copy& design : std::vector(copies_)) {
+            if (!CloudFileUtility::isDesignFile(design.item.mimeType) ||
+                design.item.subType == CloudFileUtility::ConfiguredDesignSubType)
+                continue;
+            CopySummary summary(design.versionUrn);
+            if (components)
+                summary.generateDesignCopySummaryData();
+            if (drawings)
+                summary.generateDrawingCopySummaryData();
+            if (!summary.hasValidChildComponents())
+                status_ = gone();
+            if (!Utility::selworthCopyDrawingsEnabled())
+                summary.outOfDateDrawingUrns.clear();
+            for (const auto* list :
+                 {&summary.validXrefUrns, &summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+                for (const HString& version : *list)
+                    addItem(version, design.folder);
             }
         }
-        return status;
+    }
+
+    /// Lets the copies refer to a version that exists already, in place of an item.
+    void redirect(const HString& itemId, const HString& versionUrn) {
+        successors_[itemId] = {versionUrn, versionUrn};
+    }
+
+    Status run() {
+        std::list<DesignVersion> versions;
+        for (Copy& copy : copies_) {
+            if (Progress::current().isCancelled())
+                return LongWork::cancelled();
+            Progress::current().report(double(versions.size()) / double(copies_.size()));
+            if (status_.isOk())
+                status_ = rewrite(copy);
+            if (status_.isOk())
+                status_ = versions.emplace_back(copy.version).prepare();
+        }
+        return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
 
 private:
-    struct Tree {
-        HString name;
-        std::vector<Store::Item> items;
-        std::vector<Tree> folders;
+    struct Copy {
+        Item item;
+        HString versionUrn;
+        std::size_t folder;
+        NewVersion version;
+    };
+    struct NewFolder {
+        HString id, name;
+        std::size_t parent;
+    };
+    /// What copies refer to in place of an item, and a stored version with the same design in it.
+    struct Successor {
+        HString versionUrn, contentUrn;
     };
 
-    /// All of it first, since the copy may go into the folder itself.
-    Tree read(const HString& id) const {
-        const auto folder = service_.folder(id);
-        Tree tree{folder ? folder->name : HString(), service_.items(id), {}};
-        for (const auto& each : service_.folders(id))
-            tree.folders.push_back(read(each.id));
-        return tree;
+    /// Derived geometry keeps its source, unless the very version that it came from is copied.
+    const Successor* successor(const HString& itemId, int version, bool isDerived) const {
+        const auto found = successors_.find(itemId);
+        const bool follows = found != successors_.end() &&
+                             (!isDerived || version == numberOfVersion(found->second.contentUrn));
+        return follows ? &found->second : nullptr;
     }
 
-    Status write(const Tree& tree, const HString& parentId) {
-        Store::Folder copy;
-        Status status = service_.createFolder(parentId, tree.name, copy);
-        for (int number = 2; status.matchingError("NAME_TAKEN"); ++number)
-            status = service_.createFolder(parentId, tree.name + " (" + std::to_string(number) + ")", copy);
-        if (status.isError())
-            return status;
-        for (const auto& each : tree.items)
-            status += item(each.id, copy.id);
-        for (const Tree& each : tree.folders)
-            status += write(each, copy.id);
+    /// A copy is a design of its own: it has its own identity, and refers to the other copies.
+    Status rewrite(Copy& copy) {
+        NewVersion& version = copy.version;
+        for (Reference& reference : version.references) {
+            if (const auto* next =
+                    successor(reference.toItemId, reference.toVersion, reference.kind == "DERIVED")) {
+                reference.toItemId = lineageOfVersion(next->versionUrn);
+                reference.toVersion = numberOfVersion(next->versionUrn);
+            }
+        }
+        if (!CloudFileUtility::isNativeFile(copy.item.mimeType))
+            return {};
+        Status status;
+        const StrongRef<Document> document = DesignFile::read(ToIString(version.file), status);
+        // What can't be opened is copied as it is.
+        if (!document)
+            return status.matchingError("DAMAGED") ? Status() : status;
+        document->identifier(boost::uuids::random_generator()());
+        document->lineageId(ToIString(version.itemId));
+        document->setDocumentNameSilently(ToIString(version.name));
+        if (!keepsPartNumbers_)
+            PartNumbers::set(*document, PartNumbers::next());
+        for (const auto& [name, link] : LinkInfos(document->linkMgr()->allLinkInfos()))
+            status += relink(*document, link);
+        if (document->isConfiguredDesign())
+            version.subType = CloudFileUtility::ConfiguredDesignSubType;
+        version.properties = PartNumbers::versionProperties(*document);
+        version.file = files_.emplace_back(version.extension).path();
+        if (status.isOk())
+            DesignFile::write(*document, ToIString(version.file), status);
         return status;
     }
 
-    LocalService& service_ = *LocalService::get();
-    const bool withReferences_, withDrawings_;
-    std::map<HString, HString> copies_;
+    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link) const {
+        const HString former = ToHString(link->versionUrn());
+        const auto* next =
+            successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
+                      numberOfVersion(former), link->linkType() == LinkInfo::derived);
+        if (!next)
+            return {};
+        const IString lineage = ToIString(lineageOfVersion(next->versionUrn));
+        link->lineageId(lineage);
+        link->lineageUrn(lineage);
+        link->versionUrn(ToIString(next->versionUrn));
+        link->toPath({});
+        document.linkMgr()->updateLinkName(link, lineage);
+        if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
+            return {};
+        // The drawing counts as up to date from now on, so it has to show what it refers to.
+        StoredDesign design;
+        const Status status = design.load(next->contentUrn);
+        if (status.isOk())
+            LinkedGeometry::showViews(document, lineage, LinkedGeometry::drawViews(design.document()));
+        return status;
+    }
+
+    Status store(std::list<DesignVersion>& versions) {
+        Status status;
+        for (NewFolder& folder : folders_) {
+            if (status.isOk() && folder.id.empty())
+                status = create(folder);
+        }
+        auto copy = copies_.begin();
+        for (DesignVersion& version : versions) {
+            Version created;
+            if (status.isOk())
+                status = Progress::current().isCancelled()
+                             ? LongWork::cancelled()
+                             : version.store(folders_[copy++->folder].id, created);
+        }
+        return status;
+    }
+
+    Status create(NewFolder& folder) const {
+        const HString& parent = folders_[folder.parent].id;
+        Store::Folder made;
+        Status status = service().createFolder(parent, folder.name, made);
+        for (int number = 2; status.matchingError("NAME_TAKEN"); ++number)
+            status = service().createFolder(parent, folder.name + " (" + std::to_string(number) + ")", made);
+        folder.id = made.id;
+        return status;
+    }
+
+    std::vector<NewFolder> folders_;
+    const bool keepsPartNumbers_;
+    std::vector<Copy> copies_;
+    std::map<HString, Successor> successors_;
+    std::list<TemporaryFile> files_;
+    Status status_;
 };
 
-bool includes(const JSONRef& item, std::string_view what) {
-    return std::ranges::any_of(item["includes"].children(),
+bool includes(const JSONRef& items, std::string_view what) {
+    return std::ranges::any_of(items[0]["includes"].children(),
                                [&](const JSONRef& each) { return each.asHString() == what; });
+}
+
+Status copy(const JSONRef& items, const HString& folderId) {
+    const bool components = includes(items, "XREFS"), drawings = includes(items, "DRAWINGS");
+    const Status answer = service().answer("copy");
+    if (components || drawings)
+        CopyJobsOutageDetector::get()->record(answer.isOk());
+    if (answer.isError())
+        return answer;
+    Copier copier(folderId, includes(items, "PART_NUMBERS"));
+    for (const JSONRef& entry : items.children()) {
+        const HString id = entry["id"].asHString(), version = entry["versionUrn"].asHString();
+        const auto item = service().item(id);
+        if (isFolderId(id))
+            copier.addFolder(id, Copier::destination);
+        else
+            copier.addItem(item && lineageOfVersion(version) != id ? item->tipVersionId() : version,
+                           Copier::destination);
+    }
+    copier.addRelated(components, drawings);
+    return copier.run();
+}
+
+/// References name their targets by lineage, so they hold wherever these go.
+Status move(const JSONRef& items, const HString& folderId) {
+    Status status = service().answer("move");
+    if (status.isError())
+        return status;
+    if (Progress::current().isCancelled())
+        return LongWork::cancelled();
+    return service().atomically([&] {
+        for (const JSONRef& entry : items.children()) {
+            const HString id = entry["id"].asHString();
+            const auto item = service().item(id);
+            if (item && isConfigurationFolder(item->folderId))
+                status.addError(
+                    text("MoveConfiguration", "A configuration stays with its configured design."));
+            if (status.isOk())
+                status =
+                    isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
+        }
+        return status;
+    });
+}
+
+/// Tells open designs where they are now.
+void followMove() {
+    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+        Document* const document = DocumentMgr::get()->document(i);
+        if (const auto item = service().item(ToHString(document->lineageUrl()))) {
+            document->parentFolderUrn(ToIString(item->folderId));
+            document->projectId(ToIString(item->projectId));
+        }
+    }
+}
+
+/// "Bracket sheet 1" of "Bracket" is "Holder sheet 1" of "Holder".
+HString nameOfCopy(const HString& drawing, const HString& original, const HString& design) {
+    return drawing.starts_with(original) ? design + drawing.substr(original.size()) : design + " " + drawing;
 }
 
 }  // namespace
 
-Status Browser::doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson) {
-    const JSONNode destination(ToHString(destinationJson));
-    if (destination["canceled"].asBool())
+Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& destinationJson) {
+    const JSONNode destination(ToHString(destinationJson)), items(itemsJson);
+    std::vector<HString> ids;
+    for (const JSONRef& item : items.children())
+        ids.push_back(item["id"].asHString());
+    const FileOperation operation(moves ? FileOperation::move : FileOperation::copy, ids);
+    const auto showSpinners = [&](bool show) {
+        for (const HString& id : ids)
+            Aggregator::get()->getUIHelperInterface()->showSpinnerOnFileOrFolder(show, id);
+    };
+    if (destination["canceled"].asBool()) {
+        showSpinners(false);
+        operation.cancel();
         return {};
-    HString target = destination["rootFolder"]["fd"].asHString();
-    if (target.empty())
-        target = destination["fd"].asHString(destination["folderId"].asHString());
-
-    LocalService& service = *LocalService::get();
-    const JSONNode items(itemsJson);
-    const JSONRef first = items[0];
-    Copier copier(includes(first, "XREFS"), includes(first, "DRAWINGS"));
-    Status status;
-    for (const JSONRef& item : items.children()) {
-        const HString id = item["id"].asHString();
-        const bool isFolder = item["isFolder"].asBool(Store::isFolderId(id));
-        if (move)
-            status += isFolder ? service.moveFolder(id, target) : service.moveItem(id, target);
-        else
-            status += isFolder ? copier.folder(id, target) : copier.item(id, target);
     }
-    status += copier.connect();
+    operation.begin();
+    const HString folderId = destination["rootFolder"]["fd"].asHString();
+    Status status;
+    if (isOnline()) {
+        showSpinners(true);
+        LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"),
+                      [&](Progress&) { status = moves ? move(items, folderId) : copy(items, folderId); });
+        showSpinners(false);
+    } else {
+        status.addError(text("CopyOffline", "You are working offline. Go online, then try again."),
+                        Network::EC::eOfflineState);
+    }
+    if (status.isError())
+        status.addError(moves ? text("NothingMoved", "Nothing was moved.")
+                              : text("NothingCopied", "Nothing was copied."));
+    else if (moves)
+        followMove();
+    operation.end(status);
     return status;
 }
 
-}  // namespace Ks::CloudBrowser
+Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn) {
+    const auto original = service().item(lineageOfVersion(originalVersionUrn));
+    const auto design = service().item(lineageOfVersion(newVersionUrn));
+    if (!original || !design)
+        return gone();
+    std::map<HString, HString> successors{{originalVersionUrn, newVersionUrn}};
+    const auto members = configurationsOf(design->id);
+    for (const auto& [row, member] : configurationsOf(original->id)) {
+        if (members.contains(row))
+            successors[member.tipVersionId()] = members.at(row).tipVersionId();
+    }
+    Copier copier(design->folderId, false);
+    for (const auto& [former, next] : successors) {
+        copier.redirect(lineageOfVersion(former), next);
+        CopySummary summary(former);
+        summary.generateDrawingCopySummaryData();
+        if (!Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
+            summary.outOfDateDrawingUrns.clear();
+        for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+            for (const HString& version : *list) {
+                const Item drawing = service().item(lineageOfVersion(version)).value_or(Item());
+                copier.addItem(version, Copier::destination,
+                               nameOfCopy(drawing.name, original->name, design->name),
+                               design->id + "/" + drawing.id);
+            }
+        }
+    }
+    return copier.run();
+}
+
+}  // namespace CloudBrowser
+}  // namespace Ks

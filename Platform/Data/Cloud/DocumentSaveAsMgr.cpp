@@ -1,66 +1,15 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Cloud/CopyMove.h"
 
 namespace Ks {
 
 using CloudService::CloudFile;
 using CloudService::CloudFileStore;
-
-namespace {
-
-/// "Bracket sheet 1" of "Bracket" is "Holder sheet 1" of "Holder".
-IString nameOfCopy(const HString& drawing, const HString& original, const IString& design) {
-    return drawing.starts_with(original) ? design + ToIString(drawing.substr(original.size()))
-                                         : design + L" " + ToIString(drawing);
-}
-
-/// Makes a copy of a drawing that shows `design` in place of the original.
-Status copyDrawing(const Store::Item& drawing, const Store::Item& original, const CloudFile& design) {
-    auto* store = CloudFileStore::get();
-    const auto content = LocalService::get()->content(drawing.tipVersionId());
-    Status status;
-    const auto path =
-        store->createItem("VeltraDrawingDocType", nameOfCopy(drawing.name, original.name, design.name),
-                          design.parentFolderUrn, design.projectId, JSONNode(), {}, status);
-    if (status.isError())
-        return status;
-    std::error_code error;
-    std::filesystem::copy_file(content, path, std::filesystem::copy_options::overwrite_existing, error);
-    if (error)
-        return StatusCode::makeError(ToIString(error.message()), "FILE");
-
-    std::set<DocumentMgr::UpdateLinkInfo> updates;
-    JSONNode more;
-    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(path))) {
-        const bool isOriginal = ToHString(link->lineageUrn()) == original.id;
-        if (isOriginal)
-            updates.insert({.name = link->name(),
-                            .path = ToIString(design.localPath),
-                            .lineageUrn = ToIString(design.lineageUrn),
-                            .versionUrn = ToIString(design.versionUrn),
-                            .displayName = design.name,
-                            .projectId = {},
-                            .folderUrn = {}});
-        JSONNode reference;
-        reference["lineageUrn"] = isOriginal ? design.lineageUrn : ToHString(link->lineageUrn());
-        reference["kind"] = "DRAWING";
-        reference["name"] = link->name();
-        more["references"].push_back(reference);
-    }
-    if (!DocumentMgr::get()->updateLinkInfoOnDisk(ToIString(path), {}, updates, false))
-        return StatusCode::makeError(ToIString(path), "FILE");
-    return store->queueUpload(path, {}, {}, more);
-}
-
-}  // namespace
 
 DocumentSaveAsMgr* DocumentSaveAsMgr::get() {
     static auto* const instance = new DocumentSaveAsMgr;
@@ -123,30 +72,13 @@ void DocumentSaveAsMgr::copyLater(const IString& path) {
 }
 
 void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalUrn) {
-    auto* service = LocalService::get();
-    const bool isVersion = LinkUtility::isVersionURI(originalUrn);
-    const HString originalLineage =
-        isVersion ? LinkUtility::versionURItoLineageURI(originalUrn) : originalUrn;
-    const int version = isVersion ? LinkUtility::versionNumFromVersionURI(originalUrn) : 0;
-    const auto original = service->item(originalLineage);
     const auto design = CloudFileStore::get()->fileByPath(toPath(path));
-    std::set<HString> done;
-    for (const Store::Reference& reference : service->usedBy(originalLineage)) {
-        const auto drawing = service->item(Store::lineageOfVersion(reference.fromVersionId));
-        // What only an earlier version of the drawing has shown is no matter of this design.
-        if (reference.kind != "DRAWING" || !original || !design || !drawing ||
-            drawing->tipVersionId() != reference.fromVersionId || !done.insert(drawing->id).second)
-            continue;
-        const bool isOutOfDate = version && reference.toVersion && reference.toVersion != version;
-        if (isOutOfDate && !Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
-            continue;
-        const Status status = copyDrawing(*drawing, *original, *design);
-        if (status.isError())
-            CloudFileStore::fireErrorMessage(
-                StringTable::getLocalizedString("KsData", "DrawingNotCopied",
-                                                "This drawing could not be copied:") +
-                L" " + ToIString(drawing->name) + L". " + status.toString());
-    }
+    const Status status = design ? CloudBrowser::copyDrawings(originalUrn, design->versionUrn) : Status();
+    if (status.isError())
+        CloudFileStore::fireErrorMessage(
+            Strings::sanitizeName(StringTable::getLocalizedString("KsData", "DrawingsNotCopied",
+                                                                  "No drawings could be copied for") +
+                                  L" " + design->name + L". " + status.toString()));
     removeDocument(path);
     const std::lock_guard lock(mutex_);
     copying_.erase(path);

@@ -17,7 +17,7 @@ public:
     bool currentCmdCopyDrawings() const { return currentCopiesDrawings_; }
     void setCurrentCmdCopyDrawings(bool value) { currentCopiesDrawings_ = value; }
 
-    /// The version or lineage that the new file was made from.
+    /// The version that the new file was made from.
     void addDocument(const IString& path, const IString& originalUrn);
     void removeDocument(const IString& path);
     /// Whether drawings for this design are still to come.

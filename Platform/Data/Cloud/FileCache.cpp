@@ -39,7 +39,6 @@ constexpr TextField textFields[] = {
     {"hubUrl", &CloudFile::hubUrl},
     {"regionId", &CloudFile::regionId},
     {"description", &CloudFile::description},
-    {"manyformKey", &CloudFile::manyformKey},
 };
 struct Flag {
     const char* name;
@@ -48,7 +47,6 @@ struct Flag {
 constexpr Flag flags[] = {
     {"isTeamHub", &CloudFile::isTeamHub},
     {"isConfiguredDesign", &CloudFile::isConfiguredDesign},
-    {"isConfigurationFactory", &CloudFile::isConfigurationFactory},
     {"keepOffline", &CloudFile::keepOffline},
 };
 

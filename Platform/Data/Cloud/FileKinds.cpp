@@ -1,6 +1,6 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 
-#include "Platform/Data/Cloud/Browser.h"
+#include <algorithm>
 
 namespace Ks {
 
@@ -76,25 +76,6 @@ bool isFilePlusItem(std::string_view mimeType) {
 }
 bool isImage(std::string_view mimeType) {
     return is(mimeType, image);
-}
-
-RelationshipsByAccess getRelationshipByAccess(const HString& designVersionUrn) {
-    using CloudBrowser::Browser;
-    RelationshipsByAccess drawings;
-    const auto design = Browser::get()->getFileById(designVersionUrn);
-    if (!design)
-        return drawings;
-    for (const Store::Reference& reference : design->usedBy()) {
-        if (reference.kind != "DRAWING")
-            continue;
-        const auto drawing = Browser::get()->getFileById(reference.fromVersionId);
-        const bool readable = drawing && drawing->permission(CloudBrowser::Actions::READ_ACTION);
-        auto& list = !readable               ? drawings.unreachable
-                     : drawing->isReadOnly() ? drawings.readOnly
-                                             : drawings.writable;
-        list.push_back(reference.fromVersionId);
-    }
-    return drawings;
 }
 
 }  // namespace CloudFileUtility

@@ -17,12 +17,6 @@ bool isMechanicalDesignFile(std::string_view mimeType);
 bool isFilePlusItem(std::string_view mimeType);
 bool isImage(std::string_view mimeType);
 
-/// The drawings of a design version, as versions.
-struct RelationshipsByAccess {
-    std::vector<HString> unreachable, readOnly, writable;
-};
-RelationshipsByAccess getRelationshipByAccess(const HString& designVersionUrn);
-
 }  // namespace Ks::CloudFileUtility
 
 namespace Ks::LoquoUtilities {

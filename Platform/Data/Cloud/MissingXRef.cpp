@@ -2,8 +2,63 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::MissingXRefUtil {
+
+namespace {
+
+HString lineageOf(const HString& urn) {
+    return Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : urn;
+}
+
+struct Mocks {
+    static Mocks& get() {
+        static auto* const instance = new Mocks;
+        return *instance;
+    }
+    std::mutex mutex;
+    std::map<HString, MissingLinkData> byLineage;
+};
+
+}  // namespace
+
+void MissingXRefMockHelper::registerMissingXRefMock(const HString& urn, const MissingLinkData& data) {
+    const std::lock_guard lock(Mocks::get().mutex);
+    Mocks::get().byLineage[lineageOf(urn)] = data;
+}
+
+std::optional<MissingLinkData> MissingXRefMockHelper::find(const HString& urn) {
+    const std::lock_guard lock(Mocks::get().mutex);
+    const auto found = Mocks::get().byLineage.find(lineageOf(urn));
+    return found == Mocks::get().byLineage.end() ? std::nullopt : std::optional(found->second);
+}
+
+void MissingXRefMockHelper::clear() {
+    const std::lock_guard lock(Mocks::get().mutex);
+    Mocks::get().byLineage.clear();
+}
+
+std::optional<MissingLinkData> whyMissing(const HString& urn) {
+    using namespace LinkMgmtType;
+    if (const auto mocked = MissingXRefMockHelper::find(urn))
+        return mocked;
+    const LocalService& service = *LocalService::get();
+    const auto item = service.item(lineageOf(urn));
+    if (!item)
+        return MissingLinkData{unknown};
+    const auto project = service.project(item->projectId);
+    if (!project)
+        return MissingLinkData{deletedProject};
+    if (project->archived)
+        return MissingLinkData{archivedProject};
+    if (item->trashed)
+        return MissingLinkData{softDeleted};
+    if (service.role(item->folderId) == Store::Role::none)
+        return MissingLinkData{service.role(project->id) == Store::Role::none ? projectPermission
+                                                                              : folderPermission};
+    return {};
+}
 
 IString missingReasonAndActionUIString(const MissingLinkData& link) {
     struct Reason {
@@ -41,7 +96,7 @@ bool buComputeNeeded(const Document* document) {
         const LinkInfos& links = design->linkMgr()->allLinkInfos();
         return std::any_of(links.begin(), links.end(), [&](const auto& entry) {
             const LinkInfo& link = *entry.second;
-            if (link.linkType() == LinkInfo::own)
+            if (link.linkType() == LinkInfo::own || link.linkType() == LinkInfo::derived)
                 return false;
             const Document* target = link.toDocument();
             return !target || waits(target);

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Text.h"
 
+#include <optional>
+
 namespace Ks {
 
 class Document;
@@ -32,6 +34,16 @@ struct MissingLinkData {
     void setReason(LinkMgmtType::EMissingLinkReason value) { reason = value; }
     LinkMgmtType::EMissingLinkReason reason = LinkMgmtType::unknown;
 };
+
+/// Why the user can't have a design, by its version or lineage; nothing when they can. From any thread.
+std::optional<MissingLinkData> whyMissing(const HString& urn);
+
+/// Lets designs look missing, in all their versions, to try out what happens then. From any thread.
+namespace MissingXRefMockHelper {
+void registerMissingXRefMock(const HString& urn, const MissingLinkData& data);
+std::optional<MissingLinkData> find(const HString& urn);
+void clear();
+}  // namespace MissingXRefMockHelper
 
 /// What happened, and what to do now.
 IString missingReasonAndActionUIString(const MissingLinkData& link);

@@ -179,7 +179,7 @@ void Group::move(const std::shared_ptr<Tenant>& hub,
 // Folders.
 
 HString Folder::name() const {
-    return record()->name;
+    return Store::isConfigurationFolder(id()) ? "Configurations" : record()->name;
 }
 
 std::shared_ptr<Folder> Folder::parent(Status* status) const {

@@ -2,10 +2,12 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 
 namespace Ks::CloudService {
 
@@ -24,9 +26,22 @@ void describeReferences(const Document& document, const JSONRef& references) {
         reference["lineageUrn"] = lineage;
         reference["version"] = LinkUtility::versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
         reference["kind"] = drawing ? "DRAWING" : link->linkType() == LinkInfo::derived ? "DERIVED" : "XREF";
-        reference["name"] = target ? target->documentName() : name;
+        reference["name"] =
+            target ? target->documentName() : link->attributeValue(LinkUtility::DocDisplayNameAttribute);
         references.push_back(reference);
     }
+}
+
+/// A configured design gets its members when it arrives, and may take over a standard design as the first.
+void describeConfigurations(const Document& document, const JSONRef& version) {
+    auto* const store = CloudFileStore::get();
+    const auto file = document.isConfiguredDesign() ? store->fileByPath(toPath(document.path())) : nullptr;
+    if (!file)
+        return;
+    version["subType"] = CloudFileUtility::ConfiguredDesignSubType;
+    version["converts"] = file->openArguments["converts"].asHString();
+    if (!std::exchange(file->isConfiguredDesign, true))
+        store->update(*file);
 }
 
 /// Sends each saved design of a project on its way, and tells open designs their version when they have
@@ -39,6 +54,35 @@ public:
     }
 
 private:
+    /// A cached file is what its record says, also when it is only opened as a component of another design.
+    void documentHalfOpened(DocumentEvent& event) override {
+        Document* const document = event.document();
+        const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        if (!file)
+            return;
+        document->lineageId(ToIString(file->lineageUrn));
+        document->parentFolderUrn(ToIString(file->parentFolderUrn));
+        document->projectId(ToIString(file->projectId));
+        document->setIsConfigMember(Store::isConfigurationFolder(file->parentFolderUrn));
+        if (document->isConfigMember())
+            document->readOnly(ROType::noWritePermission, true);
+        if (!document->isNoUI())
+            return;
+        document->isCloud(true);
+        document->url(ToIString(file->versionUrn));
+        document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
+    }
+
+    /// Each design of a project has a part number from its first version on.
+    void documentPreSave(DocumentEvent& event) override {
+        Document& document = *event.document();
+        if (!document.newRootPartNumber().empty())
+            PartNumbers::set(document, document.newRootPartNumber());
+        else if (document.isCloud() && PartNumbers::of(document).empty())
+            PartNumbers::set(document, PartNumbers::next());
+        document.newRootPartNumber({});
+    }
+
     void documentSaved(DocumentEvent& event) override {
         Document* document = event.document();
         auto* store = CloudFileStore::get();
@@ -46,6 +90,8 @@ private:
             return;
         JSONNode more("{}");
         describeReferences(*document, more["references"]);
+        describeConfigurations(*document, more);
+        more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
         if (!document->milestone().empty())
             more["milestoneName"] = document->milestone();
         more["recent"] = !document->openedForReference();
@@ -62,6 +108,10 @@ private:
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
+        // A converted design is no longer on its way out: it is a configuration now.
+        if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
+            CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
+                                                        CloudBrowser::File::complete);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;

@@ -274,44 +274,6 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     return status;
 }
 
-/// Tells the picker of the drawings that can come along with a copy.
-void describeDrawings(const JSONRef& row, const File& design) {
-    const JSONRef drawings = row["drawingRelationships"];
-    drawings.makeEmptyArray();
-    row["designVersionUrn"] = design.tipVersionUrn();
-    for (const Store::Reference& reference : design.usedBy()) {
-        if (reference.kind != "DRAWING")
-            continue;
-        JSONNode drawing;
-        const int version = reference.toVersion > 0 ? reference.toVersion : design.tipVersion();
-        drawing["sourceFromUrn"] = reference.fromVersionId;
-        drawing["toUrn"] = Store::versionId(design.id(), version);
-        drawing["sourceToUrn"] = design.tipVersionUrn();
-        drawings.push_back(drawing);
-    }
-}
-
-/// Opens the picker, which also does the work.
-Status copyOrMove(const JSONRef& args, bool move) {
-    JSONNode items("[]");
-    for (const JSONRef& item : itemsIn(args))
-        items.push_back(item);
-    const HString id = idIn(items[0]);
-    const auto file = Browser::get()->getFileById(id);
-    if (file && file->isSample())
-        items[0]["isSampleFile"] = true;
-    if (file && !move && items.size() == 1)
-        describeDrawings(items[0], *file);
-    const auto folder = Browser::get()->getCachedFolderById(id);
-    const IString title = move ? StringTable::getLocalizedString("LocalService", "MoveTitle", "Move To")
-                               : StringTable::getLocalizedString("LocalService", "CopyTitle", "Copy To");
-    Aggregator::get()->getUIHelperInterface()->showCopyMoveDialog(title, move, items.stringify(),
-                                                                  file     ? file->parentFolderUrn()
-                                                                  : folder ? folder->record()->parentId
-                                                                           : "");
-    return {};
-}
-
 }  // namespace
 
 HString idIn(const JSONRef& args) {
@@ -384,10 +346,6 @@ void registerStoreTickets(Aggregator& aggregator) {
         aggregator.registerTicket(name, ticket);
     aggregator.registerTicket("delete_items", onlineOnly(deleteItems), true);
     registerOfflineItems(aggregator);
-    aggregator.registerTicket(
-        "copy_items", [](const JSONRef& args, const JSONRef&) { return copyOrMove(args, false); }, true);
-    aggregator.registerTicket(
-        "move_items", [](const JSONRef& args, const JSONRef&) { return copyOrMove(args, true); }, true);
 }
 
 }  // namespace Ks::CloudBrowser

@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -460,7 +461,10 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     }
 
     Store::Version created;
-    const Status status = service->addVersion(version, created);
+    Store::DesignVersion whole(version, arguments["converts"].asHString());
+    Status status = whole.prepare();
+    if (status.isOk())
+        status = whole.store(item.parentFolderUrn, created);
     if (status.isError())
         return status;
     versionUrn = created.id;

@@ -162,6 +162,11 @@ Component* ComponentAssetAdapter::rootComponent() const {
     return root ? root->targetComponent() : nullptr;
 }
 
+Component* rootComponentOf(const Asset* asset) {
+    const auto* const adapter = asset ? query<ComponentAssetAdapter>(asset->adapter()) : nullptr;
+    return adapter ? adapter->rootComponent() : nullptr;
+}
+
 Entity* ComponentAssetAdapter::assetSettings() const {
     return firstOf<CommonData::CommonDataAssetSettings>(asset());
 }

@@ -8,9 +8,14 @@ namespace Ks {
 class LinkInfo;
 
 /// An object that people see, delete and move. Its parent is a component.
-class DesignObject : public Entity, public DataModel::IDeletable, public DataModel::IPasteSource {
-    KS_INTERFACE("Ks::DesignObject", DesignObject, Entity, DataModel::IDeletable, DataModel::IPasteSource)
+class DesignObject : public Entity,
+                     public DataModel::IDeletable,
+                     public DataModel::IPasteSource,
+                     public CommonData::IDerivedEntity {
+    KS_INTERFACE("Ks::DesignObject", DesignObject, Entity, DataModel::IDeletable, DataModel::IPasteSource,
+                 CommonData::IDerivedEntity)
 public:
+    bool isDerived() const override { return !get<HString>("derivedFrom").empty(); }
     EntityValue<bool> isVisible{this, "visible", true};
     /// The box in the space of its component; empty for objects without one.
     virtual BBox bounds() const { return {}; }
@@ -159,6 +164,9 @@ public:
 private:
     ComponentInstance* place(const IString& name, Component* into, const DrGeMatrix3d& transform) const;
 };
+
+/// Null for null, and in files of other programs.
+Component* rootComponentOf(const Asset* asset);
 
 }  // namespace Comp
 }  // namespace Ks

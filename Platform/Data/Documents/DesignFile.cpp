@@ -86,6 +86,13 @@ HString textOf(const json& object, const char* key) {
     return found != object.end() && found->is_string() ? found->get<HString>() : HString();
 }
 
+std::uint64_t countOf(const json& object, const char* key) {
+    const auto found = object.find(key);
+    if (found != object.end() && !found->is_number_unsigned())
+        throw Damage{HString(key) + " is no whole number"};
+    return found != object.end() ? found->get<std::uint64_t>() : 0;
+}
+
 const json& listOf(const json& object, const char* key) {
     static const json none = json::array();
     const auto found = object.find(key);
@@ -288,9 +295,18 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
         auto* instance = asset->create<Comp::ComponentInstance>(nullptr, L"Root");
         instance->set("root", true);
         instance->target(component);
-        if (assetType->identifier() == drawingAssetType)
+        if (assetType->identifier() == drawingAssetType) {
             asset->create<Geometry::Sketch>(component, L"Sheet")
                 ->curves({{0, 0, 42, 0, 42, 29.7, 0, 29.7, 0, 0}, {1, 1, 41, 1, 41, 28.7, 1, 28.7, 1, 1}});
+            // It opens flat, facing its sheet.
+            settings->sceneUp(DrGeVector3d::kYAxis);
+            settings->defaultSceneUp(DrGeVector3d::kYAxis);
+            settings->sceneFront(DrGeVector3d::kZAxis);
+            settings->currentHomeUp(DrGeVector3d::kYAxis);
+            settings->currentHomePosition({0, 0, 10});
+            constexpr int orthographic = 1;
+            settings->currentProjection(orthographic);
+        }
     }
     document->clearChange();
     return document;
@@ -402,7 +418,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
     return guarded<StrongRef<Document>>(path, status, [&](ZipPackage& package) -> StrongRef<Document> {
         const ZipFolder& root = *package.getRoot();
         const json manifest = parse(root, "manifest.json");
-        if (manifest.value("format", 0) > newestFormat) {
+        if (countOf(manifest, "format") > newestFormat) {
             status.addError(text("DesignTooNew", "The design was saved by a newer version of the program: ") +
                             path);
             return {};
@@ -414,7 +430,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->identifier(boost::uuids::string_generator()(textOf(manifest, "identifier")));
         document->lineageId(ToIString(textOf(manifest, "lineageId")));
         document->documentName_ = ToIString(textOf(manifest, "name"));
-        document->lastSavedSoftwareVersion(manifest.value("softwareVersion", std::uint64_t(0)));
+        document->lastSavedSoftwareVersion(countOf(manifest, "softwareVersion"));
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));

@@ -248,6 +248,38 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     return true;
 }
 
+/// A component that was made in place becomes an item of its folder, and what shows it learns where it is.
+static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
+    InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
+    DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
+    status += event.status();
+    if (!component->isOnDisk()) {
+        status.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
+                        component->displayName());
+        return false;
+    }
+    for (Document* holder : holders) {
+        for (const auto& [name, link] : LinkInfos(holder->linkMgr()->allLinkInfos())) {
+            if (link->toDocument() != component)
+                continue;
+            link->lineageId(component->lineageId());
+            link->toPath(component->path());
+            holder->linkMgr()->updateLinkName(link, LinkMgr::getLinkName(component));
+        }
+    }
+    return true;
+}
+
+/// The version that a component is about to become has no number yet: those that show it follow its newest.
+static void followNewVersion(const Document* component, const std::vector<Document*>& holders) {
+    for (const Document* holder : holders) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() == component && !link->keepsGeometry())
+                link->versionUrn({});
+        }
+    }
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
@@ -259,6 +291,12 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     }
     for (Document* document : savable) {
+        followNewVersion(document, savable);
+        if (document->path_.empty()) {
+            if (!saveMadeInPlace(document, savable, status))
+                return false;
+            continue;
+        }
         DocumentEvent before(document, Event::before, request);
         DocumentEventSource::get()->fireDocumentPreSave(before);
         if (!document->write(document->path_, status))
@@ -278,6 +316,14 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 }
 
 bool Document::saveAs(const IString& path, Status& status) {
+    for (const Document* component : Utility::getSavableDocuments(this)) {
+        if (component != this && component->path_.empty()) {
+            status.addError(text("ComponentNeedsProject",
+                                 "Save the design in a project first, where this component gets a file: ") +
+                            component->displayName());
+            return false;
+        }
+    }
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

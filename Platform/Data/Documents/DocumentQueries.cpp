@@ -43,7 +43,7 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))
             reason = UnsavableReason::readOnlyChild;
-        if (reason == UnsavableReason::none && !child->path().empty())
+        if (reason == UnsavableReason::none && (!child->path().empty() || child->openedForReference()))
             savable.push_back(child);
         else if (reason != UnsavableReason::none)
             unsavable.emplace_back(child, reason);
@@ -67,7 +67,8 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
     const std::function<void(Document*)> visit = [&](Document* from) {
         for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
             Document* const child = link->toDocument();
-            if (!child || !seen.insert(child).second)
+            // A drawing shows a stored version: what happens to the open design is no part of it.
+            if (!child || link->keepsGeometry() || !seen.insert(child).second)
                 continue;
             visit(child);
             sorted.push_back(child);

@@ -3,7 +3,9 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/Notifications.h"
 
 namespace Ks {
 
@@ -20,6 +22,49 @@ static Document* externalDesign(const ObjectPath& path) {
     return target ? target->asset()->document() : nullptr;
 }
 
+static IString noticeOf(const Document* document) {
+    return L"editInPlace" + std::to_wstring(document->sessionWideID());
+}
+
+/// Says that it is on, and how it ends, for as long as it lasts.
+static void showNotice(Document* document, const Document* edited) {
+    const auto text = [](const char* key, const char* otherwise) {
+        return StringTable::getLocalizedString("Platform", key, otherwise);
+    };
+    NotificationInfo notice;
+    notice.id = noticeOf(document);
+    notice.presentation = NotificationInfo::stickyToast;
+    notice.heading = text("EditInPlace", "Edit in Place");
+    notice.message = text("EditInPlaceOn", "Your changes go into") + L" <b>" +
+                     Strings::sanitizeName(edited->displayName()) + L"</b>.";
+    notice.linkText = text("EndEditInPlace", "Finish Edit in Place");
+    notice.linkAction = [document = PassiveRef<Document>(document)] {
+        EIPMgr::get()->endEditInPlace(document.get());
+    };
+    notice.closable = false;
+    NotificationStore::get()->createNotification(notice);
+}
+
+namespace {
+
+/// It ends with the design, and with the component that was being edited.
+struct NoticeWatch : DocumentEventSite, AssetEventSite {
+    NoticeWatch() {
+        DocumentEventSource::get()->subscribe(this);
+        AssetEventSource::get()->subscribe(this);
+    }
+    void documentClosing(DocumentEvent& event) override {
+        NotificationStore::get()->deleteNotification(noticeOf(event.document()));
+    }
+    void entitiesChanged(EntitiesChangedEvent& event) override {
+        const Document* const document = event.asset()->document();
+        if (!event.removed.empty() && !EIPMgr::get()->isEditInPlaceSessionActive(document))
+            NotificationStore::get()->deleteNotification(noticeOf(document));
+    }
+};
+
+}  // namespace
+
 bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
     const Document* const design = externalDesign(instance);
     return design && Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
@@ -35,6 +80,8 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     const EntityChange change(path.leaf());
     sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
     edited->contextDocumentForRWOpen(document);
+    [[maybe_unused]] static const auto* const watch = new NoticeWatch;
+    showNotice(document, edited);
 
     // Saving the edited design changes whatever shows it on the way here.
     std::vector<PassiveRef<Document>> chain{document};
@@ -52,6 +99,7 @@ void EIPMgr::endEditInPlace(const Document* document) {
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
+    NotificationStore::get()->deleteNotification(noticeOf(document));
     // What was changed inside the design is saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     if (instance->targetComponent() && instance->targetComponent()->asset()->document()->isDirty())

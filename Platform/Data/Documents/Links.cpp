@@ -2,9 +2,12 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace fs = std::filesystem;
 
@@ -17,6 +20,10 @@ IString LinkInfo::attributeValue(const IString& key) const {
 
 void LinkInfo::attributeValue(const IString& key, const IString& value) {
     attributes_[key] = value;
+}
+
+bool LinkInfo::keepsGeometry() const {
+    return linkType() == derived || (manager_ && manager_->document()->findAsset(drawingAssetType));
 }
 
 Document* LinkInfo::toDocument() const {
@@ -59,8 +66,35 @@ std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
 
 void LinkMgr::addLink(const std::shared_ptr<LinkInfo>& link) {
     link->manager_ = this;
-    links_[link->name()] = link;
+    change(link->name(), link);
+}
+
+void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link) {
+    const Asset* const asset = document_->activeAsset();
+    const auto* const adapter = asset ? query<Comp::ComponentAssetAdapter>(asset->adapter()) : nullptr;
+    Entity* const root = adapter ? adapter->rootComponentInstance() : nullptr;
+    if (root && document_->transactionMgr()->currentTransaction()) {
+        changes_.push_back({linkInfo(name), link});
+        // The history keeps the edit; the design doesn't keep the number.
+        root->set(changeProperty, std::int64_t(changes_.size() - 1));
+        root->set(changeProperty, {});
+    }
+    if (link)
+        links_[name] = link;
+    else
+        links_.erase(name);
     document_->markDirty(false);
+}
+
+void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
+    const auto& [before, after] = changes_.at(std::size_t(changeNumber));
+    if (const auto& going = forward ? before : after)
+        links_.erase(going->name());
+    if (const auto& coming = forward ? after : before)
+        links_[coming->name()] = coming;
+    // Its target may have been closed meanwhile.
+    Status ignored;
+    resolve(ignored);
 }
 
 bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType, int) {
@@ -83,25 +117,28 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     links_[name] = link;
     for (int i = 0; i < document_->assets(); ++i) {
         for (const auto& [id, entity] : document_->asset(i)->entities()) {
-            if (entity->get<HString>("link") == ToHString(before))
-                entity->set("link", ToHString(name));
+            for (const char* key : {"link", "derivedFrom"}) {
+                if (entity->get<HString>(key) == ToHString(before))
+                    entity->set(key, ToHString(name));
+            }
         }
     }
 }
 
 bool LinkMgr::removeLink(const IString& name) {
-    if (!links_.erase(name))
+    if (!links_.contains(name))
         return false;
-    document_->markDirty(false);
+    change(name, nullptr);
     return true;
 }
 
 void LinkMgr::resolve(Status& status) {
     for (const auto& [name, link] : LinkInfos(links_)) {
-        if (link->toDocument() || link->linkType() == LinkInfo::own)
+        if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
             continue;
         IString path;
-        if (!LinkResolverMgr::get()->fullPath(link, path)) {
+        if (MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())) ||
+            !LinkResolverMgr::get()->fullPath(link, path)) {
             link->status(LinkInfo::missing);
             continue;
         }
@@ -243,6 +280,11 @@ bool isReferencedFilePath(const IString& path) {
 }
 
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link) {
+    if (link && link->keepsGeometry()) {
+        const int used = versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
+        const auto source = used ? LocalService::get()->item(ToHString(link->lineageId())) : std::nullopt;
+        return source && source->tipVersion > used;
+    }
     const Document* target = link ? link->toDocument() : nullptr;
     return target && !target->isCloudTipVersion();
 }

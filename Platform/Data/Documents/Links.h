@@ -20,7 +20,8 @@ public:
     /// Of another program's file.
     Attribute<bool> nonVeltraCADFile;
     Attribute<int> linkedDocCurrentVersionNumber;
-    bool isLinkedToConfiguration() const { return false; }
+    /// Whether its holder keeps what it took from one version, as drawings and derived components do.
+    bool keepsGeometry() const;
 
     IString attributeValue(const IString& key) const;
     void attributeValue(const IString& key, const IString& value);
@@ -72,8 +73,19 @@ public:
     /// The links that a file holds, without opening it. From any thread.
     static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
 
+    /// Undoes or redoes a change that a transaction has recorded as this property of the root instance.
+    void replay(std::int64_t changeNumber, bool forward);
+    static constexpr char changeProperty[] = "linkChange";
+
 private:
+    /// Null removes the link. Inside a transaction the change can be undone.
+    void change(const IString& name, const std::shared_ptr<LinkInfo>& link);
+
+    struct LinkChange {
+        std::shared_ptr<LinkInfo> before, after;
+    };
     Document* const document_;
+    std::vector<LinkChange> changes_;
     LinkInfos links_;
 };
 
@@ -137,7 +149,7 @@ inline bool isLineageURI(std::string_view text) {
 bool isReferencedFilePath(const IString& path);
 /// The folder with the copies for one top-level design in which the file lies; else empty.
 IString getContextFolderFilePath(const IString& path);
-/// Whether the document's own references lead to older versions than there are.
+/// Whether the link leads to an older version than there is.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
 }  // namespace LinkUtility
 

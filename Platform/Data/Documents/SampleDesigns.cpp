@@ -1,10 +1,14 @@
 #include "Platform/Data/Documents/SampleDesigns.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Shapes.h"
 
 #include <numbers>
@@ -24,6 +28,7 @@ public:
     explicit Draft(Document* document)
         : asset_(document->activeAsset()), adapter_(query<Comp::ComponentAssetAdapter>(asset_->adapter())) {}
 
+    Document& document() const { return *asset_->document(); }
     Comp::Component* root() const { return adapter_->rootComponent(); }
 
     void body(Comp::Component* into, std::wstring_view name, std::shared_ptr<const Mesh> mesh,
@@ -114,13 +119,8 @@ void deskLamp(const Draft& design, const Open& parts) {
 }
 
 void lampDrawing(const Draft& sheet, const Open& designs) {
-    // Front, side and top view, at half size.
-    const DrGeMatrix3d half = DrGeMatrix3d::scaling(0.5);
-    const DrGeMatrix3d lying = DrGeMatrix3d::rotation(-90 * degree, DrGeVector3d::kXAxis);
-    const DrGeMatrix3d turned = DrGeMatrix3d::rotation(90 * degree, DrGeVector3d::kZAxis);
-    sheet.insert(designs[0].get(), DrGeMatrix3d::translation({8, 12, 0}) * half * lying);
-    sheet.insert(designs[0].get(), DrGeMatrix3d::translation({24, 12, 0}) * half * lying * turned);
-    sheet.insert(designs[0].get(), DrGeMatrix3d::translation({8, 6, 0}) * half);
+    const auto link = sheet.document().linkMgr()->addLink(designs[0].get());
+    LinkedGeometry::showViews(sheet.document(), link->name(), LinkedGeometry::drawViews(*designs[0]));
 }
 
 void wallBracket(const Draft& design, const Open&) {
@@ -132,6 +132,26 @@ void wallBracket(const Draft& design, const Open&) {
     for (const double height : {3.5, 6.5})
         design.insert(screw, DrGeMatrix3d::translation({-1.4, height, 1.5}) *
                                  DrGeMatrix3d::rotation(90 * degree, DrGeVector3d::kYAxis));
+}
+
+/// A configured design: with one shelf, two or three.
+void shelfUnit(const Draft& design, const Open&) {
+    auto* post = design.component(L"Post", Shapes::cylinder(0.8, 64), steel);
+    auto* shelf = design.component(L"Shelf", Shapes::box({-2, -2, 0}, {42, 26, 1.5}), brass);
+    for (const DrGeVector3d at : {DrGeVector3d{0, 0, 0}, {40, 0, 0}, {0, 24, 0}, {40, 24, 0}})
+        design.insert(post, DrGeMatrix3d::translation(at));
+    for (const double height : {60, 8, 34})
+        design.insert(shelf, DrGeMatrix3d::translation({0, 0, height}));
+    const auto instances = design.root()->instances();
+    ConfigurationTable* const table = ConfigurationTable::make(&design.document());
+    table->addRow(L"Three Shelves");
+    Entity* const two = table->addRow(L"Two Shelves");
+    Entity* const one = table->addRow(L"One Shelf");
+    table->show(two, instances[6], false);
+    table->show(one, instances[6], false);
+    table->show(one, instances[5], false);
+    table->hasRules(true);
+    ConfigurationTable::markConfigured(design.document(), true);
 }
 
 struct Plan {
@@ -150,6 +170,7 @@ const std::vector<Plan>& plans() {
         {L"Desk Lamp", veltraAssetType, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04", deskLamp, {0, 1, 2}},
         {L"Desk Lamp Drawing", drawingAssetType, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e05", lampDrawing, {3}},
         {L"Wall Bracket", veltraAssetType, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e06", wallBracket, {}},
+        {L"Shelf Unit", veltraAssetType, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e07", shelfUnit, {}},
     };
     return all;
 }
@@ -174,13 +195,17 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         for (const std::size_t index : plan.references)
             references.push_back(documents[index]);
         plan.draw(Draft(document.get()), references);
+        PartNumbers::set(*document, L"VS-" + std::to_wstring(1001 + samples.size()));
         // The folder is not where the designs will live.
         for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
             link->toPath(ToIString(toPath(link->toPath()).filename()));
         if (!DesignFile::write(*document, ToIString(file), status))
             return {};
         documents.push_back(document);
-        samples.push_back({plan.name, file, lineage, plan.references});
+        samples.push_back(
+            {plan.name, file, lineage, plan.references,
+             document->isConfiguredDesign() ? CloudFileUtility::ConfiguredDesignSubType : HString(),
+             PartNumbers::versionProperties(*document)});
     }
     return samples;
 }

@@ -14,6 +14,8 @@ struct SampleDesign {
     HString lineageId;
     /// Positions in the list of the designs it refers to.
     std::vector<std::size_t> references;
+    /// What its item and its version say about it.
+    HString subType, properties;
 };
 
 /// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it.

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
 
@@ -92,9 +93,12 @@ void TransactionMgr::record(Transaction::Edit edit) {
 }
 
 void TransactionMgr::apply(const Transaction& transaction, bool forward) {
-    const auto play = [forward](const Transaction::Edit& edit) {
+    const auto play = [this, forward](const Transaction::Edit& edit) {
         Entity* const entity = edit.entity.get();
-        if (!edit.key.empty()) {
+        if (edit.key == LinkMgr::changeProperty) {
+            if (const auto* const number = std::get_if<std::int64_t>(&edit.after))
+                document_->linkMgr()->replay(*number, forward);
+        } else if (!edit.key.empty()) {
             if (Asset* asset = entity->asset())
                 asset->place(entity, edit.key, forward ? edit.after : edit.before);
             else

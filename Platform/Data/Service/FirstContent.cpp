@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
 #include <pwd.h>
@@ -34,14 +35,15 @@ void need(const Status& status) {
 }
 
 /// Stores the designs that come with the program.
-void addSamples(LocalService& service, const HString& folderId, const std::filesystem::path& folder) {
+void addSamples(const HString& folderId, const std::filesystem::path& folder) {
     Status status;
     const auto designs = makeSampleDesigns(folder, status);
     need(status);
     for (const SampleDesign& design : designs) {
         NewVersion version;
         version.itemId = design.lineageId;
-        version.folderId = folderId;
+        version.subType = design.subType;
+        version.properties = design.properties;
         version.name = ToHString(design.name);
         version.extension = design.file.extension().string().substr(1);
         version.file = design.file;
@@ -55,12 +57,14 @@ void addSamples(LocalService& service, const HString& folderId, const std::files
             const bool isDrawing = version.extension == "v2d";
             version.references.push_back({{},
                                           designs[other].lineageId,
-                                          0,
+                                          1,
                                           isDrawing ? "DRAWING" : "XREF",
                                           ToHString(designs[other].name)});
         }
         Version created;
-        need(service.addVersion(version, created));
+        DesignVersion whole(version);
+        need(whole.prepare());
+        need(whole.store(folderId, created));
     }
 }
 
@@ -86,7 +90,7 @@ void LocalService::Data::makeFirstContent() {
     const std::filesystem::path designs = folder / "samples";
     std::filesystem::remove_all(designs);
     std::filesystem::create_directories(designs);
-    addSamples(service, project.rootFolderId, designs);
+    addSamples(project.rootFolderId, designs);
     std::filesystem::remove_all(designs);
 
     need(change([&](Change& change) {

@@ -5,6 +5,8 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
+#include <QtCore/QScopedValueRollback>
+
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -65,6 +67,8 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 )";
 
 thread_local HString actingUser;
+/// The change that this thread is making. Its further calls are part of it, and see what it has done.
+thread_local Store::Change* runningChange = nullptr;
 
 /// Takes the folder's lock, which ends with this process however it ends.
 int lockFolder(const fs::path& folder, int wait) {
@@ -254,6 +258,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
     ensureOpen();
     if (diskError)
         throw Store::DatabaseError(diskError, "");
+    if (runningChange)
+        return body(*runningChange);
     std::vector<LocalServiceEvent> events;
     {
         const std::lock_guard lock(writing);
@@ -261,6 +267,7 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
             throw Store::Refusal("CLOSED", text("Closed", "The application is closing."));
         writer->script("BEGIN IMMEDIATE");
         Store::Change change(*writer, actor());
+        const QScopedValueRollback running(runningChange, &change);
         try {
             body(change);
             const bool usesContents = isOpen && std::ranges::any_of(change.events, [](const auto& event) {
@@ -284,7 +291,16 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         LocalServiceEventSource::get()->fireChanged(event);
 }
 
+Status LocalService::atomically(const std::function<Status()>& work) {
+    return data_->change([&](Store::Change&) {
+        if (const Status status = work(); status.isError())
+            throw Store::Refusal(status);
+    });
+}
+
 std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
+    if (runningChange)
+        return {&runningChange->db, [](Database*) {}};
     ensureOpen();
     std::unique_ptr<Database> reader;
     {

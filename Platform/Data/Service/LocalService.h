@@ -30,6 +30,10 @@ public:
     void close();
     bool isOpen() const;
 
+    /// Makes one change of all that `work` does on this thread: when it answers an error, or the program ends
+    /// meanwhile, nothing has changed. Other changes wait for it, so it should be short.
+    Status atomically(const std::function<Status()>& work);
+
     // Who is there.
     void signIn(const HString& userId);
     void signOut() { signIn({}); }
@@ -84,8 +88,8 @@ public:
     std::vector<Store::Item> search(const HString& hubId, const HString& text, int limit = 100) const;
     Status renameItem(const HString& id, const HString& name);
     Status moveItem(const HString& id, const HString& folderId);
-    /// Copies the newest version. An empty name keeps the item's.
-    Status copyItem(const HString& id, const HString& folderId, const HString& name, Store::Item& created);
+    /// Makes the folder for a configured design's members, or takes it along to where the design is now.
+    Status keepConfigurationsIn(const HString& designId, const HString& folderId);
     Status trashItem(const HString& id, bool trashed = true);
     std::vector<Store::Item> trashedItems(const HString& projectId) const;
 
@@ -103,11 +107,11 @@ public:
     Status describeVersion(const HString& versionId, const HString& description);
     /// An empty name makes the milestone an ordinary version again.
     Status setMilestone(const HString& versionId, const HString& name, const HString& description);
-    /// Lets a version refer to another item, as after both were copied.
-    Status changeReference(const HString& versionId, const HString& fromItemId, const HString& toItemId);
     /// What a version refers to, and which newest versions refer to an item.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
+    /// Of each item that has ever referred to this very version, the last version that did.
+    std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
     // What belongs to the user.
     std::vector<Store::Recent> recents(int limit = 1000) const;

@@ -27,6 +27,18 @@ Item usableItem(Change& change, const HString& id) {
     return item;
 }
 
+void placeConfigurations(Change& change, const HString& designId, const Store::Folder& parent) {
+    const HString id = configurationFolderId(designId);
+    // Folders beside each other need different names, and nobody would choose this one.
+    const HString name = "Configurations " + designId.substr(designId.rfind(':') + 1);
+    change.db.save(
+        Store::Folder{id, parent.projectId, parent.id, name, change.userId, change.time, change.time});
+    change.db.run("UPDATE items SET project = ? WHERE folder = ?", parent.projectId, id);
+    change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, parent.id);
+    for (const HString& member : change.db.values<HString>("SELECT id FROM items WHERE folder = ?", id))
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, member, id);
+}
+
 /// Changes one version and announces it with its item, whose row in lists shows it too.
 void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
     Version version = change.need<Version>(versionId);
@@ -68,7 +80,8 @@ std::vector<Item> LocalService::search(const HString& hubId, const HString& text
         for (Item& item : data_->read([&](Database& db) {
                  return db.all<Item>("WHERE project = ? AND trashed = 0 ORDER BY modified DESC", project.id);
              })) {
-            if (QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
+            if (!isConfigurationFolder(item.folderId) &&
+                QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
                 found.push_back(std::move(item));
             if (int(found.size()) >= limit)
                 return found;
@@ -102,46 +115,17 @@ Status LocalService::moveItem(const HString& id, const HString& folderId) {
         item.projectId = target.projectId;
         item.name = freeItemName(change, item.name, item);
         change.db.save(item);
+        if (change.db.one<Store::Folder>("WHERE id = ?", configurationFolderId(id)))
+            placeConfigurations(change, id, target);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::removed, id, former);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::added, id, folderId);
     });
 }
 
-Status LocalService::copyItem(const HString& id, const HString& folderId, const HString& name,
-                              Item& created) {
+Status LocalService::keepConfigurationsIn(const HString& designId, const HString& folderId) {
     return data_->change([&](Change& change) {
-        const Item source = change.need<Item>(id);
-        const auto target = change.need<Store::Folder>(folderId);
-        change.allow(source.folderId, Role::reader);
         change.allow(folderId, Role::editor);
-
-        Item copy = source;
-        copy.id = newLineageId();
-        copy.folderId = folderId;
-        copy.projectId = target.projectId;
-        copy.tipVersion = 1;
-        copy.milestone.clear();
-        copy.createdBy = copy.modifiedBy = change.userId;
-        copy.created = copy.modified = change.time;
-        copy.name = freeItemName(change, name.empty() ? source.name : checkedName(name), copy);
-
-        Version version = change.need<Version>(source.tipVersionId());
-        version.id = copy.tipVersionId();
-        version.itemId = copy.id;
-        version.number = 1;
-        version.name = copy.name;
-        version.createdBy = change.userId;
-        version.created = change.time;
-        version.milestone.clear();
-        version.milestoneDescription.clear();
-
-        change.db.save(copy);
-        change.db.save(version);
-        change.db.run(
-            "INSERT INTO refs SELECT ?, toItem, toVersion, kind, name FROM refs WHERE fromVersion = ?",
-            version.id, source.tipVersionId());
-        change.announce(LocalServiceEvent::item, LocalServiceEvent::added, copy.id, folderId);
-        created = copy;
+        placeConfigurations(change, designId, change.need<Store::Folder>(folderId));
     });
 }
 
@@ -303,15 +287,6 @@ Status LocalService::setMilestone(const HString& versionId, const HString& name,
     });
 }
 
-Status LocalService::changeReference(const HString& versionId, const HString& fromItemId,
-                                     const HString& toItemId) {
-    return data_->change([&](Change& change) {
-        usableItem(change, lineageOfVersion(versionId));
-        change.db.run("UPDATE refs SET toItem = ?, toVersion = 0 WHERE fromVersion = ? AND toItem = ?",
-                      toItemId, versionId, fromItemId);
-    });
-}
-
 std::vector<Reference> LocalService::references(const HString& versionId) const {
     return data_->read([&](Database& db) { return db.all<Reference>("WHERE fromVersion = ?", versionId); });
 }
@@ -325,6 +300,16 @@ std::vector<Reference> LocalService::usedBy(const HString& itemId) const {
                                   numberOfVersion(reference.fromVersionId));
         });
         return references;
+    });
+}
+
+std::vector<Reference> LocalService::usedByVersion(const HString& versionId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Reference>(
+            "WHERE toItem = ?1 AND fromVersion IN (SELECT id FROM (SELECT versions.id AS id, max(number) "
+            "FROM refs JOIN versions ON versions.id = fromVersion JOIN items ON items.id = item "
+            "WHERE toItem = ?1 AND toVersion = ?2 AND trashed = 0 GROUP BY item))",
+            lineageOfVersion(versionId), numberOfVersion(versionId));
     });
 }
 

@@ -324,8 +324,10 @@ std::optional<Store::Folder> LocalService::folder(const HString& id) const {
 
 std::vector<Store::Folder> LocalService::folders(const HString& parentId) const {
     return data_->read([&](Database& db) {
-        return db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE",
-                                     parentId);
+        auto found =
+            db.all<Store::Folder>("WHERE parent = ? AND trashed = 0 ORDER BY name COLLATE NOCASE", parentId);
+        std::erase_if(found, [](const Store::Folder& folder) { return isConfigurationFolder(folder.id); });
+        return found;
     });
 }
 
@@ -416,7 +418,9 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
 }
 
 Role LocalService::role(const HString& placeId) const {
-    return data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
+    const Role role = data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
+    // Members come of saving their configured design; people don't change them.
+    return isConfigurationFolder(placeId) ? std::min(role, Role::viewer) : role;
 }
 
 Status LocalService::setFolderRole(const HString& folderId, const HString& userId, Role role) {

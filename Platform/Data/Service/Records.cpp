@@ -12,6 +12,7 @@ namespace {
 constexpr std::string_view lineagePrefix = "urn:varn.local:lineage:";
 constexpr std::string_view versionPrefix = "urn:varn.local:file:vf.";
 constexpr std::string_view folderPrefix = "urn:varn.local:folder:co.";
+constexpr std::string_view configurationsPrefix = "urn:varn.local:folder:co.configurations.";
 constexpr std::string_view versionMark = "?version=";
 
 }  // namespace
@@ -69,6 +70,16 @@ bool isLineageId(std::string_view text) {
 
 bool isFolderId(std::string_view text) {
     return text.starts_with(folderPrefix) && text.size() > folderPrefix.size();
+}
+
+HString configurationFolderId(std::string_view lineageId) {
+    return isLineageId(lineageId)
+               ? HString(configurationsPrefix) + HString(lineageId.substr(lineagePrefix.size()))
+               : HString();
+}
+
+bool isConfigurationFolder(std::string_view folderId) {
+    return folderId.starts_with(configurationsPrefix);
 }
 
 HString Item::tipVersionId() const {

@@ -226,5 +226,8 @@ int numberOfVersion(std::string_view versionId);
 bool isVersionId(std::string_view text);
 bool isLineageId(std::string_view text);
 bool isFolderId(std::string_view text);
+/// The folder with the members of a configured design. It lies beside the design, and no list shows it.
+HString configurationFolderId(std::string_view lineageId);
+bool isConfigurationFolder(std::string_view folderId);
 
 }  // namespace Ks::Store

@@ -75,6 +75,18 @@ TEST(DesignLimits, RefuseWhatCouldNotBeShownAndNothingElse) {
     EXPECT_EQ(refusalOf(Draft().nest(60, 1, DrGeMatrix3d::rotation(0.8, {1, 1, 1})).save("turned.v3d")), "");
 }
 
+TEST(DesignLimits, CountWhatReferencedDesignsAdd) {
+    Status status;
+    Document* const inner =
+        DocumentMgr::get()->open(ToIString(Draft().nest(12, 2).save("inner.v3d")), true, true, status);
+    ASSERT_TRUE(inner);
+    Draft outer;
+    outer.adapter->insert(inner, outer.part, {});
+    const fs::path file = outer.nest(12, 2).save("outer.v3d");
+    inner->close();
+    EXPECT_THAT(refusalOf(file), HasSubstr("a million objects"));
+}
+
 void listParts(const ZipFolder& folder, const HString& prefix, std::vector<HString>& names) {
     for (const ZipPart* part : folder.parts())
         names.push_back(prefix + part->getName());
@@ -90,8 +102,14 @@ void damage(const fs::path& sound, const fs::path& target, unsigned seed) {
         return void(FileUtil::writeFile(target, Tests::damaged(*FileUtil::readTextFile(sound), seed)));
     std::vector<HString> names;
     listParts(*package->getRoot(), "", names);
-    const HString& name = names[seed / 4 % names.size()];
-    package->getRoot()->addPart(name, Tests::damaged(package->getRoot()->getPart(name)->read(status), seed));
+    // The largest part holds the objects. Odd numbers leave it readable, so they get as far as the picture.
+    const auto size = [&](const HString& name) {
+        return package->getRoot()->getPart(name)->size() * !name.ends_with(".png");
+    };
+    const bool onlyNumbers = seed % 4 == 1;
+    const HString name = onlyNumbers ? std::ranges::max(names, {}, size) : names[seed / 4 % names.size()];
+    package->getRoot()->addPart(
+        name, Tests::damaged(package->getRoot()->getPart(name)->read(status), seed, onlyNumbers));
     package->saveAs(target, status);
 }
 

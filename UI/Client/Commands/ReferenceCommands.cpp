@@ -1,6 +1,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -24,11 +25,6 @@ using Ks::Comp::ComponentInstance;
 
 Ks::CloudBrowser::AggregatorUIHelperInterface& picker() {
     return *Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface();
-}
-
-Ks::Comp::Component* rootComponent(const Ks::Asset* asset) {
-    const auto* const design = asset ? Ks::query<ComponentAssetAdapter>(asset->adapter()) : nullptr;
-    return design ? design->rootComponent() : nullptr;
 }
 
 bool isModifiable(const CommandContext& context) {
@@ -71,8 +67,11 @@ bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<cons
 /// Opens a design that `into` is going to show.
 Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* into, Ks::Status& status) {
     const Ks::IString path = localPath(pathOrUrn, status);
+    const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component =
         path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, true, status);
+    if (component && !wasOpen)
+        component->openedForReference(true);
     std::set<const Ks::Document*> seen;
     if (!component || !shows(component, into, seen))
         return component;
@@ -105,7 +104,7 @@ void openDesign(const CommandContext&, Ks::Status& status) {
 /// Places another design in the active one, as a component that follows its versions.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
-    Ks::Comp::Component* const root = rootComponent(asset);
+    Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
@@ -182,18 +181,22 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
         context.asset()->document()->linkMgr()->resolve(status);
 }
 
-/// Notes that the design shows its components in the versions that they have now.
-void computeReferences(const CommandContext& context, Ks::Status&) {
+/// Notes that the design shows its components in the versions that they have now, and has drawing views and
+/// derived components follow their sources.
+void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)
         return;
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();
-        if (!target || target->url().empty() || target->url() == link->versionUrn())
+        if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||
+            target->url().empty() || target->url() == link->versionUrn())
             continue;
         link->versionUrn(target->url());
         asset->markSmudge();
     }
+    if (!asset->document()->isReadOnly())
+        status += Ks::LinkedDesigns::update(*asset->document());
 }
 
 bool hasLinks(const CommandContext& context) {

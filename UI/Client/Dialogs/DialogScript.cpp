@@ -12,6 +12,7 @@
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QSpinBox>
 
 namespace Ku {
 
@@ -74,6 +75,8 @@ bool DialogScript::perform(QWidget& window, const Step& step) {
     } else if (auto* edit = qobject_cast<QLineEdit*>(widget)) {
         edit->setText(step.value);
         Q_EMIT edit->textEdited(step.value);
+    } else if (auto* number = qobject_cast<QSpinBox*>(widget)) {
+        number->setValue(step.value.toInt());
     } else if (auto* text = qobject_cast<QPlainTextEdit*>(widget)) {
         text->setPlainText(step.value);
     } else if (step.value == "close") {

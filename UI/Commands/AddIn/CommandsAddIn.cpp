@@ -258,6 +258,8 @@ constexpr std::string_view order[] = {
     "NimboRenderCmdDef",
     "CopyDocumentsCmdDef",
     "MoveDocumentsCmdDef",
+    "NewDrawingFromDesignCmdDef",
+    "AutomatedDrawingCmdDef",
     "TransferDocumentsToTeamHubCmdDef",
     "MarkDocumentsForOpenCmdDef",
     "HistoryCmdDef",

@@ -54,7 +54,7 @@ void refreshRenamedItem(const CommandContext& context) {
         rename(*document, name);
     int withFactoryInfo = 1;
     context.argument(UniqueString::find("configFactoryInfo"), CommandContext::intType, withFactoryInfo);
-    if (withFactoryInfo && record->isConfigurationFactory)
+    if (withFactoryInfo && record->isConfiguredDesign)
         refreshFactoryName(lineage, name);
 }
 

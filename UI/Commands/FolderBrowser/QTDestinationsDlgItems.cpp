@@ -2,6 +2,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
@@ -125,8 +126,9 @@ int QTDestinationsDlg::totalDrawingCount(const Ks::JSONRef& items) {
     const Ks::JSONRef design = items[0];
     if (!items.isArray() || design["isFolder"].asBool())
         return 0;
-    const auto hidden =
-        Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
+    Ks::CloudBrowser::CopySummary summary(design["designVersionUrn"].asHString());
+    summary.generateDrawingCopySummaryData();
+    const auto& hidden = summary.inaccessibleDrawingUrns;
     int count = 0;
     for (const Ks::JSONRef& drawing : design["drawingRelationships"].children()) {
         const auto to = drawing["toUrn"].asHString(), current = drawing["sourceToUrn"].asHString();

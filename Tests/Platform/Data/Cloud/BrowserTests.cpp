@@ -25,6 +25,7 @@ protected:
         Store::NewVersion version;
         version.folderId = folderId;
         version.name = name;
+        version.extension = "v3d";
         version.file = file;
         version.references = std::move(references);
         Store::Version created;

@@ -80,14 +80,20 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
         }
     };
     allow(chief.id, Ks::Store::Role::administrator);
-    const Ks::LocalServiceActor asChief(chief.id);
-    allow(me, Ks::Store::Role::viewer);
+    const auto chiefMakesMe = [&](Ks::Store::Role role) {
+        const Ks::LocalServiceActor asChief(chief.id);
+        allow(me, role);
+    };
+    chiefMakesMe(Ks::Store::Role::viewer);
     document->markDirty(true);
+    // The design is saved before it has heard of the lost right, so the refusal comes from the service.
+    document->readOnly(Ks::ROType::noWritePermission, false);
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return document->isDirty(); });
     EXPECT_EQ(service.versions(lineage).size(), 1u);
 
-    allow(me, Ks::Store::Role::editor);
+    chiefMakesMe(Ks::Store::Role::editor);
+    Tests::waitUntil([&] { return !document->isReadOnly(); });
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return service.versions(lineage).size() == 3; });
     EXPECT_FALSE(document->isDirty());
@@ -114,7 +120,10 @@ TEST_F(SavedDesigns, BringCopiesOfTheirDrawingsToTheirSuccessors) {
 
     const auto users = service.usedBy(Ks::ToHString(holder->lineageUrl()));
     ASSERT_EQ(users.size(), 1u);
-    const auto copy = CloudFileStore::get()->fileById(Ks::Store::lineageOfVersion(users[0].fromVersionId));
+    auto fetched = CloudFileStore::contentReady;
+    const auto copy = CloudFileStore::get()->fileByPath(
+        CloudFileStore::get()->downloadVersion(users[0].fromVersionId, fetched));
+    ASSERT_TRUE(copy);
     EXPECT_EQ(copy->name, L"Holder sheet");
     Ks::Status status;
     const auto* sheet = Ks::DocumentMgr::get()->open(Ks::ToIString(copy->localPath), status);

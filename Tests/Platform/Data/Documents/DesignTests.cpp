@@ -174,7 +174,10 @@ TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
         EXPECT_EQ(document->displayName(), sample.name);
         EXPECT_EQ(ToHString(document->lineageId()), sample.lineageId);
         const auto* adapter = query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
-        EXPECT_GT(adapter->rootComponent()->bounds().diameter(), 5);
+        if (document->findAsset(drawingAssetType))
+            EXPECT_EQ(adapter->rootComponent()->children<Geometry::Sketch>().size(), 4u) << "sheet and views";
+        else
+            EXPECT_GT(adapter->rootComponent()->bounds().diameter(), 5);
         EXPECT_EQ(document->linkMgr()->numLinks(), int(sample.references.size()));
         for (const auto* instance : adapter->rootComponent()->instances())
             EXPECT_TRUE(instance->targetComponent()) << ToHString(instance->name());

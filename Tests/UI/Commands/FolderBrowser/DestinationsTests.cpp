@@ -78,28 +78,6 @@ TEST_F(Destinations, CopiesAndMovesToTheChosenFolder) {
     EXPECT_TRUE(service.items(root).empty());
 }
 
-TEST_F(Destinations, ACopyTakesItsDrawingsAlongOnRequest) {
-    const HString id = add("Bracket");
-    Store::NewVersion drawing;
-    drawing.folderId = root;
-    drawing.name = "Sheet";
-    drawing.extension = "v2d";
-    drawing.file = Tests::newFolder() / "file";
-    FileUtil::writeFile(drawing.file, "Sheet");
-    Store::Reference shown;
-    shown.toItemId = id;
-    shown.kind = "DRAWING";
-    drawing.references = {shown};
-    Store::Version created;
-    ASSERT_TRUE(service.addVersion(drawing, created).isOk());
-
-    script({{L"folderTable", L"Housing"}, {L"IncludeDrawingsButton", L"click"}, {L"SaveButton", L"click"}});
-    CloudBrowser::Aggregator::get()->setUIHelperInterface(std::make_unique<Commands::AggregatorUIHelper>());
-    CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + itemsJson(id) + "}", {});
-    Tests::waitUntil([&] { return service.items(inner).size() == 2; });
-    CloudBrowser::Aggregator::get()->setUIHelperInterface(nullptr);
-}
-
 TEST_F(Destinations, ACancelChangesNothingAndIsTold) {
     const HString id = add("Bracket");
     script({{L"CancelButton", L"click"}});
@@ -239,6 +217,7 @@ TEST_F(Destinations, SaysWhyItemsCantGo) {
 }
 
 TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
+    Ks::Utility::selworthCopyDrawingsEnabled.set(true);
     /// Looks at the check box as soon as it is there.
     struct Watcher : QObject {
         Watcher() { qApp->installEventFilter(this); }

@@ -3,6 +3,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -176,7 +177,7 @@ bool confirmPersonalHub(const Hub& hub) {
         return true;
     const auto unsaved = Ks::DocumentMgr::get()->dirtyDocuments();
     if (std::none_of(unsaved.begin(), unsaved.end(),
-                     [](const Ks::Document* document) { return document->isConfiguredDesign(); }))
+                     [](const Ks::Document* document) { return Ks::ConfigurationTable::of(document); }))
         return true;
     MessageBox box;
     box.icon(MessageBox::errorIcon);

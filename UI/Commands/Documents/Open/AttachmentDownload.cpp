@@ -144,12 +144,15 @@ bool AttachmentOpening::isBlockedDrawing() const {
     if (!root || root->fileType() != L"v2d")
         return false;
     for (const auto& relationship : root->relationships()) {
-        if (!relationship.isMissingXRef())
+        const auto reason = Ks::MissingXRefUtil::whyMissing(relationship.getToUrn());
+        if (!relationship.isMissingXRef() &&
+            !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         hideProgress();
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-            1, design, {}, nameForPeople(), relationship.getToUrn());
+            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), nameForPeople(),
+            relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);
         return true;

@@ -7,6 +7,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
@@ -210,6 +211,16 @@ void warnOfGaps(Ks::Document* document) {
     notice.id = L"missingReferences" + document->lineageId();
     notice.message =
         (boost::wformat(text) % missing % Ks::Strings::sanitizeName(document->displayName())).str();
+    for (const auto& link : missingLinks(document)) {
+        const auto reason = link->lineageUrn().empty()
+                                ? std::nullopt
+                                : Ks::MissingXRefUtil::whyMissing(Ks::ToHString(link->lineageUrn()));
+        if (reason)
+            notice.message +=
+                L"<br><b>" +
+                Ks::Strings::sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
+                L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
+    }
     Ks::NotificationStore::get()->createNotification(notice);
 }
 

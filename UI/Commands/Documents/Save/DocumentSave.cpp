@@ -7,10 +7,12 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -221,12 +223,13 @@ OpCode saveInPlace(Save save) {
     Ks::IString usual = useDefault || ask ? usualDescription(save, configuration.state) : Ks::IString();
     if (ask) {
         noteSavableDocuments(context, !savable.empty(), !unsavable.empty());
-        if (!askForLabel(save, usual, label) ||
-            !checkIfProperLocationSetForCIP(document, document->projectId()))
+        if (!askForLabel(save, usual, label))
             return OpCode::keepOpen;
         if (isOffline())
             usual = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     }
+    if (!checkIfProperLocationSetForCIP(document, document->projectId()))
+        return OpCode::keepOpen;
     if (useDefault || label.description.empty())
         label.description = usual;
     if (save.description)
@@ -301,11 +304,8 @@ OpCode saveAsNew(const Save& save) {
     if (result == OpCode::saveFailed)
         before.restore();
     if (result == OpCode::done) {
-        if (save.saveAs) {
+        if (save.saveAs)
             leaveFormerItem(document, before.lineageUrl());
-            if (hasPartNumber)
-                document->newRootPartNumber(partNumber);
-        }
         DocumentUtils::updateLinks(document);
     }
     if (!before.url().empty())
@@ -325,6 +325,11 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       url_(document->url()),
       lineageUrl_(document->lineageUrl()),
       lineageId_(document->lineageId()),
+      partNumber_(Ks::PartNumbers::of(*document)),
+      folderUrn_(document->parentFolderUrn()),
+      projectId_(document->projectId()),
+      isConfigured_(document->isConfiguredDesign()),
+      hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
       isCloud_(document->isCloud()),
       isConfigMember_(document->isConfigMember()),
@@ -340,6 +345,13 @@ void DocumentIdentity::restore() const {
     document_->lineageId(lineageId_);
     document_->isCloud(isCloud_);
     document_->setIsConfigMember(isConfigMember_);
+    document_->parentFolderUrn(folderUrn_);
+    document_->projectId(projectId_);
+    document_->newRootPartNumber({});
+    Ks::PartNumbers::set(*document_, partNumber_);
+    Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
+    if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
+        table->hasRules(hasRules_);
     if (!dirty_)
         document_->clearChange();
     else if (!document_->isDirty())

@@ -20,6 +20,14 @@ struct SourceFile {
     Ks::IString path;
 };
 
+/// Makes the document that is saved as a drawing template, once the user has chosen its place.
+class DocumentTemplateCreator {
+public:
+    virtual ~DocumentTemplateCreator() = default;
+    /// An open document; null when none can be made.
+    virtual Ks::Document* createTemplate(Ks::Document* current) = 0;
+};
+
 /// Everything that happens around a design when it is saved or closed, and questions about its place in the
 /// cloud. On the user-interface thread only.
 class DocumentUtils {
@@ -48,6 +56,11 @@ public:
                                const FolderPointer& folder, const Ks::IString& description,
                                const std::vector<Ks::IString>& saveOptions, bool immediately, bool closing,
                                bool apiMode);
+    /// Saves a drawing template in place, or asks where a new one goes and makes it of `document`, which then
+    /// is the template. The document that it was made of stays as it is.
+    static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
+                                       Ks::Status& status, const Ks::IString& fileName, bool saveAs,
+                                       Ks::IString description = {});
     /// Renames the links of a saved design after what they lead to now.
     static void updateLinks(Ks::Document* document);
 

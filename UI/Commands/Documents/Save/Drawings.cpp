@@ -2,6 +2,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace Ku::Commands::Utils {
@@ -16,25 +17,19 @@ using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 struct Drawings {
     std::set<Ks::HString> all, valid, outOfDate, restricted;
 
-    /// Answers how many drawings refer to this file.
-    int add(const FilePointer& file, const Ks::HString& versionUrn) {
-        int count = 0;
-        const int version = Ks::Store::numberOfVersion(versionUrn);
-        for (const Ks::Store::Reference& reference : file->usedBy()) {
-            if (reference.kind != "DRAWING")
-                continue;
-            ++count;
-            const Ks::HString lineage = Ks::Store::lineageOfVersion(reference.fromVersionId);
-            all.insert(lineage);
-            const FilePointer drawing = Browser::get()->getFileById(lineage);
-            if (!drawing || !drawing->permission(Ks::CloudBrowser::Actions::READ_ACTION))
-                restricted.insert(lineage);
-            else if (reference.toVersion == 0 || reference.toVersion == version)
-                valid.insert(lineage);
-            else
-                outOfDate.insert(lineage);
+    /// Answers how many drawings refer to this version.
+    int add(const Ks::HString& versionUrn) {
+        Ks::CloudBrowser::CopySummary summary(versionUrn);
+        summary.generateDrawingCopySummaryData();
+        for (const auto& [into, versions] : {std::pair(&valid, &summary.validDrawingUrns),
+                                             std::pair(&outOfDate, &summary.outOfDateDrawingUrns),
+                                             std::pair(&restricted, &summary.inaccessibleDrawingUrns)}) {
+            for (const Ks::HString& version : *versions) {
+                into->insert(Ks::Store::lineageOfVersion(version));
+                all.insert(Ks::Store::lineageOfVersion(version));
+            }
         }
-        return count;
+        return int(summary.drawings.size());
     }
 
     template <class Counts>
@@ -52,15 +47,10 @@ FilePointer fileOf(const Ks::Document* document) {
     return isInCloud ? Browser::get()->getFileById(Ks::ToHString(document->lineageUrl())) : nullptr;
 }
 
-/// The configurations of a configured design: files of a folder of their own, named after the design's file.
 Files membersOf(const Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto cached = store && document ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
-    DocumentUtils::FolderPointer folder;
-    if (!cached || !cached->isConfigurationFactory || cached->manyformKey.empty() ||
-        Browser::get()->getFolderById(cached->manyformKey, folder).isError() || !folder)
-        return {};
-    return folder->files();
+    const auto folder = Browser::get()->getCachedFolderById(
+        Ks::Store::configurationFolderId(Ks::ToHString(document->lineageUrl())));
+    return folder ? folder->files() : Files();
 }
 
 }  // namespace
@@ -106,7 +96,7 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
         return counts;
     }
     Drawings drawings;
-    drawings.add(file, Ks::ToHString(document->url()));
+    drawings.add(Ks::ToHString(document->url()));
     drawings.write(counts);
     return counts;
 }
@@ -126,9 +116,9 @@ DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigDesignDrawingCounts(co
     if (!file)
         return counts;
     Drawings drawings;
-    counts.designRelationshipCount = drawings.add(file, Ks::ToHString(document->url()));
+    counts.designRelationshipCount = drawings.add(Ks::ToHString(document->url()));
     for (const FilePointer& member : members)
-        counts.memberRelationshipCount += drawings.add(member, member->tipVersionUrn());
+        counts.memberRelationshipCount += drawings.add(member->tipVersionUrn());
     drawings.write(counts);
     return counts;
 }
@@ -145,7 +135,7 @@ DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigMemberDrawingCounts(co
         if (Ks::ToIString(member->name()) != name)
             continue;
         Drawings drawings;
-        counts.memberRelationshipCount = drawings.add(member, member->tipVersionUrn());
+        counts.memberRelationshipCount = drawings.add(member->tipVersionUrn());
         drawings.write(counts);
         break;
     }

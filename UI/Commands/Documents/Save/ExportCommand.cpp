@@ -57,7 +57,7 @@ void exportDesign(CommandContext context, Ks::Status& status) {
         return;
     const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
     // Nobody should choose a name and a place for nothing.
-    if (Ks::visibleTriangles(document->activeAsset()).empty()) {
+    if (Ks::visibleBodies(document->activeAsset()).empty()) {
         status.addError(
             localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
         return;
@@ -72,6 +72,7 @@ void exportDesign(CommandContext context, Ks::Status& status) {
     question.callback = &comments;
     question.document = document;
     question.isExport = true;
+    // TODO(archives): a configured design fills `configExport`, once archives (.v3z) can be written.
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
     question.local.checkedByDefault = true;

@@ -9,6 +9,8 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -25,17 +27,6 @@ namespace Ku::Commands::Utils {
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
-
-/// Why there is no place to save to at the moment.
-void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
-    const Ks::IString text =
-        isOffline()
-            ? localizedString("NotAllowSaveInOffline",
-                              "In order to work offline we need an up to date list of your projects. Please "
-                              "return online to automatically refresh the list.")
-            : Ks::DocumentUtils::infoSynchronizingWithCloud();
-    MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
-}
 
 /// A design that was never named goes by what its user called the root component.
 Ks::IString proposedName(const Ks::Document* document) {
@@ -62,12 +53,24 @@ Ks::IString relatedLocation(const Ks::Document* document) {
     return {};
 }
 
+}  // namespace
+
+void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
+    const Ks::IString text =
+        isOffline()
+            ? localizedString("NotAllowSaveInOffline",
+                              "In order to work offline we need an up to date list of your projects. Please "
+                              "return online to automatically refresh the list.")
+            : Ks::DocumentUtils::infoSynchronizingWithCloud();
+    MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
+}
+
 /// The folder that is known without asking: the one that was named, or for scripts the last project's.
-DocumentUtils::FolderPointer knownFolder(const NewDocumentSave& save, bool interactive) {
+static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
     auto* const browser = Ks::CloudBrowser::Browser::get();
     DocumentUtils::FolderPointer folder;
-    if (save.parentFolder && !save.parentFolder->empty() && !interactive) {
-        browser->getFolderById(*save.parentFolder, folder);
+    if (named && !named->empty()) {
+        browser->getFolderById(*named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
         std::shared_ptr<Ks::CloudBrowser::Group> project;
         browser->getGroupById(browser->getLastUsedProjectId(), project);
@@ -76,8 +79,6 @@ DocumentUtils::FolderPointer knownFolder(const NewDocumentSave& save, bool inter
     }
     return folder;
 }
-
-}  // namespace
 
 OpCode querySaveNewDocument(const NewDocumentSave& save) {
     Ks::Document* const document = save.document;
@@ -95,7 +96,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
 
     CloudPlace place;
-    place.folder = knownFolder(save, interactive);
+    place.folder = knownFolder(interactive ? nullptr : save.parentFolder);
     place.name = save.fileName;
     place.partNumber = save.partNumber;
     place.relatedLocation = relatedLocation(document);
@@ -111,6 +112,8 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         place.offerDrawings = document->activeAsset()->assetTypeIdentifier() != Ks::drawingAssetType &&
                               (Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled() ||
                                DocumentUtils::documentHasLinkedDrawings(document));
+        const auto* const table = Ks::ConfigurationTable::of(document);
+        place.offerConfigurationRules = place.includeConfigurationRules = table && table->hasRules();
         place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
     }
     int result = SaveFileDialog::confirmed;
@@ -148,8 +151,14 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         return OpCode::keepOpen;
 
     document->clearPath();
+    Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (save.saveAs) {
-        Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(place.includeDrawings);
+        auto* const drawings = Ks::DocumentSaveAsMgr::get();
+        drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
+        // An empty one keeps the number that the two designs then share.
+        document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
+        if (auto* const table = Ks::ConfigurationTable::of(document))
+            table->hasRules(place.includeConfigurationRules);
         document->lineageUrl({});
         document->setIsConfigMember(false);
         Ks::DocumentSaveAsEvent event(document, 1);

@@ -114,6 +114,8 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
         context.addArgument(New::reqInfoUniqueId(), Ks::ToIString(info->uniqueId));
     }
     addMilestone(context, saveOptions);
+    if (const auto standardDesign = option(saveOptions, L"converts:"))
+        context.addArgument(argumentName("converts"), *standardDesign);
     if (Ks::TranscriptMgr::get()->recording())
         context.argumentTranscriptSupport(New::documentPtr(), false);
     context.runAPIMode(apiMode);

@@ -1,84 +1,97 @@
 #include "UI/Commands/Documents/Save/QTMissingLocationDialog.h"
 
-#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/FolderBrowser/QTFolderSelectionDlg.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
-#include <QtWidgets/QComboBox>
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
-#include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
-#include <QtWidgets/QVBoxLayout>
+#include <QtWidgets/QScrollArea>
 
 namespace Ku {
 
+using Commands::localizedQString;
+using Ks::CloudBrowser::Browser;
+
+/// Each component with the place that it was meant for, as far as that is still known.
+static QWidget* listOf(const std::vector<Ks::Document*>& documents) {
+    auto* const content = new QWidget;
+    auto* const grid = new QGridLayout(content);
+    grid->setAlignment(Qt::AlignTop);
+    int row = 0;
+    for (const Ks::Document* document : documents) {
+        const auto former = Browser::get()->getCachedFolderById(Ks::ToHString(document->parentFolderUrn()));
+        auto* const place = new QLabel(QTFolderSelectionDlg::displayPath(former));
+        place->setTextFormat(Qt::PlainText);
+        grid->addWidget(new QLabel("<b>" + Ks::toQString(document->displayName()).toHtmlEscaped() + "</b>"),
+                        row, 0);
+        grid->addWidget(place, row++, 1);
+    }
+    auto* const area = new QScrollArea;
+    area->setObjectName("components");
+    area->setWidgetResizable(true);
+    area->setMaximumHeight(125);
+    area->setWidget(content);
+    return area;
+}
+
 QTMissingLocationDialog::QTMissingLocationDialog(const std::vector<Ks::Document*>& documents,
-                                                 const Ks::IString& projectId,
-                                                 const std::shared_ptr<Ks::CloudBrowser::Folder>& proposed)
-    : folders_(new QComboBox(this)) {
-    setWindowTitle(Commands::localizedQString("MissingLocationTitle", "Choose a Folder"));
-    auto* const title = new QLabel(windowTitle(), this);
-    title->setProperty("look", "title");
-    auto* const explanation = new QLabel(
-        Commands::localizedQString("MissingLocationText",
-                                   "These components are saved as designs of their own. Where to?"),
-        this);
-    explanation->setWordWrap(true);
-    auto* const names = new QListWidget(this);
-    names->setObjectName("components");
-    names->setSelectionMode(QAbstractItemView::NoSelection);
-    names->setFocusPolicy(Qt::NoFocus);
-    names->setMaximumHeight(120);
-    for (const Ks::Document* document : documents)
-        names->addItem(Ks::toQString(document->displayName()));
+                                                 Ks::HString onlyProjectId, const FolderPointer& fallback)
+    : onlyProjectId_(std::move(onlyProjectId)) {
+    using namespace DialogParts;
+    QVBoxLayout* const column =
+        addHeader(this, localizedQString("MissingLocationDialog", "Invalid Location"), 400);
+    addText(column, localizedQString("MissingLocationTitle",
+                                     "The save location for the following components is "
+                                     "not valid. Please choose a new location."));
+    column->addWidget(listOf(documents));
 
-    folders_->setObjectName("folder");
-    std::shared_ptr<Ks::CloudBrowser::Group> project;
-    Ks::CloudBrowser::Browser::get()->getGroupById(Ks::ToHString(projectId), project);
-    if (!project && proposed)
-        project = proposed->group();
-    if (project)
-        addFolder(project->rootFolder(), 0);
-    if (proposed)
-        folders_->setCurrentIndex(std::max(0, folders_->findData(QString::fromStdString(proposed->id()))));
+    auto* const location = new QHBoxLayout;
+    location->addWidget(new QLabel(localizedQString("NewLocationForMissingLocationDialog", "New Location")),
+                        1);
+    folderButton_ = addButton(location, "folderButton",
+                              localizedQString("QTDestinationsDlg_SelectFolder", "Select Folder"));
+    folderButton_->setIcon(Theme::get()->picture("folder", 16));
+    folderButton_->setFixedWidth(200);
+    column->addLayout(location);
 
-    auto* const cancel = new QPushButton(Commands::localizedQString("Cancel", "Cancel"), this);
-    auto* const save = new QPushButton(Commands::localizedQString("SaveDirtyDocument", "Save"), this);
-    save->setObjectName("save");
-    save->setDefault(true);
-    save->setEnabled(folders_->count() > 0);
-    connect(save, &QPushButton::clicked, this, &QDialog::accept);
-    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    auto* const buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(cancel);
-    buttons->addWidget(save);
-
-    auto* const layout = new QVBoxLayout(this);
-    layout->setContentsMargins(20, 20, 20, 16);
-    layout->setSpacing(12);
-    for (QWidget* widget : std::initializer_list<QWidget*>{title, explanation, names, folders_})
-        layout->addWidget(widget);
-    layout->addLayout(buttons);
+    QHBoxLayout* const buttons = addButtonRow(column);
+    connect(addButton(buttons, "cancelButton", localizedQString("ButtonCancel", "Cancel")),
+            &QPushButton::clicked, this, &QDialog::reject);
+    okButton_ = addButton(buttons, "okButton", localizedQString("ButtonOK", "OK"), true);
+    okButton_->setEnabled(false);
+    connect(okButton_, &QPushButton::clicked, this, &QDialog::accept);
+    connect(folderButton_, &QPushButton::clicked, this,
+            &QTMissingLocationDialog::onFolderSelectionButtonClicked);
+    if (!select(Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn())))
+        select(fallback);
     setupUI();
 }
 
-void QTMissingLocationDialog::addFolder(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder, int depth) {
-    if (!folder)
-        return;
-    if (folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
-        folders_->addItem(QString(depth * 4, ' ') + QString::fromStdString(folder->name()),
-                          QString::fromStdString(folder->id()));
-    for (const auto& inner : folder->folders())
-        addFolder(inner, depth + 1);
+void QTMissingLocationDialog::onFolderSelectionButtonClicked() {
+    QTFolderSelectionDlg picker(this);
+    picker.setTitle(localizedQString("QTDestinationsDlg_SelectFolder", "Select Folder"));
+    picker.wantToAddProjectAndFolder(true);
+    picker.setProjectIdToShow(onlyProjectId_);
+    picker.wantToShowNewProjectBtn(onlyProjectId_.empty());
+    if (picker.doModal() != 0)
+        select(picker.getFolder());
 }
 
-Ks::HString QTMissingLocationDialog::getSelectedFolderUrn() const {
-    return folders_->currentData().toString().toStdString();
-}
-
-QWidget* QTMissingLocationDialog::getQWidget() {
-    return folders_;
+bool QTMissingLocationDialog::select(const FolderPointer& folder) {
+    if (!folder || !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION) ||
+        (!onlyProjectId_.empty() && folder->projectId() != onlyProjectId_))
+        return false;
+    folder_ = folder;
+    folderButton_->setText(QString::fromStdString(folder->name()).replace("&", "&&"));
+    folderButton_->setToolTip("<qt>" + QTFolderSelectionDlg::displayPath(folder).toHtmlEscaped());
+    okButton_->setEnabled(true);
+    return true;
 }
 
 }  // namespace Ku

@@ -3,27 +3,33 @@
 #include "Platform/Data/Cloud/Objects.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
-class QComboBox;
-
 namespace Ks {
 class Document;
 }
 
 namespace Ku {
 
-/// Asks for the folder of designs that were made inside another one and have no valid place yet.
+/// Asks for the folder of designs that were made inside another one and have no valid place.
 class QTMissingLocationDialog : public QTFrameWindow {
-    Q_OBJECT
 public:
-    QTMissingLocationDialog(const std::vector<Ks::Document*>& documents, const Ks::IString& projectId,
-                            const std::shared_ptr<Ks::CloudBrowser::Folder>& proposed);
-    Ks::HString getSelectedFolderUrn() const;
+    using FolderPointer = std::shared_ptr<Ks::CloudBrowser::Folder>;
+
+    /// `onlyProjectId` names the project that they have to stay in, if any. `fallback` is proposed when the
+    /// data panel shows no folder that they can go to.
+    QTMissingLocationDialog(const std::vector<Ks::Document*>& documents, Ks::HString onlyProjectId,
+                            const FolderPointer& fallback);
+
+    /// Never empty after OK.
+    Ks::HString getSelectedFolderUrn() const { return folder_ ? folder_->id() : Ks::HString(); }
 
 private:
-    void addFolder(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder, int depth);
-    QWidget* getQWidget() override;
+    void onFolderSelectionButtonClicked();
+    /// Answers whether they can go there.
+    bool select(const FolderPointer& folder);
 
-    QComboBox* folders_;
+    const Ks::HString onlyProjectId_;
+    FolderPointer folder_;
+    QPushButton *folderButton_, *okButton_;
 };
 
 }  // namespace Ku

@@ -195,13 +195,15 @@ bool checkStillInProject(const Ks::Document* document, Ks::Status& status) {
     return false;
 }
 
-/// Personal hubs can't hold references between projects.
-static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::IString& projectId) {
-    if (!folder)
-        return true;
-    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    return hub && hub->type() == Ks::CloudBrowser::Tenant::personal &&
-           Ks::ToIString(folder->projectId()) != projectId;
+/// The project that components have to stay in, since personal hubs can't hold references between projects.
+static Ks::HString onlyProject(const Ks::IString& projectId) {
+    return Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ? Ks::HString()
+                                                                            : Ks::ToHString(projectId);
+}
+
+static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::HString& onlyProjectId) {
+    return !folder || !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION) ||
+           (!onlyProjectId.empty() && folder->projectId() != onlyProjectId);
 }
 
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
@@ -211,12 +213,13 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
         return true;
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
-        if (inner->openedForReference() && inner->path().empty() && isMisplaced(folderOf(inner), projectId))
+        if (inner->openedForReference() && inner->path().empty() &&
+            isMisplaced(folderOf(inner), onlyProject(projectId)))
             misplaced.push_back(inner);
     }
     if (misplaced.empty())
         return true;
-    QTMissingLocationDialog dialog(misplaced, projectId, folder ? folder : folderOf(document));
+    QTMissingLocationDialog dialog(misplaced, onlyProject(projectId), folder ? folder : folderOf(document));
     if (dialog.doModal() != QDialog::Accepted)
         return false;
     for (Ks::Document* inner : misplaced)
@@ -229,7 +232,9 @@ bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& p
         if (link->linkType() == Ks::LinkInfo::own)
             continue;
         Ks::IString target;
-        if (!link->toPath().empty())
+        if (const auto file = Ks::CloudBrowser::Browser::get()->getFileById(Ks::ToHString(link->lineageId())))
+            target = Ks::ToIString(file->projectId());
+        else if (!link->toPath().empty())
             DocumentUtils::getProjectID(link->toPath(), target);
         else if (const Ks::Document* open = link->toDocument())
             target = open->projectId();

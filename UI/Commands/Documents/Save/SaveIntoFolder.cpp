@@ -1,6 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -62,10 +63,17 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     if (status.isError())
         return false;
     const Ks::HString former = Ks::ToHString(document->lineageUrl());
-    if (DocumentUtils::saveDocumentAs(document, status, document->documentName(), folder, description,
-                                      options, true, closing, false))
+    options.push_back(L"converts:" + document->lineageId());
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
+    const DocumentIdentity before(document);
+    Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
+    if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
+                                      description, options, true, closing, false)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
-    else if (status.isOk())
+        return true;
+    }
+    before.restore();
+    if (status.isOk())
         status.addError(
             localizedString("SaveAsCDConvertFailed", "Save as Configured Design with conversion failed"));
     return status.isOk();

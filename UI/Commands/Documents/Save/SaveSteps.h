@@ -43,6 +43,9 @@ struct NewDocumentSave {
 };
 DocumentUtils::OpCode querySaveNewDocument(const NewDocumentSave& save);
 
+/// Says why there is no place to save to at the moment.
+void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);
+
 struct NewItem {
     Ks::Document* document;
     Ks::IString name;
@@ -69,8 +72,8 @@ public:
 private:
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
-    const Ks::IString path_, name_, url_, lineageUrl_, lineageId_;
-    const bool onDisk_, isCloud_, isConfigMember_, dirty_;
+    const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
+    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isConfigMember_, dirty_;
 };
 
 /// The new item no longer is the one that somebody may have reserved or marked read-only.

@@ -195,7 +195,8 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
                                                 const DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
-        Ks::AutoSaveController::get()->remoteTermination())
+        Ks::AutoSaveController::get()->remoteTermination() ||
+        document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;
 
     Ks::Utility::UnsavableDocuments unsavable;

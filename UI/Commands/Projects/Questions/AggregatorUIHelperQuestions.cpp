@@ -15,6 +15,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
+#include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTBlockingDialog.h"
 
@@ -175,29 +176,10 @@ bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& a
     if (Ks::TranscriptMgr::get()->replaying())
         return true;
     DataPanel::showWaitCursor(false);
-    Ks::IString text =
-        localizedString("UpdateAnywayIntro",
-                        "To avoid inaccurate data, open and update the files in the original software. "
-                        "Update anyway may result in updating with errors.") +
-        L"<ul>";
-    for (const Ks::IString& name : assemblyNames)
-        text += L"<li>" + sanitizeName(name) + L"</li>";
-    MessageBox box;
-    box.title(localizedString("UpdateAnywayTitle", "Update file in original software"));
-    box.text(text + L"</ul>");
-    box.icon(MessageBox::warningIcon);
-    const int learn = box.addButton(localizedString("UpdateAnywayLearnMoreBtn", "Learn more"));
-    const int update = box.addButton(localizedString("UpdateAnywayContinueBtn", "Update anyway"));
-    box.addButton(localizedString("UpdateAnywayGotItBtn", "Got it"), true);
-    box.forceCloseButton(true);
-    learnMore = false;
-    int answer = box.show();
-    // The question stays while the user reads.
-    for (; answer == learn; answer = box.show()) {
-        learnMore = true;
-        Ks::OS::platformShellOpen(Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-RECOMPUTE-REFERENCES"));
-    }
-    return answer == update;
+    QTManyformRecomputeConfirmation dialog(assemblyNames);
+    const bool confirmed = dialog.doModal() == QDialog::Accepted;
+    learnMore = dialog.learnMoreClicked();
+    return confirmed;
 }
 
 void AggregatorUIHelper::showManyformPreviewMessage(bool now) {

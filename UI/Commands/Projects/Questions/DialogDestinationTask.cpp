@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
@@ -13,8 +14,6 @@ namespace Ku::Commands {
 static const Ks::InterfaceRegister registration(DialogDestinationTask::interfaceId());
 
 namespace {
-
-constexpr int mostDrawings = 20;
 
 void report(const wchar_t* name, const wchar_t* value, const wchar_t* attribute, const Ks::IString& text) {
     Ks::Analytics::Report report(L"CopyWithDrawings");
@@ -119,8 +118,12 @@ bool DialogDestinationTask::onExecute() {
     picker->setCustomAction(customAction);
     if (actionType == QTDestinationsDlg::eCopy)
         picker->enableIncludeDrawingsCheckbox(offerDrawings(*picker));
-    if (picker->doModal() == 0)
+    if (picker->doModal() == 0) {
+        // Pages hear that the files stay where they are.
+        if (actionType == QTDestinationsDlg::eMove)
+            Ks::CloudBrowser::Browser::get()->doCopyMove(true, items, LR"({"canceled":true})");
         return true;
+    }
 
     if (!filter.empty()) {
         files = picker->getFiles();
@@ -187,8 +190,9 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
     if (!drawings.isArray() || !design.exists("designVersionUrn"))
         return false;
 
-    const auto hidden =
-        Ks::CloudFileUtility::getRelationshipByAccess(design["designVersionUrn"].asHString()).unreachable;
+    Ks::CloudBrowser::CopySummary summary(design["designVersionUrn"].asHString());
+    summary.generateDrawingCopySummaryData();
+    const auto& hidden = summary.inaccessibleDrawingUrns;
     const int total = int(drawings.size());
     int noAccess = 0, outOfDate = 0;
     for (const Ks::JSONRef& drawing : drawings.children()) {
@@ -200,7 +204,7 @@ bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {
     const int valid = CloudBrowserUtilities::getValidDrawingsCount(total, outOfDate, noAccess);
     if (total == 0)
         return refuse("_NoDrawings" + historic);
-    if (valid > mostDrawings)
+    if (valid > Ks::CloudBrowser::CopySummary::drawingLimit)
         return refuse("_LimitExceeded", total);
     if (total == outOfDate)
         return refuse("_OOD");

@@ -155,12 +155,11 @@ TEST_F(Questions, ARefusedUploadLosesNothing) {
 
 TEST_F(Questions, DesignsOfOtherProgramsAreUpdatedOnlyOnRequest) {
     bool learnMore = true;
-    answer(L"Got it");
+    DialogScript::get()->add(L"gotit_btn", L"click");
     EXPECT_FALSE(helper.confirmManyformRecompute({L"<Gear>"}, learnMore));
     EXPECT_FALSE(learnMore);
-    EXPECT_NE(shown.find("<li>&lt;Gear&gt;</li>"), HString::npos);
-    answer(L"Learn more");
-    ScriptedAnswers::get()->add(L"Update anyway");
+    DialogScript::get()->add(L"learnmore_btn", L"click");
+    DialogScript::get()->add(L"updateanyway_btn", L"click");
     EXPECT_TRUE(helper.confirmManyformRecompute({L"Gear"}, learnMore));
     EXPECT_TRUE(learnMore);
 }

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <atomic>
+
+/// Copying and moving start with `Browser::doCopyMove`.
+namespace Ks {
+
+/// Stops offering copies with drawings and components after several have found the service away. A restart
+/// offers them again.
+class CopyJobsOutageDetector {
+public:
+    static CopyJobsOutageDetector* get();
+    bool isCopyWorkerDown() const { return failures_ >= 3; }
+    void record(bool answered);
+
+private:
+    std::atomic<int> failures_{0};
+};
+
+namespace CloudBrowser {
+
+/// Gives a design that was saved under a new name its own copies of the original's drawings, all or none.
+/// Doing it again changes nothing. From any thread.
+Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn);
+
+}  // namespace CloudBrowser
+}  // namespace Ks

@@ -1,0 +1,70 @@
+#include "Platform/Data/Cloud/CopySummary.h"
+
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <set>
+
+namespace Ks::CloudBrowser {
+
+using namespace Store;
+
+void CopySummary::generateDesignCopySummaryData() {
+    const LocalService& service = *LocalService::get();
+    const auto design = service.item(lineageOfVersion(versionUrn_));
+    if (!design)
+        return;
+    std::set<HString> seen{design->id};
+    // Level by level: of a component that is used in several versions, the one nearest the top is copied.
+    for (std::size_t next = 0; next <= validXrefUrns.size(); ++next) {
+        for (const Reference& reference : service.references(next ? validXrefUrns[next - 1] : versionUrn_)) {
+            if (reference.kind == "DERIVED") {
+                const auto source = service.item(reference.toItemId);
+                ++derivesCount;
+                hasManyformFile |= source && !CloudFileUtility::isNativeFile(source->mimeType);
+                continue;
+            }
+            if (!seen.insert(reference.toItemId).second)
+                continue;
+            const auto item = service.item(reference.toItemId);
+            const auto project = item ? service.project(item->projectId) : std::nullopt;
+            if (!project || MissingXRefUtil::whyMissing(item->id)) {
+                ++unresolvedCount;
+            } else if (CloudFileUtility::isECADFile(item->mimeType)) {
+                hasECadFile = true;
+            } else if (project->kind == "library") {
+                ++libraryCount;
+            } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
+                ++otherProjectCount;
+            } else {
+                const int used = reference.toVersion ? reference.toVersion : item->tipVersion;
+                outOfDateXrefCount += used != item->tipVersion;
+                validXrefUrns.push_back(versionId(item->id, used));
+            }
+        }
+    }
+}
+
+void CopySummary::generateDrawingCopySummaryData() {
+    const LocalService& service = *LocalService::get();
+    const auto design = service.item(lineageOfVersion(versionUrn_));
+    if (!design)
+        return;
+    const int number = numberOfVersion(versionUrn_);
+    drawings = number == design->tipVersion ? service.usedBy(design->id) : service.usedByVersion(versionUrn_);
+    std::erase_if(drawings, [](const Reference& reference) { return reference.kind != "DRAWING"; });
+    for (const Reference& reference : drawings) {
+        const auto drawing = service.item(lineageOfVersion(reference.fromVersionId));
+        if (!drawing || MissingXRefUtil::whyMissing(drawing->id)) {
+            inaccessibleDrawingUrns.push_back(reference.fromVersionId);
+        } else if (reference.toVersion == 0 || reference.toVersion == number) {
+            validDrawingUrns.push_back(reference.fromVersionId);
+        } else {
+            outOfDateDrawingUrns.push_back(reference.fromVersionId);
+            outOfDateDrawingNames.push_back(ToIString(drawing->name));
+        }
+    }
+}
+
+}  // namespace Ks::CloudBrowser

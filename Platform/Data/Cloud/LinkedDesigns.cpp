@@ -1,0 +1,167 @@
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks::LinkedDesigns {
+
+namespace {
+
+/// The workflows, as the dialogs that explain a refusal number them.
+enum Workflow { insertDesign = 2, createDrawing = 3 };
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+CloudBrowser::AggregatorUIHelperInterface& user() {
+    return *CloudBrowser::Aggregator::get()->getUIHelperInterface();
+}
+
+/// Loads the source, and draws it when views are wanted.
+Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
+    if (!CloudBrowser::Browser::get()->isOnline())
+        return StatusCode::makeError(
+            text("SourceOffline", "You are working offline. Go online, then try again."),
+            Network::EC::eOfflineState);
+    Status status;
+    const bool finished = LongWork::run(text("FetchingSource", "Reading the design"), [&](Progress&) {
+        status = LocalService::get()->answer("download");
+        if (status.isOk())
+            status = source.load(urn);
+        if (status.isOk() && views)
+            *views = LinkedGeometry::drawViews(source.document());
+    });
+    if (!finished && status.isOk())
+        return LongWork::cancelled();
+    return status;
+}
+
+}  // namespace
+
+HString savedVersion(const Document& design) {
+    const auto* const store = CloudService::CloudFileStore::get();
+    const HString lineage = ToHString(design.lineageId());
+    const auto path = toPath(design.path());
+    waitFor([&] { return !store->isLineageUploading(lineage); }, 10'000);
+    const auto file = store->isLineageQueued(lineage) ? nullptr : store->fileByPath(path);
+    return file ? file->versionUrn : HString();
+}
+
+Status draw(const HString& sourceUrn, Drawing& drawing) {
+    StoredDesign source;
+    Status status = fetch(sourceUrn, source, &drawing.views);
+    if (status.matchingError("INCOMPLETE")) {
+        user().showBlockDialogForDrawing(createDrawing, source.name(), {LinkMgmtType::unresolvedReferences},
+                                         source.name(), sourceUrn);
+        status.reported(true);
+    }
+    if (status.isOk() && drawing.views.empty())
+        status.addError(text("NothingToDraw", "The design has no visible bodies to draw."));
+    if (status.isOk())
+        drawing.link = source.link(LinkInfo::reference);
+    return status;
+}
+
+Status derive(Document& design, const HString& sourceUrn) {
+    const StrongRef<Document> kept = &design;
+    StoredDesign source;
+    Status status = fetch(sourceUrn, source, nullptr);
+    if (status.matchingError("UNKNOWN_FORMAT")) {
+        user().showManyformBlockDialog(insertDesign);
+        status.reported(true);
+    }
+    if (status.isError())
+        return status;
+    const auto link = source.link(LinkInfo::derived);
+    const auto former = design.linkMgr()->linkInfo(link->name());
+    if (link->lineageId() == design.lineageId() || (former && former->linkType() != LinkInfo::derived))
+        return StatusCode::makeError(
+            text("DeriveItself", "A design can't be derived from itself or from one of its components."));
+    TransactionScope step(design.transactionMgr(), text("Derive", "Derive"));
+    design.linkMgr()->addLink(link);
+    LinkedGeometry::derive(design, link->name(), source.document(), source.name());
+    step.commit();
+    if (source.isForeign())
+        user().showManyformPreviewMessage(false);
+    return status;
+}
+
+std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document) {
+    std::vector<std::shared_ptr<LinkInfo>> found;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (link->keepsGeometry() && LinkUtility::isSourceDocDirectlyOOD(link))
+            found.push_back(link);
+    }
+    return found;
+}
+
+Status update(Document& document) {
+    const StrongRef<Document> kept = &document;
+    const auto links = outOfDateLinks(document);
+    std::set<IString> foreign;
+    for (const auto& link : links) {
+        if (link->nonVeltraCADFile())
+            foreign.insert(link->attributeValue(LinkUtility::DocDisplayNameAttribute));
+    }
+    if (!foreign.empty()) {
+        bool learnMore = false;
+        const bool confirmed = user().confirmManyformRecompute(foreign, learnMore);
+        Analytics::Report report(L"ManyformRecompute");
+        report.addAttribute(L"updated", confirmed ? L"true" : L"false");
+        report.addAttribute(L"learnMore", learnMore ? L"true" : L"false");
+        Analytics::trackEvent(report);
+        if (!confirmed)
+            return {};
+    }
+    std::vector<StoredDesign> sources(links.size());
+    std::vector<std::vector<LinkedGeometry::View>> views(links.size());
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        const bool isDerived = links[i]->linkType() == LinkInfo::derived;
+        const Status status =
+            fetch(ToHString(links[i]->lineageId()), sources[i], isDerived ? nullptr : &views[i]);
+        if (status.isError())
+            return status;
+    }
+    TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        const auto link = sources[i].link(links[i]->linkType());
+        link->name(links[i]->name());
+        document.linkMgr()->addLink(link);
+        if (link->linkType() == LinkInfo::derived)
+            LinkedGeometry::derive(document, link->name(), sources[i].document(), sources[i].name());
+        else
+            LinkedGeometry::showViews(document, link->name(), views[i]);
+    }
+    step.commit();
+    return {};
+}
+
+Document* createInPlace(Document& design, const IString& name, const IString& folderUrn) {
+    Asset* const asset = design.activeAsset();
+    const StrongRef<Document> component = DesignFile::makeNew(design.documentType(), asset->assetType());
+    component->setDocumentNameSilently(name);
+    component->isNoUI(true);
+    component->openedForReference(true);
+    component->parentFolderUrn(folderUrn);
+    component->markDirty(false);
+    DocumentMgr::get()->addNew(component);
+    TransactionScope step(design.transactionMgr(), text("NewComponent", "New Component"));
+    query<Comp::ComponentAssetAdapter>(asset->adapter())
+        ->insert(component.get(), Comp::rootComponentOf(asset), {});
+    step.commit();
+    return component.get();
+}
+
+}  // namespace Ks::LinkedDesigns

@@ -1,0 +1,98 @@
+#include "Platform/Data/Cloud/StoredDesign.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks {
+
+namespace {
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+/// The item and the version that a URN means; nothing, with the reason, when it can't be had.
+std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& status) {
+    const bool exact = Store::isVersionId(urn);
+    const auto item = LocalService::get()->item(exact ? Store::lineageOfVersion(urn) : urn);
+    const auto missing = MissingXRefUtil::whyMissing(urn);
+    if (item && !missing)
+        return std::pair(*item, exact ? urn : item->tipVersionId());
+    status.addError((item ? ToIString(item->name) + L": " : IString()) +
+                        MissingXRefUtil::missingReasonAndActionUIString(
+                            missing.value_or(MissingXRefUtil::MissingLinkData())),
+                    "NOT_FOUND");
+    return {};
+}
+
+StrongRef<Document> translate(const Store::Item& item, const HString& version, Status& status) {
+    // Translators go by the ending, which stored contents don't have.
+    const TemporaryFile file(item.extension);
+    const IString path = ToIString(file.path());
+    const Translator* const translator = TranslatorFileRecognizer().translator(path);
+    if (translator)
+        status += LocalService::get()->fetch(version, file.path());
+    else
+        status.addError(text("NoTranslator", "Files of this kind can't be read: ") + ToIString(item.name),
+                        "UNKNOWN_FORMAT");
+    return status.isOk() ? translator->toDesign(path, status) : StrongRef<Document>();
+}
+
+}  // namespace
+
+Status StoredDesign::load(const HString& urn) {
+    Status status;
+    const auto found = find(urn, status);
+    if (!found)
+        return status;
+    lineage_ = found->first.id;
+    version_ = found->second;
+    name_ = ToIString(found->first.name);
+    isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
+    if (isForeign_)
+        documents_[lineage_] = translate(found->first, version_, status);
+    else
+        loadComponent(version_, status);
+    return status;
+}
+
+Document* StoredDesign::loadComponent(const HString& urn, Status& status) {
+    const auto found = find(urn, status);
+    if (!found)
+        return nullptr;
+    const auto [known, isNew] = documents_.try_emplace(found->first.id);
+    if (!isNew)
+        return known->second.get();
+    known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);
+    Document* const document = known->second.get();
+    for (const auto& [name, link] : document ? document->linkMgr()->allLinkInfos() : LinkInfos()) {
+        if (link->linkType() != LinkInfo::reference)
+            continue;
+        Status own;
+        link->resolveToDocument(loadComponent(
+            ToHString(link->versionUrn().empty() ? link->lineageId() : link->versionUrn()), own));
+        if (own.isError())
+            status.addError(own.toString(), "INCOMPLETE");
+    }
+    return document;
+}
+
+std::shared_ptr<LinkInfo> StoredDesign::link(int linkType) const {
+    auto link = std::make_shared<LinkInfo>();
+    link->name(ToIString(lineage_));
+    link->lineageId(ToIString(lineage_));
+    link->lineageUrn(ToIString(lineage_));
+    link->versionUrn(ToIString(version_));
+    link->linkType(linkType);
+    link->nonVeltraCADFile(isForeign_);
+    link->attributeValue(LinkUtility::DocDisplayNameAttribute, name_);
+    return link;
+}
+
+}  // namespace Ks

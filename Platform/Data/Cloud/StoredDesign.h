@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+/// One version of a design as its project holds it, with its components in the versions it was saved with.
+/// None of them is opened, so it may be read on any thread, whatever version the user works on. A file of
+/// another program is translated.
+class StoredDesign {
+public:
+    /// By version, or by lineage for the newest one. Errors with the code "INCOMPLETE" are about a component,
+    /// those with "UNKNOWN_FORMAT" about a file that can't be translated.
+    Status load(const HString& urn);
+
+    const Document& document() const { return *documents_.at(lineage_); }
+    const IString& name() const { return name_; }
+    bool isForeign() const { return isForeign_; }
+    /// A new link to this very version.
+    std::shared_ptr<LinkInfo> link(int linkType) const;
+
+private:
+    Document* loadComponent(const HString& urn, Status& status);
+
+    HString lineage_, version_;
+    IString name_;
+    bool isForeign_ = false;
+    std::map<HString, StrongRef<Document>> documents_;
+};
+
+}  // namespace Ks

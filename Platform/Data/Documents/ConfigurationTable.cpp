@@ -1,0 +1,132 @@
+#include "Platform/Data/Documents/ConfigurationTable.h"
+
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/Document.h"
+
+namespace Ks {
+
+namespace {
+
+const EntityClass<ConfigurationTable> tableClass{"ConfigurationTable"};
+
+/// Entity ids, as a property can hold them.
+using Ids = std::vector<double>;
+
+bool lists(const Entity* holder, const char* key, const Entity* object) {
+    return std::ranges::count(holder->get<Ids>(key), double(object->id())) > 0;
+}
+
+void list(Entity* holder, const char* key, const Entity* object, bool listed) {
+    Ids ids = holder->get<Ids>(key);
+    std::erase(ids, double(object->id()));
+    if (listed)
+        ids.push_back(double(object->id()));
+    holder->set(key, ids);
+}
+
+}  // namespace
+
+ConfigurationTable* ConfigurationTable::of(const Document* document) {
+    const Asset* const design = document ? document->findAsset(veltraAssetType) : nullptr;
+    for (Entity* entity : design ? design->children(nullptr) : std::vector<Entity*>()) {
+        if (auto* table = query<ConfigurationTable>(entity))
+            return table;
+    }
+    return nullptr;
+}
+
+ConfigurationTable* ConfigurationTable::make(Document* document) {
+    if (ConfigurationTable* table = of(document))
+        return table;
+    Asset* const design = document->findAsset(veltraAssetType);
+    return design ? design->create<ConfigurationTable>(nullptr, L"Configurations") : nullptr;
+}
+
+Entity* ConfigurationTable::row(const IString& name) const {
+    const auto all = rows();
+    const auto found = std::ranges::find_if(all, [&](const Entity* each) { return each->name() == name; });
+    return found == all.end() ? nullptr : *found;
+}
+
+Entity* ConfigurationTable::addRow(const IString& name) {
+    const Entity* const model = activeRow();
+    Entity* const added = asset()->create("Configuration", this, name);
+    if (model)
+        added->set("hidden", model->property("hidden"));
+    return added;
+}
+
+Entity* ConfigurationTable::activeRow() const {
+    Entity* const chosen = asset()->entity(get<std::int64_t>("active"));
+    if (chosen && chosen->parent() == this)
+        return chosen;
+    return rows().empty() ? nullptr : rows().front();
+}
+
+void ConfigurationTable::activate(const Entity* row) {
+    set("active", row->id());
+    for (DesignObject* object : columns())
+        object->isVisible(shows(row, object));
+}
+
+std::vector<DesignObject*> ConfigurationTable::columns() const {
+    const Ids ids = get<Ids>("columns");
+    std::vector<DesignObject*> found;
+    for (const auto& [id, entity] : asset()->entities()) {
+        auto* const object = query<DesignObject>(entity.get());
+        if (object && std::ranges::count(ids, double(id)))
+            found.push_back(object);
+    }
+    return found;
+}
+
+bool ConfigurationTable::shows(const Entity* row, const DesignObject* object) const {
+    return !lists(row, "hidden", object);
+}
+
+void ConfigurationTable::show(Entity* row, DesignObject* object, bool shown) {
+    if (!lists(this, "columns", object)) {
+        list(this, "columns", object, true);
+        for (Entity* other : rows())
+            list(other, "hidden", object, !object->isVisible());
+    }
+    list(row, "hidden", object, !shown);
+    activate(activeRow());
+}
+
+void ConfigurationTable::reduceTo(const Entity* row) {
+    activate(row);
+    markConfigured(*asset()->document(), false);
+    asset()->remove(this);
+}
+
+void ConfigurationTable::markConfigured(Document& document, bool configured) {
+    document.setCustomFlag("IsConfiguredDesign", configured ? "true" : "");
+}
+
+int IConfigMemberUtil::saveState(Document* document, bool apiMode) {
+    const ConfigurationTable* const table = ConfigurationTable::of(document);
+    if (!table)
+        return standard;
+    if (document->isConfiguredDesign())
+        return configured;
+    const bool hasColumns = !table->columns().empty();
+    if (apiMode && !hasColumns)
+        return standard;
+    if (!document->isCloud() || !document->isOnDisk())
+        return hasColumns ? configured : choose;
+    return apiMode ? convert : hasColumns ? mustConvert : mayConvert;
+}
+
+void IConfigMemberUtil::takeSaveState(Document* document, int state) {
+    ConfigurationTable* const table = ConfigurationTable::of(document);
+    if (!table || document->isConfiguredDesign())
+        return;
+    if (state == standard)
+        return table->asset()->remove(table);
+    ConfigurationTable::markConfigured(*document, true);
+    // Others are going to refer to its rows, so undo must not take the table away.
+    document->transactionMgr()->trimUndo();
+}
+
+}  // namespace Ks

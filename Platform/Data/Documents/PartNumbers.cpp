@@ -1,0 +1,38 @@
+#include "Platform/Data/Documents/PartNumbers.h"
+
+#include "Platform/Base/Json.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+
+#include <QtCore/QDateTime>
+
+#include <mutex>
+
+namespace Ks::PartNumbers {
+
+IString of(const Document& document) {
+    const Comp::Component* const root = Comp::rootComponentOf(document.findAsset(veltraAssetType));
+    return root ? root->partNumber() : IString();
+}
+
+void set(Document& document, const IString& number) {
+    if (Comp::Component* const root = Comp::rootComponentOf(document.findAsset(veltraAssetType)))
+        root->partNumber(number);
+}
+
+IString next() {
+    static std::mutex mutex;
+    static qint64 last = 0;
+    const std::lock_guard lock(mutex);
+    last = std::max(last + 1, QDateTime::currentMSecsSinceEpoch());
+    return QDateTime::fromMSecsSinceEpoch(last).toString("yyyy-MM-dd-HH-mm-ss-zzz").toStdWString();
+}
+
+HString versionProperties(const Document& document) {
+    JSONNode properties("{}");
+    if (const IString number = of(document); !number.empty())
+        properties["partNumber"] = number;
+    return properties.stringify();
+}
+
+}  // namespace Ks::PartNumbers

@@ -1,0 +1,103 @@
+#include "Platform/Data/Service/ConfiguredItems.h"
+
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <boost/uuid/random_generator.hpp>
+
+namespace Ks::Store {
+
+static LocalService& service() {
+    return *LocalService::get();
+}
+
+std::map<HString, Item> configurationsOf(const HString& designId) {
+    std::map<HString, Item> members;
+    for (const Item& member : service().items(configurationFolderId(designId))) {
+        if (const auto version = service().version(member.tipVersionId()))
+            members[JSONNode(version->properties)["row"].asHString()] = member;
+    }
+    return members;
+}
+
+Status DesignVersion::prepare() {
+    if (version_.subType != CloudFileUtility::ConfiguredDesignSubType)
+        return {};
+    Status status;
+    const StrongRef<Document> design = DesignFile::read(ToIString(version_.file), status);
+    const StrongRef<ConfigurationTable> table = ConfigurationTable::of(design.get());
+    if (!table)
+        return status;
+    // Its picture shows only one of the rows.
+    design->clearPath();
+    const auto known = configurationsOf(version_.itemId);
+    const IString partNumber = PartNumbers::of(*design);
+    int position = 0;
+    for (const Entity* row : table->rows()) {
+        const HString rowId = std::to_string(row->id());
+        const bool isFirst = ++position == 1;
+        NewVersion member = version_;
+        member.itemId = known.contains(rowId)           ? known.at(rowId).id
+                        : isFirst && !converts_.empty() ? converts_
+                                                        : newLineageId();
+        member.folderId = configurationFolderId(version_.itemId);
+        member.name = ToHString(row->name());
+        member.subType = CloudFileUtility::ConfigurationSubType;
+        member.file = files_.emplace_back("v3d").path();
+        member.shareFile = true;
+        if (row != table->activeRow())
+            member.thumbnail.clear();
+        if (!member.requestId.empty())
+            member.requestId += "/" + rowId;
+
+        // Never committed: the next row starts from the whole design again.
+        const TransactionScope step(design->transactionMgr(), {});
+        design->identifier(boost::uuids::random_generator()());
+        design->lineageId(ToIString(member.itemId));
+        design->setDocumentNameSilently(row->name());
+        PartNumbers::set(*design, isFirst ? partNumber : partNumber + L"-" + std::to_wstring(position));
+        table->reduceTo(row);
+        if (!DesignFile::write(*design, ToIString(member.file), status))
+            return status;
+        const JSONNode properties(PartNumbers::versionProperties(*design));
+        properties["row"] = rowId;
+        member.properties = properties.stringify();
+        members_.push_back(std::move(member));
+    }
+    return status;
+}
+
+Status DesignVersion::store(const HString& folderId, Version& created) {
+    version_.folderId = folderId;
+    if (members_.empty())
+        return service().addVersion(version_, created);
+    return service().atomically([&] { return storeWithMembers(created); });
+}
+
+Status DesignVersion::storeWithMembers(Version& created) {
+    const auto design = service().item(version_.itemId);
+    Status status =
+        service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
+    // First, so that its name is free for the configured design.
+    if (status.isOk() && !design && service().item(converts_))
+        status += service().moveItem(converts_, configurationFolderId(version_.itemId));
+    if (status.isOk())
+        status += service().addVersion(version_, created);
+    for (const auto& [row, former] : configurationsOf(version_.itemId)) {
+        const bool stays = std::ranges::count(members_, former.id, &NewVersion::itemId) > 0;
+        if (status.isOk() && !stays)
+            status += service().trashItem(former.id);
+    }
+    for (const NewVersion& member : members_) {
+        Version made;
+        if (status.isOk())
+            status += service().addVersion(member, made);
+    }
+    return status;
+}
+
+}  // namespace Ks::Store

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
+
+#include <list>
+
+namespace Ks::Store {
+
+/// A new version with all that comes of it. For a configured design that is a member for each row of its
+/// table: an ordinary design, in the hidden folder `configurationFolderId`.
+class DesignVersion {
+public:
+    /// `converts` is the standard design that becomes the first row's member. It keeps its lineage, so that
+    /// designs and drawings that refer to it now refer to that row.
+    explicit DesignVersion(NewVersion version, HString converts = {})
+        : version_(std::move(version)), converts_(std::move(converts)) {}
+
+    /// Writes the members' files. It takes time, so it comes before any transaction.
+    Status prepare();
+    /// Stores all of it or nothing.
+    Status store(const HString& folderId, Version& created);
+
+private:
+    Status storeWithMembers(Version& created);
+
+    NewVersion version_;
+    HString converts_;
+    std::vector<NewVersion> members_;
+    std::list<TemporaryFile> files_;
+};
+
+/// The members of a configured design, by the ids of their rows, which copies of the design share.
+std::map<HString, Item> configurationsOf(const HString& designId);
+
+}  // namespace Ks::Store

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <map>
+
+namespace Ks::PIM {
+
+/// How the single services behind the projects are. On the user-interface thread.
+class ServiceHealthStatusMgr {
+public:
+    enum Health { good = 1, degraded = 2, down = 3 };
+    static ServiceHealthStatusMgr* get();
+
+    Health getServiceHealthStatus(const HString& service) const;
+    void setServiceHealthStatus(const HString& service, Health health) { health_[service] = health; }
+
+private:
+    std::map<HString, Health> health_;
+};
+
+}  // namespace Ks::PIM

@@ -1,0 +1,329 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
+#include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+using namespace Ks;
+using CloudBrowser::Browser;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Names = std::vector<HString>;
+
+namespace {
+
+class Copies : public Tests::DesignsInProject {
+protected:
+    HString folder(const HString& name, const HString& parent = {}) {
+        Store::Folder made;
+        EXPECT_TRUE(service.createFolder(parent.empty() ? home : parent, name, made).isOk());
+        return made.id;
+    }
+    /// A version that is only listed, never opened.
+    HString add(const HString& name, const char* extension, std::vector<Store::Reference> references = {},
+                const HString& folderId = {}, const HString& id = {}) {
+        Store::NewVersion version;
+        version.itemId = id;
+        version.folderId = folderId.empty() ? home : folderId;
+        version.name = name;
+        version.extension = extension;
+        version.file = content;
+        version.references = std::move(references);
+        FileUtil::writeFile(content, "x");
+        Store::Version made;
+        EXPECT_TRUE(service.addVersion(version, made).isOk());
+        return made.itemId;
+    }
+    static HString request(const HString& id, const HString& more = {}) {
+        return R"([{"id": ")" + id + "\"" + more + "}]";
+    }
+    static Status transfer(bool move, const HString& items, const HString& folderId) {
+        return Browser::get()->doCopyMove(
+            move, items, Browser::get()->getCachedFolderById(folderId)->mergedProjectJson().toIString());
+    }
+    static void copyCommand(const HString& items) {
+        Ku::CommandContext context(Ku::CommandContext::programCode);
+        context.addArgument("datasets", ToIString(items));
+        context.addArgument("source", IString(L"AppHome"));
+        Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
+    }
+
+    /// The copy dialog with these boxes ticked, once its summary is there.
+    struct Summary {
+        Summary(const HString& id, bool components, bool drawings, const HString& more = {})
+            : dialog(JSONNode(request(id, more)), Browser::get()->getFileById(id)->tipVersionUrn(),
+                     Browser::get()->getFileById(id)) {
+            if (components)
+                dialog.clickCopyChildComponentCheckbox();
+            if (drawings)
+                dialog.clickCopyDrawingsCheckbox();
+            Tests::waitUntil([&] { return button("okButton")->isEnabled(); });
+        }
+        QAbstractButton* button(const char* name) const { return dialog.findChild<QAbstractButton*>(name); }
+        HString totals() const {
+            QStringList texts;
+            for (const char* section : {"copySummaryButton", "reuseSummaryButton", "cannotCopyButton"})
+                texts << button(section)->text().section('(', 1).chopped(1);
+            return texts.join(' ').toStdString();
+        }
+        HString tooltips() const {
+            HString all;
+            for (const QLabel* label : dialog.findChildren<QLabel*>())
+                all += label->toolTip().toStdString();
+            return all;
+        }
+        Ku::QTCopyDocumentDialog dialog;
+    };
+
+    const std::filesystem::path content = Tests::newFolder() / "content";
+};
+
+TEST_F(Copies, AreWhatTheSummarySaidAndOpenAsDesignsOfTheirOwn) {
+    Document* const pin = design("Pin");
+    Document* const arm = design("Arm", {pin});
+    Document* const crane = design("Crane", {arm, pin});
+    drawingOf(crane, "Plan");
+    closeAll();
+    const Store::Item original = item("Crane", home);
+    const HString originalContent = service.version(original.tipVersionId())->content;
+
+    struct Case {
+        bool components, drawings;
+        Names arrive;
+    };
+    int number = 0;
+    for (const Case& one :
+         {Case{false, false, {"Crane"}}, Case{true, false, {"Arm", "Crane", "Pin"}},
+          Case{false, true, {"Crane", "Plan"}}, Case{true, true, {"Arm", "Crane", "Pin", "Plan"}}}) {
+        SCOPED_TRACE(++number);
+        const HString name = "Case " + std::to_string(number), target = folder(name);
+        EXPECT_EQ(Summary(original.id, one.components, one.drawings).totals(),
+                  std::to_string(one.arrive.size()) + " 0 0");
+        if (one.components)
+            click({L"includeExternalComponents"});
+        if (one.drawings)
+            click({L"includeDrawings"});
+        click({L"destinationButton"});
+        Ku::DialogScript::get()->add(L"folderTable", ToIString(name));
+        click({L"SaveButton", L"okButton"});
+        copyCommand(request(original.id));
+        ASSERT_EQ(names(target), one.arrive);
+
+        // Beside the original, which must not be taken for it.
+        const Document* const source = open(original.id);
+        const Store::Item copy = item("Crane", target);
+        const Document* const opened = open(copy.id);
+        ASSERT_TRUE(opened && opened != source);
+        EXPECT_NE(opened->identifier(), source->identifier());
+        EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(original.tipVersionId()));
+        for (const auto* instance : root(opened)->instances()) {
+            ASSERT_TRUE(instance->targetComponent());
+            const Document* const component = instance->targetComponent()->asset()->document();
+            EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId,
+                      one.components ? target : home);
+        }
+        if (one.drawings)
+            EXPECT_EQ(open(item("Plan", target).id)->linkMgr()->allLinkInfos().begin()->second->toDocument(),
+                      opened);
+        closeAll();
+    }
+    EXPECT_EQ(service.item(original.id)->tipVersion, 1);
+    EXPECT_EQ(service.version(original.tipVersionId())->content, originalContent);
+    EXPECT_EQ(service.usedBy(original.id).size(), 1u);
+    EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(Copies, KeepPartNumbersOnRequestAndBringTheirConfigurations) {
+    Document* const rack = design("Rack");
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Block off");
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString id = save(rack), target = folder("Target");
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["PART_NUMBERS"])"), target).isOk());
+    const Store::Item copy = item("Rack", target);
+    EXPECT_EQ(partNumber(copy.tipVersionId()), partNumber(service.item(id)->tipVersionId()));
+    EXPECT_THAT(names(Store::configurationFolderId(copy.id)), ElementsAre("Empty", "Full"));
+
+    Store::Project other;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
+    ASSERT_TRUE(transfer(true, request(id), other.rootFolderId).isOk());
+    EXPECT_EQ(item("Full", Store::configurationFolderId(id)).projectId, other.id);
+    EXPECT_EQ(ToHString(rack->parentFolderUrn()), other.rootFolderId);
+    EXPECT_TRUE(service.folders(other.rootFolderId).empty()) << "the members' folder is hidden";
+}
+
+TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
+    Store::Project library, other;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Standard Parts", library, "library").isOk());
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
+    const HString top = Store::newLineageId();
+    // The part refers back to the top.
+    const HString part = add("Part", "v3d", {{{}, top, 1}});
+    add("Part", "v3d", {}, {}, part);
+    add("Top", "v3d",
+        {{{}, part, 1},
+         {{}, add("Screw", "v3d", {}, library.rootFolderId), 1},
+         {{}, add("Motor", "v3d", {}, other.rootFolderId), 1}},
+        {}, top);
+    add("Old <sheet>", "v2d", {{{}, top, 1, "DRAWING"}});
+    add("Top", "v3d", service.references(Store::versionId(top, 1)), {}, top);
+    add("New sheet", "v2d", {{{}, top, 2, "DRAWING"}});
+    const HString closed = folder("Closed");
+    add("Secret sheet", "v2d", {{{}, top, 2, "DRAWING"}}, closed);
+    ASSERT_TRUE(service.trashFolder(closed).isOk());
+    ASSERT_TRUE(service.trashItem(add("Gone sheet", "v2d", {{{}, top, 2, "DRAWING"}})).isOk());
+
+    const Summary summary(top, true, true);
+    EXPECT_THAT(summary.totals(), testing::StartsWith("3 2 "));
+    EXPECT_THAT(summary.tooltips(), HasSubstr("1 external component is not latest"));
+    EXPECT_THAT(summary.tooltips(), HasSubstr("Old &lt;sheet&gt;"));
+    const HString target = folder("Target");
+    ASSERT_TRUE(transfer(false, request(top, R"(, "includes": ["DRAWINGS", "XREFS"])"), target).isOk());
+    EXPECT_THAT(names(target), ElementsAre("New sheet", "Part", "Top"));
+    EXPECT_EQ(service.references(item("Part", target).tipVersionId()).at(0).toItemId, item("Top", target).id);
+
+    const HString historic = folder("Historic");
+    ASSERT_TRUE(transfer(false,
+                         request(top, R"(, "includes": ["DRAWINGS"], "versionUrn": ")" +
+                                          Store::versionId(top, 1) + "\""),
+                         historic)
+                    .isOk());
+    EXPECT_THAT(names(historic), ElementsAre("Old <sheet>", "Top"));
+
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    const Summary unresolved(top, true, false);
+    EXPECT_EQ(unresolved.totals(), "1 0 1");
+    EXPECT_FALSE(unresolved.button("includeExternalComponents")->isEnabled());
+    EXPECT_THAT(unresolved.tooltips(), HasSubstr("contains 1 unresolved components"));
+}
+
+TEST_F(Copies, StopAtTheLimits) {
+    std::vector<Store::Reference> parts;
+    HString top;
+    ASSERT_TRUE(service
+                    .atomically([&] {
+                        for (int i = 0; i < 200; ++i)
+                            parts.push_back({{}, add("Part " + std::to_string(i), "v3d"), 1});
+                        top = add("Top", "v3d", parts);
+                        for (int i = 0; i < 20; ++i)
+                            add("Sheet " + std::to_string(i), "v2d", {{{}, top, 0, "DRAWING"}});
+                        return Status();
+                    })
+                    .isOk());
+    EXPECT_EQ(Summary(top, true, true).totals(), "221 0 0");
+
+    parts.push_back({{}, add("One more", "v3d"), 1});
+    add("Top", "v3d", parts, {}, top);
+    add("One more", "v2d", {{{}, top, 0, "DRAWING"}});
+    const Summary beyond(top, true, true);
+    EXPECT_EQ(beyond.totals(), "1 0 0");
+    EXPECT_THAT(beyond.tooltips(), HasSubstr("exceeds the maximum of 200"));
+    EXPECT_THAT(beyond.tooltips(), HasSubstr("20 or fewer related drawings"));
+    beyond.button("okButton")->click();
+    EXPECT_EQ(service.items(home).size(), 224u) << "the design alone was copied";
+}
+
+TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
+    const HString source = folder("Source"), target = folder("Target");
+    const HString first = add("First", "v3d", {}, source);
+    const auto projects = service.projects(ownProject().hubId);
+    const HString samples = std::ranges::find_if(projects, &Store::Project::isSample)->rootFolderId;
+    const HString sample = service.items(samples).at(0).id;
+    const HString before = service.tree();
+    const auto both = [&](const HString& second) {
+        return R"([{"id": ")" + source + R"("}, {"id": ")" + second + R"("}])";
+    };
+
+    EXPECT_TRUE(transfer(true, both(sample), target).matchingError("NO_PERMISSION"));
+    EXPECT_TRUE(transfer(false, both(Store::newLineageId()), target).matchingError("NOT_FOUND"));
+    EXPECT_TRUE(transfer(false, both(sample), samples).matchingError("NO_PERMISSION"));
+    run("Store.Disk full");
+    EXPECT_THAT(ToHString(transfer(false, both(sample), target).toString()),
+                HasSubstr("Nothing was copied."));
+    run("Store.Disk good");
+    run("Store.Answers failing 0 copy");
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FALSE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
+        EXPECT_TRUE(transfer(false, request(first, R"(, "includes": ["XREFS"])"), target).isError());
+    }
+    EXPECT_TRUE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
+    EXPECT_EQ(service.tree(), before);
+}
+
+TEST_F(Copies, GoWithoutRelatedDataWhileAServiceIsAway) {
+    const HString top = add("Top", "v3d", {{{}, add("Part", "v3d"), 1}});
+    for (const auto& [away, back] :
+         {std::pair("Service.Dependent wip-dm degraded", "Service.Dependent wip-dm good"),
+          std::pair("Service.Breaker VeltraDM open", "Service.Breaker VeltraDM closed")}) {
+        run(away);
+        bool offered = true;
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            offered = dialog->findChild<QCheckBox*>("includeExternalComponents")->isEnabled();
+            dialog->findChild<QPushButton*>("cancelButton")->click();
+        });
+        copyCommand(request(top));
+        EXPECT_FALSE(offered) << away;
+        run(back);
+    }
+}
+
+TEST_F(Copies, OfSamplesTakeTheirComponentsAfterAQuestion) {
+    const HString lamp = service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).tipVersionId();
+    const HString assembly = service.references(lamp).at(0).toItemId;
+    copyCommand(request(assembly));
+    EXPECT_TRUE(names(home).empty()) << "a question that is closed is no answer";
+    Ku::ScriptedAnswers::get()->add(L"Continue");
+    Ku::DialogScript::get()->add(L"projectTree", ToIString(ownProject().name));
+    click({L"SaveButton"});
+    copyCommand(request(assembly));
+    EXPECT_THAT(names(home), ElementsAre("Desk Lamp", "Lamp Arm", "Lamp Base", "Lamp Shade"));
+}
+
+TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
+    Utility::selworthCopyDrawingsEnabled.set(true);
+    Document* const block = design("Block");
+    drawingOf(block, "Sheet");
+    addBody(block, L"Tower", 8);
+    const HString id = save(block), target = folder("Target");
+    drawingOf(block, "Current");
+    Ku::DialogScript::get()->add(L"folderTable", L"Target");
+    click({L"IncludeDrawingsButton", L"SaveButton"});
+    CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + request(id) + "}", {});
+    Tests::waitUntil([&] { return service.items(target).size() == 3; });
+    const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
+    EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
+}
+
+TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
+    Utility::CopyWithExternalComponentsEnabled.set(false);
+    const HString top = add("Top", "v3d");
+    add("Sheet", "v2d", {{{}, top, 1, "DRAWING"}});
+    const std::pair<const wchar_t*, std::size_t> cases[] = {
+        {L"cancelButton", 0}, {L"skipDrawingsButton", 1}, {L"includeDrawingsButton", 2}};
+    for (const auto& [button, arrive] : cases) {
+        const std::size_t before = names(home).size();
+        click({button});
+        if (arrive)
+            click({L"SaveButton"});
+        copyCommand(request(top));
+        EXPECT_EQ(names(home).size() - before, arrive) << ToHString(button);
+    }
+    add("Top", "v3d", {}, {}, top);
+    CloudBrowser::CopySummary summary(Store::versionId(top, 2));
+    summary.generateDrawingCopySummaryData();
+    EXPECT_FALSE(Ku::QTDrawingListDialog(summary, false, L"Top").findChild<QWidget*>("includeDrawingsButton"))
+        << "its only drawing is out of date";
+}
+
+}  // namespace

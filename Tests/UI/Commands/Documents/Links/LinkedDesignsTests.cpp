@@ -1,0 +1,315 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+
+using namespace Ks;
+using Ku::Commands::Utils::DocumentUtils;
+using testing::ElementsAre;
+
+namespace {
+
+class LinkedDesignsTest : public Tests::DesignsInProject {
+protected:
+    static std::optional<NotificationInfo> notice(std::wstring_view idStart) {
+        for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
+            if (each.id.starts_with(idStart))
+                return each;
+        }
+        return {};
+    }
+    /// Height by width of a drawing's front view.
+    static double frontShape(const Document* drawing) {
+        for (const auto* sketch : root(drawing)->children<Geometry::Sketch>()) {
+            if (sketch->name() == L"Front")
+                return sketch->bounds().size().y / sketch->bounds().size().x;
+        }
+        return 0;
+    }
+    static void saveAs(const wchar_t* name) {
+        Ku::DialogScript::get()->add(L"editName", name);
+        click({L"SaveButton"});
+        run("Commands.Start CyclonSaveAsCommand");
+        waitForUploads();
+    }
+    void configure(Document* design) {
+        activate(design);
+        run("Configurations.Add Full");
+        run("Configurations.Add Empty");
+        run("Configurations.Show Empty Block off");
+    }
+};
+
+TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
+    Document* const block = design("Block");
+    Document* const drawing = drawingOf(block, "Sheet");
+    const HString id = ToHString(block->lineageId());
+    EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
+
+    addBody(block, L"Tower", 8);
+    activate(block);
+    EXPECT_NE(attempt("KuCommands.NewDrawingFromDesignCmd").code, 0) << "it has unsaved changes";
+    save(block);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).outOfDateDrawingCount, 1);
+    EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
+    ASSERT_TRUE(notice(L"outOfDate"));
+    notice(L"outOfDate")->linkAction();
+    Tests::waitUntil([&] { return !notice(L"outOfDate"); });
+    EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+
+    ASSERT_TRUE(drawing->transactionMgr()->undo());
+    EXPECT_EQ(LinkedDesigns::outOfDateLinks(*drawing).size(), 1u);
+    ASSERT_TRUE(drawing->transactionMgr()->redo());
+    save(drawing);
+    EXPECT_EQ(DocumentUtils::getDrawingCounts(block, true).validDrawingCount, 1);
+    for (const int version : {1, 2})
+        EXPECT_EQ(
+            Store::numberOfVersion(service.usedByVersion(Store::versionId(id, version)).at(0).fromVersionId),
+            version);
+
+    run("Commands.Start NewDrawingFromDesignCommand versionUrn string::" + Store::versionId(id, 1));
+    EXPECT_NEAR(frontShape(shown()), 0.25, 0.01);
+}
+
+TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
+    Document* const box = newDesign(L"Box");
+    addBody(box, L"Outside", 3);
+    const auto alone = LinkedGeometry::drawViews(*box);
+    box->activeAsset()
+        ->create<Geometry::Body>(root(box), L"Inside")
+        ->mesh(Shapes::box({1, 0.5, 1}, {3, 1.5, 2}));
+    const auto views = LinkedGeometry::drawViews(*box);
+    ASSERT_EQ(views.size(), 3u);
+    for (std::size_t i = 0; i < views.size(); ++i)
+        EXPECT_EQ(views[i].curves, alone[i].curves);
+}
+
+TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
+    Document* const block = design("Block");
+    const auto job = [] {
+        return JobManager::Manager::get()->jobsOfType(JobManager::Job::drawingAutomation).back();
+    };
+    run("KuCommands.AutomatedDrawingCmd");
+    EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "true");
+    shown()->setCustomFlag("IsForceClose", "true");
+    EXPECT_EQ(DocumentUtils::queryClosingDirtyDocument(shown(), nullptr), DocumentUtils::OpCode::done);
+    shown()->close();
+    Tests::waitUntil([&] { return job()->isCancelled(); });
+
+    activate(block);
+    run("KuCommands.AutomatedDrawingCmd");
+    Tests::waitUntil([&] { return job()->complete(); });
+    EXPECT_EQ(root(shown())->children().size(), 4u);
+    EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
+}
+
+TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
+    design("Block");
+    run("KuCommands.NewDrawingFromDesignCmd");
+    Document* const drawing = shown();
+    click({L"CancelButton"});
+    EXPECT_NE(attempt("Document.SaveDrawingTemplate A3").code, 0);
+    click({L"SaveButton"});
+    run("Document.SaveDrawingTemplate A3");
+    run("Document.SaveDrawingTemplate \"\" Again");
+    waitForUploads();
+    EXPECT_TRUE(drawing->isDirty() && !drawing->isOnDisk());
+    const Store::Item saved = item("A3", home);
+    EXPECT_EQ(saved.extension, "v2t");
+    EXPECT_EQ(service.version(Store::versionId(saved.id, 2)).value().description, "Again");
+    EXPECT_EQ(root(documents->currentDocument())->children().size(), 1u);
+}
+
+TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
+    Document* const rack = design("Rack");
+    const HString former = ToHString(rack->lineageId());
+    const HString room = ToHString(design("Room", {rack})->lineageId());
+    drawingOf(rack, "Rack sheet");
+    configure(rack);
+    run("Configurations.Rules on");
+
+    attempt("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(rack->isDirty() && !rack->isConfiguredDesign()) << "nobody has agreed to the conversion";
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString id = save(rack), members = Store::configurationFolderId(id);
+    EXPECT_EQ(item("Rack", home).id, id);
+    EXPECT_EQ(item("Full", members).id, former);
+    EXPECT_EQ(service.usedBy(former).size(), 2u);
+    EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());
+    EXPECT_EQ(DocumentUtils::getConfigDesignDrawingCounts(rack, true).memberRelationshipCount, 1);
+
+    run("Configurations.Add Third");
+    save(rack);
+    EXPECT_THAT(names(members), ElementsAre("Empty", "Full", "Third"));
+    EXPECT_EQ(item("Full", members).id, former);
+    run("Configurations.Open Empty");
+    EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
+    EXPECT_FALSE(root(shown())->bodies().at(0)->isVisible());
+
+    drawingOf(open(former), "Rack plan");
+    activate(rack);
+    click({L"IncludeConfigRulesButton"});
+    run("Test.Switch selworthSaveasIncludeOutdatedDrawingEnabled off");
+    saveAs(L"Shelf");
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(rack->path()); });
+    EXPECT_FALSE(ConfigurationTable::of(rack)->hasRules());
+    const Store::Item full = item("Full", Store::configurationFolderId(item("Shelf", home).id));
+    EXPECT_NE(full.id, former);
+    EXPECT_EQ(service.references(item("Shelf plan", home).tipVersionId()).at(0).toItemId, full.id);
+
+    closeAll();
+    const auto* const shownInRoom = root(open(room))->instances().at(0)->targetComponent();
+    ASSERT_TRUE(shownInRoom);
+    EXPECT_TRUE(shownInRoom->asset()->document()->isConfigMember());
+}
+
+TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
+    for (const bool configured : {false, true}) {
+        Document* const plain = design(configured ? "Kept" : "Dropped");
+        run("Configurations.Add Only");
+        Ku::ScriptedAnswers::get()->add(configured ? L"Configured" : L"Standard");
+        const HString id = save(plain);
+        EXPECT_EQ(ConfigurationTable::of(plain) != nullptr, configured);
+        EXPECT_EQ(names(Store::configurationFolderId(id)).size(), configured ? 1u : 0u);
+    }
+}
+
+TEST_F(LinkedDesignsTest, EachVersionKeepsItsPartNumber) {
+    Document* const block = design("Block");
+    const HString id = ToHString(block->lineageId()), first = partNumber(Store::versionId(id, 1));
+    EXPECT_FALSE(first.empty());
+    run("Document.PartNumber B-2");
+    save(block);
+    EXPECT_EQ(partNumber(Store::versionId(id, 1)), first);
+    EXPECT_EQ(partNumber(Store::versionId(id, 2)), "B-2");
+
+    Ku::DialogScript::get()->add(L"partNumberType", L"Shared Part Number");
+    saveAs(L"Twin");
+    EXPECT_EQ(partNumber(item("Twin", home).tipVersionId()), "B-2");
+    Ku::DialogScript::get()->add(L"partNumberType", L"New Part Number");
+    saveAs(L"Other");
+    const HString fresh = partNumber(item("Other", home).tipVersionId());
+    EXPECT_NE(fresh, "B-2");
+    EXPECT_EQ(ToHString(DocumentUtils::getSharedPartNumber(block, true).value()), fresh)
+        << "as the file says";
+}
+
+TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQuestion) {
+    const auto upload = [&](const HString& id, const char* top) {
+        Store::NewVersion version;
+        version.itemId = id;
+        version.folderId = home;
+        version.name = "Cast";
+        version.extension = "obj";
+        version.file = Tests::newFolder() / "cast.obj";
+        FileUtil::writeFile(version.file, HString("v 0 0 0\nv 10 0 0\nv 0 0 ") + top + "\nf 1 2 3\n");
+        Store::Version made;
+        EXPECT_TRUE(service.addVersion(version, made).isOk());
+        return made.itemId;
+    };
+    const HString cast = upload({}, "10");
+    Document* const block = design("Block");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Block");
+    run("Document.Derive Cast");
+    const HString id = save(holder, "Holder");
+    EXPECT_NE(attempt("Document.Derive Holder").code, 0);
+    ASSERT_TRUE(root(holder)->instances().at(0)->isDerived());
+    const auto heights = [&] {
+        return std::pair(root(shown())->instances().at(0)->bounds().size().z,
+                         root(shown())->instances().at(1)->bounds().diameter());
+    };
+    const auto before = heights();
+
+    addBody(block, L"Tower", 8);
+    save(block);
+    upload(cast, "50");
+    closeAll();
+    ASSERT_TRUE(open(id));
+    EXPECT_TRUE(notice(L"outOfDate"));
+    click({L"gotit_btn"});
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(heights(), before);
+    click({L"updateanyway_btn"});
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(heights().first, 8);
+    EXPECT_GT(heights().second, before.second);
+}
+
+TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
+    Document* const holder = design("Holder");
+    Store::Folder gone;
+    ASSERT_TRUE(service.createFolder(home, "Gone", gone).isOk());
+    run("Document.NewComponentInPlace Pin " + gone.id);
+    ASSERT_TRUE(service.trashFolder(gone.id).isOk());
+    click({L"cancelButton"});
+    attempt("Dashboard.SaveCmd Saved");
+    EXPECT_TRUE(holder->isDirty());
+    click({L"okButton"});
+    const HString id = save(holder), pin = item("Pin", home).id;
+    EXPECT_EQ(service.usedBy(pin).size(), 1u);
+
+    // What is changed in place arrives in the project too.
+    closeAll();
+    Document* const again = open(id);
+    Comp::ComponentInstance* const instance = root(again)->instances().at(0);
+    ASSERT_TRUE(instance->targetComponent());
+    Status status;
+    EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
+    addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
+    ASSERT_TRUE(notice(L"editInPlace"));
+    notice(L"editInPlace")->linkAction();
+    EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(again));
+    save(again);
+    EXPECT_EQ(service.item(pin)->tipVersion, 2);
+}
+
+TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
+    Document* const holder = design("Holder", {design("Pin")});
+    const HString id = ToHString(holder->lineageId());
+    const auto start = [] {
+        run("Debug.MissingXRefMock");
+        return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    };
+    const auto showsPin = [&] {
+        closeAll();
+        return root(open(id))->instances().at(0)->targetComponent() != nullptr;
+    };
+    auto* const command = start();
+    EXPECT_FALSE(command->commit()) << "nothing is selected";
+    Comp::ComponentInstance* const pin = root(holder)->instances().at(0);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(pin))});
+    command->commandInputSet()->find(L"infoInpMXReason")->valueFromText(L"infoSoftDel");
+    ASSERT_TRUE(command->commit());
+    EXPECT_FALSE(showsPin());
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
+                testing::HasSubstr("<b>Pin</b>: It is in the trash."));
+
+    start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
+    run("Commands.Start CancelCommand");
+    EXPECT_TRUE(showsPin());
+}
+
+TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
+    const HString id = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Document* const holder = open(id);
+    const auto target = [&] { return root(holder)->instances().at(0)->targetComponent(); };
+    run("Document.RemoveLinks");
+    EXPECT_FALSE(target());
+    // Nothing uses the component now: it goes when anything closes.
+    newDesign(L"Other")->close();
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_TRUE(target());
+    ASSERT_TRUE(holder->transactionMgr()->redo());
+    EXPECT_FALSE(holder->linkMgr()->hasLinks());
+}
+
+}  // namespace

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Shapes.h"
+#include "Tests/Support/SignedIn.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Support/CommandRun.h"
+
+namespace Tests {
+
+/// Real designs in the user's project, made and saved as a script would.
+class DesignsInProject : public OpenWindow, protected SignedIn {
+protected:
+    DesignsInProject() { Ku::ScriptedAnswers::get()->automated(true); }
+    ~DesignsInProject() override { Ku::DialogScript::get()->clear(); }
+
+    static Ks::TextCommandResult attempt(const Ks::HString& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(Ks::ToIString(line));
+    }
+    static Ks::HString run(const Ks::HString& line) {
+        const auto result = attempt(line);
+        EXPECT_EQ(result.code, 0) << line << ": " << Ks::ToHString(result.message);
+        return Ks::ToHString(result.message);
+    }
+    static void click(std::initializer_list<const wchar_t*> widgets) {
+        for (const wchar_t* widget : widgets)
+            Ku::DialogScript::get()->add(widget, L"click");
+    }
+    static void activate(Ks::Document* document) {
+        Ku::SessionMgr::documentSession(document)->activateDocument();
+        Ks::DocumentMgr::get()->currentDocument(document);
+    }
+    static Ks::Comp::Component* root(const Ks::Document* document) {
+        return Ks::Comp::rootComponentOf(document->activeAsset());
+    }
+    static void addBody(Ks::Document* design, const wchar_t* name, double height) {
+        design->activeAsset()
+            ->create<Ks::Geometry::Body>(root(design), name)
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, height}));
+    }
+    static void waitForUploads() {
+        waitUntil([] { return Ks::CloudService::CloudFileStore::get()->numQueuedFiles() == 0; });
+        Ks::waitFor([] { return false; }, 20);
+    }
+
+    /// Answers its lineage. The name counts at the first save.
+    static Ks::HString save(Ks::Document* document, const Ks::HString& name = {}) {
+        activate(document);
+        run("Dashboard.SaveCmd Saved" + (name.empty() ? name : " \"" + name + "\""));
+        waitForUploads();
+        return Ks::ToHString(document->lineageId());
+    }
+    /// A saved design with one body, which shows others.
+    Ks::Document* design(const Ks::HString& name, std::initializer_list<Ks::Document*> components = {}) {
+        Ks::Document* const made = newDesign(Ks::ToIString(name));
+        addBody(made, L"Block", 1);
+        for (Ks::Document* component : components)
+            Ks::query<Ks::Comp::ComponentAssetAdapter>(made->activeAsset()->adapter())
+                ->insert(component, root(made), {});
+        save(made, name);
+        return made;
+    }
+    Ks::Document* drawingOf(Ks::Document* design, const Ks::HString& name) {
+        activate(design);
+        run("KuCommands.NewDrawingFromDesignCmd");
+        Ks::Document* const drawing = shown();
+        save(drawing, name);
+        return drawing;
+    }
+    static Ks::Document* open(const Ks::HString& urn) {
+        Ku::CommandContext context(Ku::CommandContext::programCode);
+        context.addArgument("fileUri", Ks::ToIString(urn));
+        return Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).document();
+    }
+    void closeAll() {
+        while (documents->documents() > 0)
+            documents->document(0)->close();
+    }
+
+    std::vector<Ks::HString> names(const Ks::HString& folderId) const {
+        std::vector<Ks::HString> found;
+        for (const Ks::Store::Item& item : service.items(folderId))
+            found.push_back(item.name);
+        return found;
+    }
+    Ks::Store::Item item(const Ks::HString& name, const Ks::HString& folderId) const {
+        const auto all = service.items(folderId);
+        const auto found = std::ranges::find(all, name, &Ks::Store::Item::name);
+        EXPECT_NE(found, all.end()) << name;
+        return found == all.end() ? Ks::Store::Item() : *found;
+    }
+    Ks::HString partNumber(const Ks::HString& versionUrn) const {
+        return Ks::JSONNode(service.version(versionUrn).value().properties)["partNumber"].asHString();
+    }
+
+    const Ks::HString home = ownProject().rootFolderId;
+};
+
+}  // namespace Tests

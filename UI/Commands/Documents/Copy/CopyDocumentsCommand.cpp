@@ -1,0 +1,303 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/DependentServices.h"
+#include "UI/Commands/Documents/Copy/CopyPrompts.h"
+#include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
+#include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
+#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <QtCore/QTimer>
+
+/// Copying and moving what is selected in the data panel or on the home tab. Pages run these commands with
+/// "datasets": [{"id", "versionUrn", "mimeType", "isFolder"}]; the id is enough.
+namespace Ku::Commands {
+
+namespace {
+
+using namespace Ks::CloudBrowser;
+namespace Switches = Ks::Utility;
+
+AggregatorUIHelperInterface& helper() {
+    return *Aggregator::get()->getUIHelperInterface();
+}
+
+Ks::HString argument(const CommandContext& context, const char* name) {
+    return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
+}
+
+/// Records the user's choice in a dialog as one line that makes it again.
+class CopyUITranscriptTrigger : public Ks::TranscriptTrigger {
+public:
+    static void record(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
+                       bool components = false) {
+        if (!Ks::TranscriptMgr::get()->recording())
+            return;
+        CopyUITranscriptTrigger trigger;
+        trigger.line_ =
+            L"Test.CopyUI " +
+            Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
+            (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
+            L" /" + button;
+        trigger.setIgnoreNestedTrigger(false);
+        trigger.writeTranscriptEntry();
+    }
+
+private:
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
+        line = line_;
+        return true;
+    }
+    Ks::IString line_;
+};
+
+bool areCopyDependentServicesDown() {
+    if (Switches::cwdDependentServicesCheckDisabled())
+        return false;
+    for (const Ks::HString service : {"veltradm", "wip-dm", "smeltarag"}) {
+        if (Ks::PIM::ServiceHealthStatusMgr::get()->getServiceHealthStatus(service) !=
+            Ks::PIM::ServiceHealthStatusMgr::good) {
+            appLog(Ks::LogType::detail,
+                   "[CWDr] " + service + " is down or degraded, copy with related data blocked");
+            return true;
+        }
+    }
+    return false;
+}
+
+/// One run of the copy command: it finds out which dialogs the selection needs, and shows them.
+class Copy {
+public:
+    explicit Copy(const CommandContext& context) : context_(context), items_(argument(context, "datasets")) {}
+
+    void run() {
+        if (argument(context_, "historicCopy") == "true" && !Switches::historicVersionCopyEnabled())
+            return;
+        if (!items_.isArray() || items_.size() == 0 || !completeItems() || processFolderSelection())
+            return;
+        file_ = Browser::get()->getFileById(items_[0]["id"].asHString());
+        if (!file_)
+            return;
+        version_ = items_[0]["versionUrn"].asHString();
+        describeDesign();
+        const bool isOneDesign = items_.size() == 1 && Ks::CloudFileUtility::isDesignFile(file_->mimeType());
+        bool goesOn = true;
+        if (file_->isSample() && Switches::isDesignCopyFromSampleProjectEnabled())
+            goesOn = askAboutSample();
+        else if (isOneDesign && Switches::CopyWithExternalComponentsEnabled() &&
+                 !Switches::selworthCopyDrawingsEnabled())
+            return showCopyDialog();
+        else if (isOneDesign && Switches::copyWithDrawingsEnabled() && !isConfigured() &&
+                 !isCopyBlocked(items_[0]))
+            goesOn = askAboutDrawings();
+        if (!goesOn)
+            return cancelCopy(items_);
+        // Nothing can be copied to where a sample lies.
+        showPicker(argument(context_, "source") == "AppHome" && !file_->isSample() ? file_->parentFolderUrn()
+                                                                                   : Ks::HString());
+    }
+
+private:
+    bool isConfigured() const { return file_->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType; }
+    bool isHistoric() const { return version_ != file_->tipVersionUrn(); }
+
+    /// Adds what the page has left out. False when a file can't be read any more.
+    bool completeItems() const {
+        for (const Ks::JSONRef& item : items_.children()) {
+            const Ks::HString id = item["id"].asHString();
+            if (Ks::Store::isFolderId(id)) {
+                item["isFolder"] = true;
+                continue;
+            }
+            const auto file = Browser::get()->getFileById(id);
+            if (!file || !file->permission(Actions::READ_ACTION)) {
+                helper().showSpinnerOnFileOrFolder(false, id);
+                return false;
+            }
+            item["id"] = file->id();
+            item["mimeType"] = file->mimeType();
+            if (Ks::Store::lineageOfVersion(item["versionUrn"].asHString()) != file->id())
+                item["versionUrn"] = file->tipVersionUrn();
+        }
+        return true;
+    }
+
+    /// Folders go straight to the picker, which opens at their parent.
+    bool processFolderSelection() const {
+        for (const Ks::JSONRef& item : items_.children()) {
+            if (!item["isFolder"].asBool() || !Switches::selworthCopyMultiSelectEnabled())
+                continue;
+            const auto folder = Browser::get()->getCachedFolderById(item["id"].asHString());
+            const auto parent = folder ? folder->parent() : nullptr;
+            if (!parent)
+                appLog(Ks::LogType::warning,
+                       "Failed to fetch parent folder URN for copy destination selection - "
+                       "dialog will open at last used location");
+            showPicker(parent ? parent->id() : Ks::HString());
+            return true;
+        }
+        return false;
+    }
+
+    /// What the dialogs need to know.
+    void describeDesign() const {
+        const Ks::JSONRef design = items_[0];
+        design["designVersionUrn"] = version_;
+        design["isHistoricCopy"] = isHistoric();
+        design["areDependentServicesDown"] = areCopyDependentServicesDown();
+        design["isCopyWorkerDown"] = Ks::CopyJobsOutageDetector::get()->isCopyWorkerDown();
+        design["isConfigDesign"] = isConfigured();
+        design["isVDMCicruitBreakerOpen"] =
+            Ks::CircuitBreakerMonitor::get()->isCircuitBreakerOpen(Ks::UniqueString::find("VeltraDM", true));
+        design["isSampleFile"] = file_->isSample();
+    }
+
+    /// A sample is copied whole or not at all.
+    bool askAboutSample() const {
+        CopySummary summary(version_);
+        summary.generateDesignCopySummaryData();
+        const bool hasForeignParts = summary.hasManyformFile || summary.hasECadFile;
+        if (!hasForeignParts && summary.xrefCount() == 0)
+            return true;
+        if (!hasForeignParts && isCopyBlocked(items_[0])) {
+            showSampleCopyServiceDownMessage();
+            return false;
+        }
+        if (hasForeignParts || isConfigured() || summary.reuseCount() || !summary.hasValidChildComponents() ||
+            summary.derivesCount) {
+            showSampleCopyUnsupportedMessage(file_->name());
+            return false;
+        }
+        items_[0]["includes"].push_back("XREFS");
+        return confirmSampleCopy(summary.xrefCount());
+    }
+
+    /// A replayed script presses the recorded button once the dialog has had its time.
+    template <class Dialog>
+    void scheduleClick(Dialog& dialog, int milliseconds) const {
+        QTimer::singleShot(milliseconds, &dialog,
+                           [&dialog, key = argument(context_, "drawingDialogKeyClick")] {
+                               dialog.autoButtonClick(QString::fromStdString(key));
+                           });
+    }
+
+    void showCopyDialog() const {
+        QTCopyDocumentDialog dialog(items_, version_, file_);
+        const bool replaying = Ks::TranscriptMgr::get()->replaying();
+        if (replaying) {
+            if (argument(context_, "includeExternalComponents") == "true")
+                dialog.clickCopyChildComponentCheckbox();
+            if (argument(context_, "includeDrawings") == "true")
+                dialog.clickCopyDrawingsCheckbox();
+            scheduleClick(dialog, 30'000);
+        }
+        const bool accepted = (replaying ? dialog.exec() : dialog.doModal()) != 0;
+        CopyUITranscriptTrigger::record(version_, accepted ? L"okButton" : L"cancelButton",
+                                        dialog.isCopyDrawingsCheckBoxChecked(),
+                                        dialog.isChildComponentCheckBoxChecked());
+    }
+
+    bool askAboutDrawings() const {
+        CopySummary summary(version_);
+        summary.generateDrawingCopySummaryData();
+        if (summary.drawings.empty()) {
+            QTFolderBrowser::changeIncludeDrawingsState(false);
+            items_[0]["noDrawingsFound"] = true;
+            return true;
+        }
+        for (const Ks::Store::Reference& reference : summary.drawings) {
+            const Ks::JSONNode drawing("{}");
+            drawing["toUrn"] = version_;
+            drawing["sourceToUrn"] =
+                reference.toVersion ? Ks::Store::versionId(file_->id(), reference.toVersion) : version_;
+            drawing["sourceFromUrn"] = reference.fromVersionId;
+            items_[0]["drawingRelationships"].push_back(drawing);
+        }
+        return !Ks::GeneralOptionGroup::get()->warnDrawingCopyLimitExceeded() ||
+               Switches::selworthCopyDrawingsEnabled() || showDrawingList(summary);
+    }
+
+    bool showDrawingList(const CopySummary& summary) const {
+        QTDrawingListDialog dialog(summary, isHistoric(), Ks::ToIString(file_->name()));
+        const bool replaying = Ks::TranscriptMgr::get()->replaying();
+        if (replaying) {
+            dialog.fetchDialogDetails();
+            scheduleClick(dialog, 12'000);
+        }
+        const int answer = replaying ? dialog.exec() : dialog.doModal();
+        if (dialog.isDoNotShowAgainChecked())
+            Ks::GeneralOptionGroup::get()->warnDrawingCopyLimitExceeded(false);
+        const bool includes = answer == QTDrawingListDialog::include,
+                   skips = answer == QTDrawingListDialog::skip;
+        if (includes || skips)
+            QTFolderBrowser::changeIncludeDrawingsState(includes);
+        CopyUITranscriptTrigger::record(version_, includes ? L"includeDrawingsButton"
+                                                  : skips  ? L"skipDrawingsButton"
+                                                           : L"cancelButton");
+        return includes || skips;
+    }
+
+    void showPicker(const Ks::HString& startFolder) const {
+        helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_CopyTo", "Copy to"), false,
+                                    items_.stringify(), startFolder);
+    }
+
+    const CommandContext& context_;
+    const Ks::JSONNode items_;
+    std::shared_ptr<File> file_;
+    Ks::HString version_;
+};
+
+void copyDocuments(const CommandContext& context) {
+    Copy(context).run();
+}
+
+void moveDocuments(const CommandContext& context) {
+    helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_MoveTo", "Move to"), true,
+                                argument(context, "datasets"), {});
+}
+
+CommandDeclaration hidden(const char* id, const char* name, void (*run)(const CommandContext&)) {
+    return {.id = id,
+            .name = localizedString(id, name),
+            .icon = Resources::Save(),
+            .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup, CommandGroup::DebugGroup},
+            .scriptable = false,
+            .visible = [] { return false; },
+            .run = run};
+}
+
+const SimpleCommands commands{
+    {"CopyDocumentsCmdDef", [] { return hidden("CopyDocumentsCommand", "Copy documents", copyDocuments); }},
+    {"MoveDocumentsCmdDef", [] { return hidden("MoveDocumentsCommand", "Move documents", moveDocuments); }}};
+
+/// The same for pages that open a ticket with {"items": […]}, or with one item.
+const Ks::Initializer tickets([] {
+    for (const auto& [ticket, command] : {std::pair("copy_items", L"CopyDocumentsCommand"),
+                                          std::pair("move_items", L"MoveDocumentsCommand")}) {
+        const auto run = [command = command](const Ks::JSONRef& arguments, const Ks::JSONRef&) {
+            const Ks::HString items = arguments["items"].isArray() ? arguments["items"].stringify()
+                                      : arguments.isArray()        ? arguments.stringify()
+                                                                   : "[" + arguments.stringify() + "]";
+            CommandContext context(CommandContext::programCode);
+            context.addArgument(Ks::UniqueString::find("datasets", true), Ks::ToIString(items));
+            context.addArgument(Ks::UniqueString::find("source", true), L"AppHome");
+            context.executeImmediately(true);
+            return CommandDefinitionMgr::get()->executeCommand(command, context);
+        };
+        Aggregator::get()->registerTicket(ticket, run, true);
+    }
+});
+
+}  // namespace
+}  // namespace Ku::Commands

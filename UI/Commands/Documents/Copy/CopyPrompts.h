@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+
+#include <QtCore/QString>
+
+/// What the ways of copying share.
+namespace Ku::Commands {
+
+/// Whether the services that copy components and drawings are away, by the request's first item.
+bool isCopyBlocked(const Ks::JSONRef& design);
+/// Tells the cloud browser that nothing comes of the request.
+void cancelCopy(const Ks::JSONRef& request);
+QString drawingLimitText();
+
+// Samples.
+void showSampleCopyUnsupportedMessage(const Ks::HString& designName);
+void showSampleCopyServiceDownMessage();
+/// True for Continue alone.
+bool confirmSampleCopy(int externalDesigns);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CopySummary.h"
+#include "Platform/Data/Cloud/Objects.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+class QCheckBox;
+class QLabel;
+class QLineEdit;
+class QVBoxLayout;
+
+namespace Ku {
+
+/// Copies one design, with or without its components and drawings, after showing what would be copied, reused
+/// and left out. OK does the copy.
+class QTCopyDocumentDialog : public QTFrameWindow {
+public:
+    /// The request lists the design alone, with what the copy command has found out about it.
+    QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
+                         std::shared_ptr<Ks::CloudBrowser::File> file);
+
+    // For transcripts. A box counts as checked also when it was disabled afterwards.
+    bool isChildComponentCheckBoxChecked() const;
+    bool isCopyDrawingsCheckBoxChecked() const;
+    void clickCopyChildComponentCheckbox() const;
+    void clickCopyDrawingsCheckbox() const;
+    void autoButtonClick(const QString& objectName) const;
+
+private:
+    /// A check box, with the icon that says why it is busy or can't be used.
+    struct Option {
+        QCheckBox* box = nullptr;
+        QLabel* icon = nullptr;
+        bool generated = false;
+        bool applies() const;
+        void disable(const char* picture = nullptr, const QString& why = {}) const;
+    };
+    struct Row {
+        QLabel *count = nullptr, *icon = nullptr;
+        void show(int number, const QString& warning = {}) const;
+    };
+    /// A heading with its total, above rows that fold away.
+    struct Section {
+        QPushButton* header = nullptr;
+        QWidget* list = nullptr;
+        Row addRow(const QString& name) const;
+    };
+
+    void addOption(QVBoxLayout* column, Option& option, const char* objectName, const QString& text,
+                   const QString& tooltip, const QString& busyTooltip);
+    void addDestination(QVBoxLayout* column);
+    static Section addSection(QVBoxLayout* column, const char* objectName);
+
+    void _onDestinationClicked();
+    /// Answers whether the copy can go there.
+    bool setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);
+    void generateCopySummary();
+    void _toggleCheckBoxesVisibility() const;
+    void _validateXrefsAndManageCheckboxVisibility() const;
+    void _validateDrawingsAndManageCheckboxVisibility() const;
+    void _updateWidgets() const;
+    void updateOkButton() const;
+    void _onOkClicked();
+    void _onCancelClicked();
+    void fetchDialogDetails() const;
+    Ks::IString shownName() const;
+
+    const Ks::JSONNode m_copyRequest;
+    const std::shared_ptr<Ks::CloudBrowser::File> m_file;
+    Ks::CloudBrowser::CopySummary m_copySummary;
+    std::shared_ptr<Ks::CloudBrowser::Folder> m_destination;
+    /// Clicks whose summary is still to come.
+    int m_computing = 0;
+
+    Option m_components, m_drawings;
+    QLineEdit* m_destinationText = nullptr;
+    Section m_copied, m_reused, m_leftOut;
+    Row m_designsRow, m_drawingsRow, m_libraryRow, m_inaccessibleRow;
+    QPushButton *m_okButton = nullptr, *m_cancelButton = nullptr;
+};
+
+}  // namespace Ku

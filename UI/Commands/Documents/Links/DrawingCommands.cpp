@@ -1,0 +1,217 @@
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Sessions/DocumentSession.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <QtCore/QCoreApplication>
+#include <QtCore/QTimer>
+
+/// Drawings of designs: made of one version, and told when there is a newer one.
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::JobManager::Job;
+using Ks::LinkedDesigns::Drawing;
+
+constexpr char automatedFlag[] = "IsAutomatedDrawing";
+
+Ks::IString argument(const CommandContext& context, const char* name) {
+    return context.argumentAsString(Ks::UniqueString::find(name, true));
+}
+
+/// A job that puts the views on the sheet one after the other. Cancelling it closes the drawing, and closing
+/// the drawing cancels it.
+class Automation : public QTimer {
+public:
+    Automation(Ks::Document* document, Drawing drawing)
+        : QTimer(QCoreApplication::instance()), document_(document), drawing_(std::move(drawing)) {
+        const Ks::JSONNode description("{}");
+        description["name"] = document->displayName();
+        description["status"] = "processing";
+        description["canCancel"] = true;
+        job_ = std::make_shared<Job>(Job::drawingAutomation, Ks::Store::newId(), description);
+        job_->onCancel = [document = document_] { return document && document->close(); };
+        Ks::JobManager::Manager::get()->add(job_);
+        document->setCustomFlag(automatedFlag, "true");
+        callOnTimeout(this, [this] { step(); });
+        start(1000);
+    }
+
+private:
+    void step() {
+        if (!document_ || !document_->isOpen())
+            return end("cancelled");
+        const auto first = drawing_.views.begin();
+        Ks::LinkedGeometry::showViews(*document_.get(), drawing_.link->name(), {first, first + ++shown_});
+        document_->transactionMgr()->trimUndo();
+        const int all = int(drawing_.views.size());
+        job_->update([&](const Ks::JSONRef& job) { job["progress"] = 100 * shown_ / all; });
+        if (shown_ < all)
+            return;
+        document_->setCustomFlag(automatedFlag, {});
+        end("complete");
+    }
+
+    void end(const char* status) {
+        job_->update([&](const Ks::JSONRef& job) {
+            job["status"] = status;
+            job["canCancel"] = false;
+        });
+        job_->onCancel = {};
+        stop();
+        deleteLater();
+    }
+
+    const Ks::PassiveRef<Ks::Document> document_;
+    const Drawing drawing_;
+    std::shared_ptr<Job> job_;
+    int shown_ = 0;
+};
+
+/// The version that was named, else the one that the active design is, once it has arrived in its project.
+Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
+    if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
+        return Ks::ToHString(named);
+    const Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
+    if (!design || !design->isCloud() || design->isDirty()) {
+        status.addError(localizedString(
+            "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
+        return {};
+    }
+    const Ks::HString version = Ks::LinkedDesigns::savedVersion(*design);
+    if (version.empty())
+        status.addError(
+            localizedString("DrawingNeedsUpload",
+                            "The design is still on its way to its project. Try again when it has arrived."));
+    return version;
+}
+
+void newDrawing(const CommandContext& context, Ks::Status& status, bool automated) {
+    const Ks::HString version = versionToDraw(context, status);
+    Drawing drawing;
+    if (status.isOk())
+        status += Ks::LinkedDesigns::draw(version, drawing);
+    if (status.isError())
+        return;
+    Ks::AssetType* const type = Ks::AssetSDK::assetType(Ks::drawingAssetType);
+    const auto document =
+        Ks::DesignFile::makeNew(Ks::DocumentMgr::get()->documentType(type->defaultDocType()), type);
+    document->setDocumentNameSilently(
+        localizedString("DrawingOfDesign", "%1% Drawing",
+                        drawing.link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
+    document->linkMgr()->addLink(drawing.link);
+    if (!automated)
+        Ks::LinkedGeometry::showViews(*document, drawing.link->name(), drawing.views);
+    Ks::DocumentMgr::get()->addNew(document);
+    if (DocumentSession* const session = SessionMgr::documentSession(document.get()))
+        session->activateDocument();
+    if (automated)
+        new Automation(document.get(), std::move(drawing));
+}
+
+CommandDeclaration drawingCommand(const char* id, const char* name, const char* textCommand, bool automated) {
+    return {.id = id,
+            .name = localizedString(id, name),
+            .icon = Resources::CreateFromDesign(),
+            .textCommand = {textCommand, "Make a drawing of the active design."},
+            .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+            .requiresConnection = true,
+            .applies =
+                [](const CommandContext& context) {
+                    return !argument(context, "versionUrn").empty() ||
+                           (context.asset() && context.asset()->assetTypeIdentifier() == Ks::veltraAssetType);
+                },
+            .run = [automated](const CommandContext& context,
+                               Ks::Status& status) { newDrawing(context, status, automated); }};
+}
+
+const SimpleCommands commands{
+    {"NewDrawingFromDesignCmdDef",
+     [] {
+         return drawingCommand("NewDrawingFromDesignCommand", "Drawing", "NewDrawingFromDesignCmd", false);
+     }},
+    {"AutomatedDrawingCmdDef", [] {
+         return drawingCommand("AutomatedDrawingCommand", "Automated Drawing", "AutomatedDrawingCmd", true);
+     }}};
+
+/// Tells the user of an open drawing or derived component that its source has moved on.
+class OutOfDateNotices : public Ks::DocumentEventSite,
+                         public Ks::CloudFileStoreEventSite,
+                         public Ks::AssetEventSite {
+public:
+    OutOfDateNotices() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
+    }
+
+private:
+    void documentFullyOpened(Ks::DocumentEvent& event) override {
+        // A file that was written while its job ran has no job any more.
+        event.document()->setCustomFlag(automatedFlag, {});
+        check(event.document());
+    }
+    void documentClosing(Ks::DocumentEvent& event) override { withdraw(event.document()); }
+    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
+        if (shown_.contains(idOf(event.asset()->document())))
+            check(event.asset()->document());
+    }
+    void fileUploaded(Ks::CloudFileStoreEvent&) override {
+        for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
+            check(Ks::DocumentMgr::get()->document(i));
+    }
+
+    static Ks::IString idOf(const Ks::Document* document) {
+        return L"outOfDate" + std::to_wstring(document->sessionWideID());
+    }
+
+    void withdraw(const Ks::Document* document) {
+        if (shown_.erase(idOf(document)))
+            Ks::NotificationStore::get()->deleteNotification(idOf(document));
+    }
+
+    void check(Ks::Document* document) {
+        if (document->openedForReference() || document->isReadOnly())
+            return;
+        const auto links = Ks::LinkedDesigns::outOfDateLinks(*document);
+        if (links.empty())
+            return withdraw(document);
+        if (!shown_.insert(idOf(document)).second)
+            return;
+        Ks::NotificationInfo notice;
+        notice.type = Ks::NotificationInfo::warning;
+        notice.presentation = Ks::NotificationInfo::stickyToast;
+        notice.id = idOf(document);
+        notice.message = localizedString(
+            "LinkOutOfDate", "<b>%1%</b> is out of date: there is a newer version of <b>%2%</b>.",
+            Ks::Strings::sanitizeName(document->displayName()),
+            Ks::Strings::sanitizeName(
+                links.front()->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)));
+        notice.linkText = localizedString("UpdateLinks", "Update");
+        notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
+            if (DocumentSession* const session =
+                    document ? SessionMgr::documentSession(document.get()) : nullptr) {
+                session->activateDocument();
+                CommandDefinitionMgr::get()->executeCommand(
+                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::menu));
+            }
+        };
+        Ks::NotificationStore::get()->createNotification(notice);
+    }
+
+    std::set<Ks::IString> shown_;
+};
+OutOfDateNotices notices;
+
+}  // namespace
+}  // namespace Ku::Commands

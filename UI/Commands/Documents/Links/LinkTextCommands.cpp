@@ -1,0 +1,182 @@
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Framework/CommandContext.h"
+#include "UI/Commands/Support/CommandRun.h"
+
+/// Text commands that give the current design configurations, derived components and components of its own.
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::ConfigurationTable;
+using Ks::Document;
+using Ks::IString;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+
+/// A text command for the current design.
+class DesignTextCommand : public Ks::TextCommandFunction {
+public:
+    DesignTextCommand(const char* area, const char* name, const char* help, const char* format,
+                      Result (*run)(Document&, const Parameters&))
+        : TextCommandFunction(area, name, help, format, [run](const Parameters& parameters) -> Result {
+              IString error;
+              Document* const document = Ks::Utility::getDefaultDocument(error);
+              if (!document || !document->findAsset(Ks::veltraAssetType))
+                  return {1, document ? L"The current document is no design." : error};
+              return run(*document, parameters);
+          }) {}
+};
+
+/// A file of the current team by its name, or a URN as it is.
+Ks::HString sourceNamed(const IString& text) {
+    if (Ks::LinkUtility::isLineageURIOrVersionURI(text))
+        return Ks::ToHString(text);
+    const Ks::HString name = Ks::ToHString(text);
+    for (const Ks::Store::Item& item :
+         Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name)) {
+        if (item.name == name)
+            return item.id;
+    }
+    return {};
+}
+
+Result derive(Document& design, const Parameters& parameters) {
+    const Ks::HString source = sourceNamed(parameters[0]);
+    if (source.empty())
+        return {1, L"There is no file \"" + parameters[0] + L"\""};
+    return Result(Ks::LinkedDesigns::derive(design, source));
+}
+
+Result newComponent(Document& design, const Parameters& parameters) {
+    const IString name = Ks::Strings::trimmed(parameters[0]);
+    if (name.empty())
+        return {1, L"The component needs a name."};
+    const IString& folder = parameters[1].empty() ? design.parentFolderUrn() : parameters[1];
+    return documentResult(Ks::LinkedDesigns::createInPlace(design, name, folder));
+}
+
+Result partNumber(Document& design, const Parameters& parameters) {
+    if (!parameters[0].empty()) {
+        Ks::TransactionScope step(design.transactionMgr(), L"Part Number", L"TextCommand");
+        Ks::PartNumbers::set(design, parameters[0]);
+        step.commit();
+    }
+    return {0, Ks::PartNumbers::of(design)};
+}
+
+const DesignTextCommand documentCommands[] = {
+    {"Document", "Derive",
+     "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it.",
+     "Document.Derive <name or URN>", derive},
+    {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
+     "Document.NewComponentInPlace <name> [folder URN]", newComponent},
+    {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",
+     partNumber}};
+
+// ---- configurations
+
+Result noRow(const IString& name) {
+    return {1, L"There is no configuration \"" + name + L"\""};
+}
+
+Ks::Entity* rowNamed(const Document& design, const IString& name) {
+    const ConfigurationTable* const table = ConfigurationTable::of(&design);
+    return table ? table->row(name) : nullptr;
+}
+
+/// One step of the design's history.
+Result change(Document& design, const std::function<void(ConfigurationTable&)>& work) {
+    if (design.isConfigMember())
+        return {1, L"This is one configuration. Open its configured design to change the table."};
+    Ks::TransactionScope step(design.transactionMgr(), L"Configure", L"TextCommand");
+    work(*ConfigurationTable::make(&design));
+    step.commit();
+    return {};
+}
+
+Result addRow(Document& design, const Parameters& parameters) {
+    const IString name = Ks::Strings::trimmed(parameters[0]);
+    if (name.empty() || rowNamed(design, name))
+        return {1, L"A configuration needs a name of its own."};
+    return change(design, [&](ConfigurationTable& table) { table.addRow(name); });
+}
+
+Result show(Document& design, const Parameters& parameters) {
+    Ks::Entity* const row = rowNamed(design, parameters[0]);
+    if (!row)
+        return noRow(parameters[0]);
+    if (parameters[2] != L"on" && parameters[2] != L"off")
+        return {1, L"on or off"};
+    for (const auto& [id, entity] : row->asset()->entities()) {
+        auto* const object = Ks::query<Ks::DesignObject>(entity.get());
+        if (object && object->parent() && object->name() == parameters[1])
+            return change(
+                design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
+    }
+    return {1, L"There is no component or body \"" + parameters[1] + L"\""};
+}
+
+Result activate(Document& design, const Parameters& parameters) {
+    const Ks::Entity* const row = rowNamed(design, parameters[0]);
+    return row ? change(design, [&](ConfigurationTable& table) { table.activate(row); })
+               : noRow(parameters[0]);
+}
+
+Result rules(Document& design, const Parameters& parameters) {
+    if (!ConfigurationTable::of(&design))
+        return {1, L"The design has no configurations."};
+    if (parameters[0] != L"on" && parameters[0] != L"off")
+        return {1, L"on or off"};
+    return change(design, [&](ConfigurationTable& table) { table.hasRules(parameters[0] == L"on"); });
+}
+
+Result list(Document& design, const Parameters&) {
+    const ConfigurationTable* const table = ConfigurationTable::of(&design);
+    if (!table)
+        return {0, design.isConfigMember() ? L"A configuration" : L"A standard design"};
+    IString text = table->hasRules() ? L"With rules" : L"Without rules";
+    for (const Ks::Entity* row : table->rows()) {
+        text += L"\n" + row->name() + (row == table->activeRow() ? L" (active)" : L"");
+        for (const Ks::DesignObject* object : table->columns())
+            text += L"\t" + object->name() + (table->shows(row, object) ? L" on" : L" off");
+    }
+    return {0, text};
+}
+
+Result open(Document& design, const Parameters& parameters) {
+    const Ks::Entity* const row = rowNamed(design, parameters[0]);
+    if (!row)
+        return noRow(parameters[0]);
+    const Ks::HString rowId = std::to_string(row->id());
+    const auto members =
+        Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(Ks::LinkedDesigns::savedVersion(design)));
+    const auto member = members.find(rowId);
+    if (member == members.end())
+        return {1, L"The configuration is not in the project yet. Save the design first."};
+    CommandContext context(CommandContext::programCode);
+    context.addArgument(Ks::UniqueString::find("fileUri", true), Ks::ToIString(member->second.id));
+    return CommandRun(L"CyclonOpenAttachmentCommand", context)
+        .documentResult(L"The configuration can't be opened.");
+}
+
+const Ks::TextCommandSubjectArea area("Configurations", "The variants of the current design");
+const DesignTextCommand configurationCommands[] = {
+    {"Configurations", "Add", "Adds a row, which starts as the active one is.", "Configurations.Add <row>",
+     addRow},
+    {"Configurations", "Show", "Says whether a row shows a component or body, which makes that a column.",
+     "Configurations.Show <row> <object> on|off", show},
+    {"Configurations", "Activate", "Shows the design as a row says.", "Configurations.Activate <row>",
+     activate},
+    {"Configurations", "Rules", "Says whether the table has rules.", "Configurations.Rules on|off", rules},
+    {"Configurations", "List", "Lists the table.", "Configurations.List", list},
+    {"Configurations", "Open", "Opens the saved design of one row.", "Configurations.Open <row>", open}};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+#include <set>
+
+namespace Ku {
+
+/// Warns that files of other CAD systems should be updated in the system that made them. Accepted means
+/// "Update anyway".
+class QTManyformRecomputeConfirmation : public QTFrameWindow {
+public:
+    explicit QTManyformRecomputeConfirmation(const std::set<std::wstring>& assemblyNames);
+    bool learnMoreClicked() const { return learnMoreClicked_; }
+
+private:
+    bool learnMoreClicked_ = false;
+};
+
+}  // namespace Ku

@@ -1,0 +1,73 @@
+#include "UI/Commands/Widgets/DialogParts.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Transcript.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QDialog>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+namespace Ku::DialogParts {
+
+QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width, const char* closeButtonName) {
+    auto* const column = new QVBoxLayout(dialog);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(12);
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    column->addStrut(width);
+    auto* const label = new QLabel(title);
+    label->setObjectName("title_lbl");
+    label->setProperty("look", "title");
+    dialog->setWindowTitle(QString(title).remove("<b>").remove("</b>"));
+    auto* const row = new QHBoxLayout;
+    row->addWidget(label, 1);
+    column->addLayout(row);
+    if (closeButtonName) {
+        QPushButton* const cross = addButton(row, closeButtonName, {});
+        cross->setFlat(true);
+        cross->setIcon(Theme::get()->picture("close", 16));
+        cross->setAccessibleName(Commands::localizedQString("Update_Close_Button", "Close"));
+        QObject::connect(cross, &QPushButton::clicked, dialog, &QDialog::reject);
+    }
+    return column;
+}
+
+QLabel* addText(QVBoxLayout* column, const QString& text) {
+    auto* const label = new QLabel(text);
+    label->setTextFormat(Qt::RichText);
+    label->setWordWrap(true);
+    column->addWidget(label);
+    return label;
+}
+
+QHBoxLayout* addButtonRow(QVBoxLayout* column) {
+    auto* const row = new QHBoxLayout;
+    row->setSpacing(8);
+    row->addStretch();
+    column->addSpacing(4);
+    column->addLayout(row);
+    return row;
+}
+
+QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& text, bool isDefault) {
+    auto* const button = new QPushButton(text);
+    button->setObjectName(objectName);
+    button->setAutoDefault(false);
+    row->addWidget(button);
+    button->setDefault(isDefault);
+    return button;
+}
+
+void replayClick(const QDialog* dialog, const QString& objectName) {
+    if (!Ks::TranscriptMgr::get()->replaying())
+        KS_BUG("autoButtonClick : method should not be called if we are not in replay mode");
+    if (auto* const button = objectName.isEmpty() ? nullptr : dialog->findChild<QPushButton*>(objectName))
+        button->animateClick();
+    else
+        KS_BUG("autoButtonClick : button key provided does not exists in dialog");
+}
+
+}  // namespace Ku::DialogParts

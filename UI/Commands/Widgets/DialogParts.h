@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QtCore/QString>
+
+class QDialog;
+class QHBoxLayout;
+class QLabel;
+class QPushButton;
+class QVBoxLayout;
+
+/// The parts that small dialogs are made of, so that they all look alike.
+namespace Ku::DialogParts {
+
+/// Gives a dialog its title and the column for its contents. The dialog takes the size of these. With a name,
+/// a cross of that name beside the title rejects the dialog.
+QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width,
+                       const char* closeButtonName = nullptr);
+/// Wrapped rich text: names go through Strings::sanitizeName first.
+QLabel* addText(QVBoxLayout* column, const QString& text);
+/// The last row; buttons stand at its right end.
+QHBoxLayout* addButtonRow(QVBoxLayout* column);
+QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& text, bool isDefault = false);
+/// Presses the button with this object name, for a transcript that is being replayed.
+void replayClick(const QDialog* dialog, const QString& objectName);
+
+}  // namespace Ku::DialogParts
