@@ -128,7 +128,8 @@ void paintSurfaceNormals(QPainter& painter, GraphicsCanvas& canvas) {
                 continue;
             const DrGePoint3d foot = hit->worldPoint();
             const DrGeVector3d normal = (hit->localToWorldTransform * hit->localNormal).normal();
-            painter.drawLine(ground.place(foot), ground.place(foot + normal * (normalLength * ground.pixelAt(foot))));
+            painter.drawLine(ground.place(foot),
+                             ground.place(foot + normal * (normalLength * ground.pixelAt(foot))));
         }
     }
 }

@@ -71,7 +71,8 @@ void handle(const spnav_event& event) {
 
 void connectToService() {
     // Without the service the library complains on standard error.
-    if (spnav_fd() != -1 || !QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) || spnav_open() == -1)
+    if (spnav_fd() != -1 || !QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) ||
+        spnav_open() == -1)
         return;
     auto* const notifier = new QSocketNotifier(spnav_fd(), QSocketNotifier::Read, qApp);
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {

@@ -11,7 +11,9 @@ namespace Ku {
 namespace {
 
 /// Shows each design as it was left: its viewports, its kind of camera, and a grid where it is modelled.
-class ViewFollower : public SessionEventSite, public Ku::EnvironmentEventSite, public Ks::Scene::EnvironmentEventSite {
+class ViewFollower : public SessionEventSite,
+                     public Ku::EnvironmentEventSite,
+                     public Ks::Scene::EnvironmentEventSite {
 public:
     ViewFollower() {
         SessionEventSource::get()->subscribe(this);
@@ -24,7 +26,9 @@ private:
     void environmentActivated(EnvironmentEvent& event) override {
         follow(event.environmentState()->assetSession());
     }
-    void cameraProjectionChanged(Ks::Event&) override { SplitViewUtil::get()->cacheSplitViewDisplaySettings(); }
+    void cameraProjectionChanged(Ks::Event&) override {
+        SplitViewUtil::get()->cacheSplitViewDisplaySettings();
+    }
 
     static void follow(AssetSession* session) {
         if (!session || session != ActiveAssetUtils::assetSession() ||

@@ -31,7 +31,8 @@ Result snapshot(const Parameters& parameters) {
         return {1, asset ? L"This asset has no scene" : error};
     const double scale = Ks::Types::StringToDouble(parameters[3]);
     const int width = Ks::Types::StringToInt(parameters[4]), height = Ks::Types::StringToInt(parameters[5]);
-    if (!(scale > 0) || !std::isfinite(scale) || width < 1 || height < 1 || std::max(width, height) > largestSide)
+    if (!(scale > 0) || !std::isfinite(scale) || width < 1 || height < 1 ||
+        std::max(width, height) > largestSide)
         return {1,
                 L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
 

@@ -56,22 +56,23 @@ DisplaySetting visualStyles(const char* id) {
             hideSurfaceNormals();
         SplitViewUtil::get()->cacheSplitViewDisplaySettings();
     };
-    return {.id = id,
-            .name = "Visual Style",
-            .icon = Resources::ViewShadedWithEdges(),
-            .state = {read, write},
-            .choices = {{"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(),
-                         "ctrl+4"},
-                        {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1,
-                         "ViewShadedHLCommand", Resources::ViewShadedHL(), "ctrl+5"},
-                        {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", visibleEdgesOnly,
-                         "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
-                        {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand",
-                         Resources::ViewWireframe(), "ctrl+7"},
-                        {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4,
-                         "ViewWireframeHLCommand", Resources::ViewWireframeHL(), "ctrl+8"},
-                        {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5,
-                         "ViewWireframeHLRCommand", Resources::ViewWireframeHLR(), "ctrl+9"}}};
+    return {
+        .id = id,
+        .name = "Visual Style",
+        .icon = Resources::ViewShadedWithEdges(),
+        .state = {read, write},
+        .choices = {
+            {"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(), "ctrl+4"},
+            {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1, "ViewShadedHLCommand",
+             Resources::ViewShadedHL(), "ctrl+5"},
+            {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", visibleEdgesOnly,
+             "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
+            {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand", Resources::ViewWireframe(),
+             "ctrl+7"},
+            {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4, "ViewWireframeHLCommand",
+             Resources::ViewWireframeHL(), "ctrl+8"},
+            {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5, "ViewWireframeHLRCommand",
+             Resources::ViewWireframeHLR(), "ctrl+9"}}};
 }
 
 constexpr int withOrthoFaces = 0;

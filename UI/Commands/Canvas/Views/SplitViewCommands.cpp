@@ -211,7 +211,8 @@ private:
     }
     static std::vector<Info*> offered() {
         std::vector<Info*> items;
-        for (const wchar_t* id : {L"SingleViewCmd", L"MultiViewCmd", L"ResetSingleViewCmd", L"SplitViewResetCmd"})
+        for (const wchar_t* id :
+             {L"SingleViewCmd", L"MultiViewCmd", L"ResetSingleViewCmd", L"SplitViewResetCmd"})
             if (const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
                 command->isApplicable())
                 items.push_back(command->info());
