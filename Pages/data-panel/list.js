@@ -21,7 +21,8 @@ function caption(item) {
     if (item.type === "Clock") return text("A list of what you've recently been working on");
     if (item.type === "Project") return item.description ?? item.ownerFullName;
     const isMixed = place.search || isRecents();
-    const parts = [item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
+    const isForeign = item.type === "File" && !["v3d", "v2d"].includes(item.extension);
+    const parts = [isForeign && item.extension.toUpperCase(), item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
     return parts.filter(Boolean).join(" · ");
 }
 
