@@ -17,11 +17,12 @@ namespace {
 constexpr int patience = 120'000;
 
 /// 10,000 files in the first project, 1,000 of them recently used.
-TextCommandResult fill(const TextCommandParameters&) {
+Status addFiles() {
     LocalService& service = *LocalService::get();
     Store::NewVersion version;
     version.folderId = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
     version.extension = "v3d";
+    version.shareFile = true;
     version.file = PathInfo::userDataDirectory() / "design";
     Status status = FileUtil::writeFile(version.file, "content");
     for (int i = 0; i < 10'000 && status.isOk(); ++i) {
@@ -31,7 +32,12 @@ TextCommandResult fill(const TextCommandParameters&) {
         if (i < 1000)
             status += service.addRecent(created.itemId);
     }
-    return TextCommandResult(status);
+    return status;
+}
+
+/// In one transaction: one for each file would take minutes.
+TextCommandResult fill(const TextCommandParameters&) {
+    return TextCommandResult(LocalService::get()->atomically(addFiles));
 }
 
 /// Comes from the samples. Times the click that leads to the long list until its first rows are painted, then

@@ -1,20 +1,15 @@
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "UI/Client/Web/WebControl.h"
-#include "UI/Client/Windows/Workspace.h"
 
 #include <benchmark/benchmark.h>
 
 #include <QtCore/QTemporaryDir>
 #include <QtCore/QTimer>
-#include <QtWebEngineWidgets/QWebEngineView>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QTableWidget>
-#include <QtWidgets/QVBoxLayout>
 
 using namespace Ks;
 
@@ -118,63 +113,6 @@ void tableOfALargeFolder(benchmark::State& state) {
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->selectFile(L"Open", "*", project.folderId, 0);
 }
 BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
-
-/// Waits for the promise of a script, and gives its value.
-double evaluate(QWebEngineView* view, const QString& script) {
-    std::optional<double> result;
-    const QObject context;
-    QObject::connect(view, &QWebEngineView::titleChanged, &context,
-                     [&](const QString& title) { result = title.section(' ', 0, 0).toDouble(); });
-    view->page()->runJavaScript("(async () => {" + script +
-                                "})().then((value) => (document.title = `${value} ${Date.now()}`))");
-    while (!result)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    return *result;
-}
-
-/// Promise: 300 ms from the click on the folder until the data panel has painted its first screen.
-void dataPanelOfALargeFolder(benchmark::State& state) {
-    LargeProject& project = LargeProject::get();
-    AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
-    Ku::WorkspaceMgr::get()->create();
-    Ku::WebControlFactory* const panel =
-        Ku::WebControlFactory::forArea(nullptr, UniqueString::find("MainDashboard"));
-    QWidget window;
-    Ku::WebControl* control = nullptr;
-    waitFor([&] { return (control = panel->createWebControl(nullptr, &window)) != nullptr; }, 30'000);
-    if (!control)
-        return state.SkipWithError("no session");
-    (new QVBoxLayout(&window))->addWidget(control->getQWidget());
-    control->visible(true);
-    window.resize(340, 900);
-    window.show();
-    auto* const view = qobject_cast<QWebEngineView*>(control->browser()->getQWidget());
-    bool loaded = false;
-    QObject::connect(view, &QWebEngineView::loadFinished, &window, [&] { loaded = true; });
-    waitFor([&] { return loaded; }, 30'000);
-    const auto name = project.service.project(project.service.folder(project.folderId)->projectId)->name;
-    const QString script = QString(R"(
-        const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
-        const shown = async (selector, text) => {
-            for (;; await painted()) {
-                const found = [...document.querySelectorAll(selector)].find((each) => each.textContent.includes(text));
-                if (found) return found;
-            }
-        };
-        document.querySelector("#path button")?.click();
-        const project = await shown(".item", "%1");
-        const start = performance.now();
-        project.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
-        await shown(".item", "Folder 0");
-        await painted();
-        return performance.now() - start;)")
-                               .arg(toQString(name));
-    for (auto _ : state)
-        state.SetIterationTime(evaluate(view, script) / 1000);
-    control->destroy();
-    Ku::WorkspaceMgr::get()->closeAll();
-}
-BENCHMARK(dataPanelOfALargeFolder)->Iterations(5)->Unit(benchmark::kMillisecond)->UseManualTime();
 
 /// Promise: 10 ms.
 void recentFilesAsPageData(benchmark::State& state) {

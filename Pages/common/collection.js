@@ -133,7 +133,8 @@ export class Collection {
 
     #layOut() {
         const { height, leastWidth } = layouts[this.#view];
-        const across = leastWidth ? Math.max(1, Math.floor(this.#body.clientWidth / leastWidth)) : 1;
+        // Two narrow cards are better than one that is very wide.
+        const across = leastWidth ? Math.max(2, Math.floor(this.#body.clientWidth / leastWidth)) : 1;
         if (across !== this.#across) {
             this.#across = across;
             return this.redraw();

@@ -27,7 +27,9 @@ function asSystemWrites(pattern, milliseconds) {
     const hours = time.getHours();
     const values = { d: time.getDate(), M: time.getMonth() + 1, H: hours, m: time.getMinutes(), s: time.getSeconds() };
     values.h = /a/i.test(pattern) ? hours % 12 || 12 : hours;
-    return pattern.replace(/'([^']*)'|y+|[Aa][Pp]?|([dMHhms])\2?/g, (field, quoted, letter) => {
+    return pattern.replace(/'([^']*)'|y+|[Aa][Pp]?|([dMHhms])\2*/g, (field, quoted, letter) => {
+        if (field.length > 2 && letter)
+            return time.toLocaleString([], { [letter === "M" ? "month" : "weekday"]: field.length > 3 ? "long" : "short" });
         if (letter) return String(values[letter]).padStart(field.length, "0");
         return quoted ?? (field[0] === "y" ? String(time.getFullYear()).slice(-field.length) : hours < 12 ? "AM" : "PM");
     });

@@ -21,7 +21,8 @@ function caption(item) {
     if (item.type === "Clock") return text("A list of what you've recently been working on");
     if (item.type === "Project") return item.description ?? item.ownerFullName;
     const isMixed = place.search || isRecents();
-    const parts = [item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
+    const isForeign = item.type === "File" && !["v3d", "v2d"].includes(item.extension);
+    const parts = [isForeign && item.extension.toUpperCase(), item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
     return parts.filter(Boolean).join(" · ");
 }
 
@@ -97,19 +98,21 @@ function emptiness() {
 
 /** Lists the place anew. With `quiet` the present list stays meanwhile. */
 export function refresh({ quiet = false, select } = {}) {
-    const show = ([{ items, folder = null }]) => {
+    const show = ([{ items, folder = null, isPartial }]) => {
         place.folder = folder;
         if (folder) place.path.at(-1).name = folder.name;
         list.show(items);
         const wanted = select && items.find(({ id, rootFolderUrn }) => select === id || select === rootFolderUrn);
         if (wanted) list.select(wanted.id);
         drawHeader();
+        // The rest follows once the beginning is on screen.
+        if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
         if (folder) call("isDesignsForFolderUpdated", folder.id);
         call("refreshInUseBy", { refreshInUseCache: !quiet });
         if (!items.length) return emptiness();
     };
     const failure = () => ({ title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) });
-    return load(contents, () => Promise.all([fetchContents(), readLocalState()]), show, { quiet, failure });
+    return load(contents, () => Promise.all([fetchContents(!quiet && !select), readLocalState()]), show, { quiet, failure });
 }
 
 export function goTo(path, select) {

@@ -37,14 +37,18 @@ async function found(search) {
     return [...all.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase())), ...sorted(files)];
 }
 
-/** Promises `{ items, folder }`. */
-export async function fetchContents() {
+/** More files than a large screen shows. */
+const firstScreen = 100;
+
+/** Promises `{ items, folder, isPartial }`. With `mayBePartial`, a long folder gives only its beginning. */
+export async function fetchContents(mayBePartial) {
     if (place.search) return { items: await found(place.search) };
     if (isRecents()) return { items: (await ticket("get_recent_items")).files };
     if (!place.path.length) return { items: [recents(), ...(await projects())] };
-    const { folder, folders, files } = await ticket("get_folder_content", { id: folderId() });
+    const first = mayBePartial && app.online && place.order === "name" ? firstScreen : 0;
+    const { folder, folders, files, isPartial } = await ticket("get_folder_content", { id: folderId(), first });
     // Offline, what can be opened comes first.
     const isAtHand = ({ id }) => app.online || app.cached.has(id);
     sorted(files);
-    return { folder, items: [...sorted(folders), ...files.filter(isAtHand), ...files.filter((file) => !isAtHand(file))] };
+    return { folder, isPartial, items: [...sorted(folders), ...files.filter(isAtHand), ...files.filter((file) => !isAtHand(file))] };
 }

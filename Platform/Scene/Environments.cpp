@@ -32,6 +32,11 @@ const IEnvironment* IEnvironment::LoadEnvironment(std::wstring_view id) {
     return nullptr;
 }
 
+EnvironmentEventSource* EnvironmentEventSource::get() {
+    static auto* instance = new EnvironmentEventSource;
+    return instance;
+}
+
 IString IEnvironment::ActiveEnvironmentID() {
     const auto& options = *GraphicsOptionGroup::get();
     return options.themedEnvironment() ? options.themeToEnvironmentID(BootstrapOptionGroup::get()->theme())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Event.h"
 #include "Platform/Base/Text.h"
 #include "Platform/Scene/ViewFragment.h"
 
@@ -22,6 +23,21 @@ public:
     Color top, bottom;
     Color light;
     Dome dome;
+};
+
+class EnvironmentEventSite : public EventSite {
+public:
+    /// The user has chosen a projection for the active viewport.
+    virtual void cameraProjectionChanged(Event&) {}
+};
+
+class EnvironmentEventSource : public EventSource<EnvironmentEventSite> {
+public:
+    static EnvironmentEventSource* get();
+    void fireCameraProjectionChanged() {
+        Event event;
+        fire(&EnvironmentEventSite::cameraProjectionChanged, event);
+    }
 };
 
 }  // namespace Ks::Scene

@@ -45,6 +45,14 @@ const TextCommandFunction throttleText{
         return {1, L"There is no effect of this name."};
     }};
 
+const TextCommandFunction normalsText{
+    "Graphics", "SurfaceNormals", "[/off] Shows which way the faces point", "",
+    [](const TextCommandParameters& parameters) -> TextCommandResult {
+        GraphicsOptionGroup::get()->enableSurfaceNormalDisplay(!parameters.hasFlag("off"));
+        GraphicsSurfaceNormalState::get()->setRequireReset(false);
+        return {};
+    }};
+
 }  // namespace
 
 GraphicsOptionGroup* GraphicsOptionGroup::get() {
@@ -93,6 +101,18 @@ GridOptionsGroup::FixedGrid GridOptionsGroup::fixedGrid(std::wstring_view unit) 
         if (abbreviation == unit)
             return grid;
     return grids[0].second;
+}
+
+GraphicsSurfaceNormalState* GraphicsSurfaceNormalState::get() {
+    static auto* instance = new GraphicsSurfaceNormalState;
+    return instance;
+}
+
+void GraphicsSurfaceNormalState::optionValueChanged(OptionEvent& event) {
+    auto& graphics = *GraphicsOptionGroup::get();
+    if (event.option() == &graphics.visualStyle && event.timing() != Event::before &&
+        std::exchange(resetRequired_, false))
+        graphics.enableSurfaceNormalDisplay(wereShown_);
 }
 
 EffectsAutoThrottler* EffectsAutoThrottler::get() {

@@ -44,6 +44,8 @@ public:
     Option<int> NPREffect{"NPREffect", 0, this};
     /// Each component in a colour of its own.
     Option<bool> MaterialColorCycling{"MaterialColorCycling", false, this};
+    /// Short lines show which way the faces point. `Graphics.SurfaceNormals` switches them.
+    Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
     static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";
     Option<bool> themedEnvironment{"ThemedEnvironment", true, this};
@@ -106,6 +108,22 @@ private:
     Option<int> fixedGridSubdivisionsIN{"FixedGridSubdivisionsIN", 4, this};
     Option<int> fixedGridSubdivisionsFT{"FixedGridSubdivisionsFT", 12, this};
     Option<int> fixedGridSubdivisionsMIL{"FixedGridSubdivisionsMIL", 10, this};
+};
+
+/// Brings back the surface normals that a visual style has hidden, once another style is chosen.
+class GraphicsSurfaceNormalState : private OptionEventSite {
+public:
+    static GraphicsSurfaceNormalState* get();
+
+    void setInitialState(bool shown) { wereShown_ = shown; }
+    void setRequireReset(bool required) { resetRequired_ = required; }
+
+private:
+    GraphicsSurfaceNormalState() { OptionEventSource::get()->subscribe(this); }
+    void optionValueChanged(OptionEvent& event) override;
+
+    bool wereShown_ = false;
+    bool resetRequired_ = false;
 };
 
 /// Holds back costly effects for the rest of the run, without changing what the user chose.

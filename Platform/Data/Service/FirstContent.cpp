@@ -51,8 +51,11 @@ void addSamples(const HString& folderId, const std::filesystem::path& folder) {
         // Made beforehand with Document.SaveThumbnail: drawing them now would hold up the first start.
         if (const auto picture =
                 PathInfo::coreAddInDirectory() / "Korvane/Pages/samples" / (version.name + ".png");
-            std::filesystem::exists(picture))
-            version.thumbnail = picture;
+            std::filesystem::exists(picture)) {
+            // A copy, since the store takes the file over, and this one belongs to the installation.
+            version.thumbnail = folder / picture.filename();
+            std::filesystem::copy_file(picture, version.thumbnail);
+        }
         for (const std::size_t other : design.references) {
             const bool isDrawing = version.extension == "v2d";
             version.references.push_back({{},

@@ -38,8 +38,13 @@ std::vector<GraphicsCanvas*>& canvases() {
     return instance;
 }
 
+void paintMarks(QPainter& painter, GraphicsCanvas& canvas) {
+    paintGridNumbers(painter, canvas);
+    paintSurfaceNormals(painter, canvas);
+}
+
 std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
-    static auto& instance = *new std::map<const void*, GraphicsCanvas::Painter>{{nullptr, paintGridNumbers}};
+    static auto& instance = *new std::map<const void*, GraphicsCanvas::Painter>{{nullptr, paintMarks}};
     return instance;
 }
 
@@ -126,8 +131,10 @@ void GraphicsCanvas::invalidate() {
 
 void GraphicsCanvas::optionValueChanged(Ks::OptionEvent& event) {
     if (view_ && event.timing() != Ks::Event::before &&
-        event.option()->group() == Ks::Scene::GraphicsOptionGroup::get())
+        event.option()->group() == Ks::Scene::GraphicsOptionGroup::get()) {
         view_->viewNode()->colors(themeColors());
+        update();
+    }
 }
 
 void GraphicsCanvas::commandCursor(const std::optional<QCursor>& cursor) {

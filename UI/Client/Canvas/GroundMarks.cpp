@@ -1,5 +1,6 @@
 #include "UI/Client/Canvas/GroundMarks.h"
 
+#include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Grid.h"
 #include "Platform/Scene/Picking.h"
 #include "UI/Client/Canvas/SnapAndGridManager.h"
@@ -16,6 +17,8 @@ constexpr double halfSquare = 100;
 constexpr double arrowLength = 70;
 constexpr double arrowReach = 12;
 constexpr double numberDistance = 56;
+constexpr int normalDistance = 32;
+constexpr double normalLength = 18;
 
 /// The ground as a canvas shows it.
 struct Ground {
@@ -40,12 +43,16 @@ struct Ground {
     const Ks::Scene::Projection projection;
 };
 
-bool isBehindSolid(const GraphicsCanvas& canvas, const Ground& ground, const DrGePoint3d& point, QPoint at) {
+std::optional<Ks::Scene::RawHitInfo> solidAt(const GraphicsCanvas& canvas, const Ground& ground, QPoint at) {
     const auto hit = pick(*canvas.view()->viewNode(), ground.size, {at.x(), at.y()}, 0, [](const auto& node) {
         return dynamic_cast<const Ks::Scene::MeshNode*>(&node) != nullptr;
     });
-    return hit && !hit->isBackground() &&
-           (hit->hitInfo.worldPoint() - point).dotProduct(ground.projection.direction()) < 0;
+    return hit && !hit->isBackground() ? std::optional(hit->hitInfo) : std::nullopt;
+}
+
+bool isBehindSolid(const GraphicsCanvas& canvas, const Ground& ground, const DrGePoint3d& point, QPoint at) {
+    const auto hit = solidAt(canvas, ground, at);
+    return hit && (hit->worldPoint() - point).dotProduct(ground.projection.direction()) < 0;
 }
 
 void paintManipulator(QPainter& painter, GraphicsCanvas& canvas) {
@@ -105,6 +112,24 @@ void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas) {
                 continue;
             painter.drawText(room, Qt::TextDontClip, text);
             written.push_back(room.adjusted(-6, 0, 6, 0));
+        }
+    }
+}
+
+void paintSurfaceNormals(QPainter& painter, GraphicsCanvas& canvas) {
+    if (!canvas.view() || !Ks::Scene::GraphicsOptionGroup::get()->enableSurfaceNormalDisplay())
+        return;
+    const Ground ground(canvas);
+    painter.setPen(Theme::get()->color("accent"));
+    for (int y = normalDistance / 2; y < canvas.height(); y += normalDistance) {
+        for (int x = normalDistance / 2; x < canvas.width(); x += normalDistance) {
+            const auto hit = solidAt(canvas, ground, {x, y});
+            if (!hit)
+                continue;
+            const DrGePoint3d foot = hit->worldPoint();
+            const DrGeVector3d normal = (hit->localToWorldTransform * hit->localNormal).normal();
+            painter.drawLine(ground.place(foot),
+                             ground.place(foot + normal * (normalLength * ground.pixelAt(foot))));
         }
     }
 }

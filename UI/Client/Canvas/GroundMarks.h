@@ -9,6 +9,9 @@ namespace Ku {
 /// Writes their distances from the origin beside the grid's major lines.
 void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas);
 
+/// Puts short lines on the visible faces, in the direction of their normals.
+void paintSurfaceNormals(QPainter& painter, GraphicsCanvas& canvas);
+
 /// A square in the ground plane with an arrow on it, in all canvases. Dragging the arrow changes an input.
 class GroundManipulator : private MouseEventSite {
 public:

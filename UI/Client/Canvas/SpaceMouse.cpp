@@ -71,7 +71,8 @@ void handle(const spnav_event& event) {
 
 void connectToService() {
     // Without the service the library complains on standard error.
-    if (!QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) || spnav_open() == -1)
+    if (spnav_fd() != -1 || !QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) ||
+        spnav_open() == -1)
         return;
     auto* const notifier = new QSocketNotifier(spnav_fd(), QSocketNotifier::Read, qApp);
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {
@@ -80,6 +81,7 @@ void connectToService() {
         // A service that has ended leaves its socket readable for ever.
         if (char next; recv(spnav_fd(), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0) {
             notifier->setEnabled(false);
+            notifier->deleteLater();
             spnav_close();
         }
     });
@@ -118,7 +120,11 @@ const Ks::TextCommandFunction pressText{"SpaceMouse", "Press",
 
 void SpaceMouseEventSite::subscribe() {
     static std::once_flag connected;
-    std::call_once(connected, connectToService);
+    std::call_once(connected, [] {
+        connectToService();
+        // The service may be started, or started again, while the user is in another program.
+        QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, connectToService);
+    });
     SpaceMouseEventSource::get()->subscribe(this);
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/SpaceMouseViews.h"
+#include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/Environment.h"
@@ -79,7 +80,25 @@ SplitViewUtil* SplitViewUtil::get() {
     return instance;
 }
 
+void SplitViewUtil::activateOwnViewPort() {
+    if (const auto views = quadrantViews(); !views.empty())
+        SplitViewMgr::get()->activeCanvas(views[ownQuadrant]->canvas());
+}
+
+void SplitViewUtil::resetActiveViewPort() {
+    const auto views = quadrantViews();
+    const auto active = std::ranges::find(views, SceneUtilities::getActiveAssetGraphicView());
+    if (active == views.end())
+        return;
+    const auto side = SpaceMouseViews::get()->find(quadrants[active - views.begin()])->cameraInfo;
+    changeCamera(**active, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
+        camera.parameters(side.in(camera.projection()));
+        camera.fit(model.bounds(), (*active)->aspect());
+    });
+}
+
 void SplitViewUtil::showMultiViewPorts() {
+    activateOwnViewPort();
     const GraphicsView* const active = ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
     if (!active)
         return;
@@ -101,7 +120,7 @@ void SplitViewUtil::showMultiViewPorts() {
         if (i != ownQuadrant)
             view.camera()->fit(view.modelFragment()->bounds(), view.aspect());
     }
-    SplitViewMgr::get()->activeCanvas(views[ownQuadrant]->canvas());
+    activateOwnViewPort();
 }
 
 void SplitViewUtil::showSingleViewPort() {
@@ -126,8 +145,11 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
         return showMultiViewPorts();
     if (wanted.empty() && views->arrangementFilter().empty())
         return;
-    if (wanted.empty() && hasViews)
+    if (wanted.empty() && hasViews) {
+        // The other three come back by themselves; the user's own camera would be lost.
+        activateOwnViewPort();
         return showSingleViewPort();
+    }
     views->arrange(wanted);
     restoreSizes();
 }

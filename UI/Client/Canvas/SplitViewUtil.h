@@ -11,10 +11,15 @@ public:
     static constexpr wchar_t fourViews[] = L"2x2";
     static SplitViewUtil* get();
 
-    /// The design from above, as the user has looked at it, from the front and from the right.
+    /// The design from above, as the user has looked at it, from the front and from the right. The second
+    /// viewport keeps its camera if there are four already.
     void showMultiViewPorts();
     /// Back to one viewport, which takes over from the active one.
     void showSingleViewPort();
+    /// Makes the viewport with the user's own camera the active one, if there are four.
+    void activateOwnViewPort();
+    /// Turns the active one of four viewports back to its side of the design.
+    void resetActiveViewPort();
     /// The viewports that a design asks for, in the workspace that it is in.
     void showViewPortsOf(AssetSession& session);
 

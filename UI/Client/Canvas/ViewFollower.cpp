@@ -1,4 +1,5 @@
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -10,17 +11,23 @@ namespace Ku {
 namespace {
 
 /// Shows each design as it was left: its viewports, its kind of camera, and a grid where it is modelled.
-class ViewFollower : public SessionEventSite, public EnvironmentEventSite {
+class ViewFollower : public SessionEventSite,
+                     public Ku::EnvironmentEventSite,
+                     public Ks::Scene::EnvironmentEventSite {
 public:
     ViewFollower() {
         SessionEventSource::get()->subscribe(this);
         EnvironmentEventSource::get()->subscribe(this);
+        Ks::Scene::EnvironmentEventSource::get()->subscribe(this);
     }
 
 private:
     void sessionPostActivateForAsset(SessionEvent& event) override { follow(event.assetSession()); }
     void environmentActivated(EnvironmentEvent& event) override {
         follow(event.environmentState()->assetSession());
+    }
+    void cameraProjectionChanged(Ks::Event&) override {
+        SplitViewUtil::get()->cacheSplitViewDisplaySettings();
     }
 
     static void follow(AssetSession* session) {

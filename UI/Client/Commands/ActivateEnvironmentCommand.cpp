@@ -111,6 +111,7 @@ public:
     bool supports(const Ks::Asset* asset) const override {
         return asset && (asset->assetTypeIdentifier() == Ks::drawingAssetType) == forDrawings_;
     }
+    bool supportsCameraList() const override { return !forDrawings_; }
     bool getSupportOrthoWithPerspectiveFaces() const override { return !forDrawings_; }
 
 private:

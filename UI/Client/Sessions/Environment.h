@@ -27,6 +27,8 @@ public:
     int order() const { return order_; }
     /// Whether the design can be worked on in this way.
     virtual bool supports(const Ks::Asset*) const { return true; }
+    /// Whether the user chooses the projection.
+    virtual bool supportsCameraList() const { return true; }
     virtual bool getSupportOrthoWithPerspectiveFaces() const { return false; }
     virtual void onActivate(AssetSession*) {}
     virtual void onDeactivate(AssetSession*) {}

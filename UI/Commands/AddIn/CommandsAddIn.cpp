@@ -220,6 +220,7 @@ constexpr std::string_view order[] = {
     "ViewPortCmdBaseDef",
     "SingleViewCmdDef",
     "MultiViewCmdDef",
+    "ResetSingleViewCmdDef",
     "SplitViewResetCmdDef",
     "SplitViewVisualStyleCmdDef",
     "SplitViewCameraCmdDef",

@@ -27,6 +27,7 @@
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 
 #include <QtCore/QLocale>
+#include <QtGui/QScreen>
 
 namespace Ku::Commands {
 
@@ -316,7 +317,13 @@ void MainDashboardController::displayCustomToolTip(Arguments arguments) {
         return;
     if (!toolTip_)
         toolTip_ = new QTCustomToolTip(new QTTHOToolTipContent(Theme::get()->color("raised"), 347));
-    toolTip_->showAt(browser()->getQWidget()->mapToGlobal(*point), QTCustomToolTip::bottom, 0.5086F, 0);
+    const QWidget* const page = browser()->getQWidget();
+    const QPoint anchor = page->mapToGlobal(*point);
+    // At the top of the screen it hangs below the button.
+    const bool fitsAbove = anchor.y() - toolTip_->height() >= page->screen()->availableGeometry().top();
+    const QPoint buttonHeight(0, 28);
+    toolTip_->showAt(fitsAbove ? anchor : anchor + buttonHeight,
+                     fitsAbove ? QTCustomToolTip::bottom : QTCustomToolTip::top, 0.5086F, 0);
 }
 
 std::optional<bool> MainDashboardController::displayTeamHubPromoCoachMark(Arguments arguments) {

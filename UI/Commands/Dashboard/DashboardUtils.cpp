@@ -87,10 +87,6 @@ void DashboardUtils::getFolderIdFromProject(const IString& json, HString& folder
     }
 }
 
-bool DashboardUtils::isRoleInCurrentHubContributor() {
-    return UserMachineSpecificOptionGroup::get()->lastUserHubUserRole() == L"GUEST";
-}
-
 // ---- scripts and mail
 
 void DashboardUtils::playTextScript(const HString& script) {

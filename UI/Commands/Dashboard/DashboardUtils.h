@@ -17,8 +17,6 @@ public:
     /// Each output is written only when the project's JSON names it.
     static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId,
                                        Ks::IString& projectId);
-    /// Whether the user is only a guest in the current hub.
-    static bool isRoleInCurrentHubContributor();
 
     /// Replays text commands that are separated by semicolons.
     static void playTextScript(const Ks::HString& script);

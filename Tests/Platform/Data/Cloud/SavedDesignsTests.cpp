@@ -80,14 +80,20 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
         }
     };
     allow(chief.id, Ks::Store::Role::administrator);
-    const Ks::LocalServiceActor asChief(chief.id);
-    allow(me, Ks::Store::Role::viewer);
+    const auto chiefMakesMe = [&](Ks::Store::Role role) {
+        const Ks::LocalServiceActor asChief(chief.id);
+        allow(me, role);
+    };
+    chiefMakesMe(Ks::Store::Role::viewer);
     document->markDirty(true);
+    // The design is saved before it has heard of the lost right, so the refusal comes from the service.
+    document->readOnly(Ks::ROType::noWritePermission, false);
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return document->isDirty(); });
     EXPECT_EQ(service.versions(lineage).size(), 1u);
 
-    allow(me, Ks::Store::Role::editor);
+    chiefMakesMe(Ks::Store::Role::editor);
+    Tests::waitUntil([&] { return !document->isReadOnly(); });
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return service.versions(lineage).size() == 3; });
     EXPECT_FALSE(document->isDirty());

@@ -57,7 +57,7 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     EXPECT_EQ(CloudBrowser::Browser::get()->getLastUsedProjectId(), project.id);
 
     run(L"Store.Colleague open \"Bracket <i>\"");
-    page->see(".avatar[title='Open by Robin Berg']");
+    page->see(".avatar[title*='Robin Berg']");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     page->see(".item", "Lever");
     waitUntil([] { return shown()->documentName() == L"Lever"; });

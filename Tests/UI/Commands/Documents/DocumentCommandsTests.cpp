@@ -1,9 +1,12 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
@@ -175,6 +178,48 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         EXPECT_EQ(document->isDirty(), expected == 2);
         EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
         document->close();
+    }
+}
+
+TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_among_the_references) {
+    struct User : Ks::LinkResolverBase {
+        bool onGetFullPath(const std::shared_ptr<Ks::LinkInfo>&, Ks::IString&) override {
+            if (!std::exchange(hasCancelled, true))
+                Ks::LongWork::run(L"Reading", [](Ks::Progress& progress) { progress.cancel(); });
+            return false;
+        }
+        bool hasCancelled = false;
+    } user;
+    namespace fs = std::filesystem;
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    auto* const autoSave = Ks::AutoSaveController::get();
+    savedDesign("part");
+    const Ks::StrongRef<Ks::Document> part = documents->currentDocument();
+    const auto path = savedDesign("assembly");
+    Ks::Document* const assembly = documents->currentDocument();
+    assembly->linkMgr()->addLink(part.get(), Ks::LinkInfo::reference);
+    run("KuCommands.SaveDocumentCmd");
+    change(assembly);
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(assembly));
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    assembly->close();
+    part->close();
+    fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+
+    Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
+    const auto notices = Ks::NotificationStore::get()->getNotifications().size();
+    // The saved design, then its recovery copy, for which the saved one must not step in.
+    for (const wchar_t* recover : {L"No", L"Yes"}) {
+        SCOPED_TRACE(Ks::ToHString(recover));
+        user.hasCancelled = false;
+        Ku::ScriptedAnswers::get()->add(recover);
+        EXPECT_NE(tryTo("KuCommands.OpenDocCmd " + quoted(path)).code, 0);
+        EXPECT_TRUE(user.hasCancelled);
+        EXPECT_EQ(documents->documents(), 0);
+        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), 1u);
+        EXPECT_EQ(Ks::NotificationStore::get()->getNotifications().size(), notices);
     }
 }
 

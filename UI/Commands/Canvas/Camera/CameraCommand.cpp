@@ -54,9 +54,9 @@ const Ks::UniqueString* CameraCmdDef::passiveArgumentName() {
 }
 
 const CommandContext& CameraCmdDef::passiveContext() {
-    static const auto& context = *[] {
-        auto* made = new CommandContext(CommandContext::programCode);
-        made->addArgument(passiveArgumentName(), 1);
+    static const CommandContext context = [] {
+        CommandContext made(CommandContext::programCode);
+        made.addArgument(passiveArgumentName(), 1);
         return made;
     }();
     return context;

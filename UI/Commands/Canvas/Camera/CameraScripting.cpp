@@ -31,7 +31,8 @@ Result snapshot(const Parameters& parameters) {
         return {1, asset ? L"This asset has no scene" : error};
     const double scale = Ks::Types::StringToDouble(parameters[3]);
     const int width = Ks::Types::StringToInt(parameters[4]), height = Ks::Types::StringToInt(parameters[5]);
-    if (!(scale > 0) || width < 1 || height < 1 || std::max(width, height) > largestSide)
+    if (!(scale > 0) || !std::isfinite(scale) || width < 1 || height < 1 ||
+        std::max(width, height) > largestSide)
         return {1,
                 L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
 
@@ -43,6 +44,9 @@ Result snapshot(const Parameters& parameters) {
     sight.target = Ks::Types::StringToPoint3d(parameters[1]);
     sight.up = Ks::Types::StringToVector3d(parameters[2]);
     camera.parameters(sight);
+    // A camera refuses what it can't see with, and the picture would then show the home view.
+    if (camera.parameters() != sight || sight.position == sight.target)
+        return {1, L"The camera needs a position apart from its target, and an up vector."};
     camera.fit(fragment->bounds(), double(width) / height);
     camera.zoom(scale);
 

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Canvas/Views/NamedViewsUtils.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
@@ -66,6 +67,10 @@ void deleteSelected(const CommandContext& context, Ks::Status& status) {
     SelectionMgr* const selected = selection(context.assetSession());
     if (!selected || selected->selectionSet()->isEmpty())
         return;
+    if (NamedViewsUtils::isOwnViewSelected()) {
+        status += CommandDefinitionMgr::get()->executeCommand(L"RemoveNamedViewCommand", context);
+        return;
+    }
     std::vector<ObjectPath> alone, together;
     for (const ObjectPath& path : selected->selectionSet()->paths())
         if (const IDeletable* object = deletable(path))
@@ -84,7 +89,8 @@ void deleteSelected(const CommandContext& context, Ks::Status& status) {
 
 bool canDelete(const CommandContext& context) {
     SelectionMgr* const selected = selection(context.assetSession());
-    return selected && std::ranges::any_of(selected->selectionSet()->paths(), deletable);
+    return selected && (std::ranges::any_of(selected->selectionSet()->paths(), deletable) ||
+                        NamedViewsUtils::isOwnViewSelected());
 }
 
 }  // namespace
@@ -97,7 +103,8 @@ struct DeleteCmdDef : SimpleCommand {
                          .readonly = false,
                          .repeatable = true,
                          .undisturbing = true,
-                         .inContextMenu = true,
+                         // A named view has a "Delete" of its own there.
+                         .inContextMenuIf = [] { return !NamedViewsUtils::getSelectedNamedView(); },
                          .whileEditingInPlace = false,
                          .applies = canDelete,
                          .run = deleteSelected}) {}

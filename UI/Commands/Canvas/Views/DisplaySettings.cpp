@@ -27,6 +27,21 @@ bool isSplit() {
     return !SplitViewMgr::get()->arrangementFilter().empty();
 }
 
+bool offersCameraList() {
+    const EnvironmentDefinition* const workspace = EnvironmentDefinitionMgr::activeEnvironment();
+    return !isSplit() && (!workspace || workspace->supportsCameraList());
+}
+
+/// They would be taken for edges.
+void hideSurfaceNormals() {
+    auto& state = *GraphicsSurfaceNormalState::get();
+    state.setInitialState(graphics().enableSurfaceNormalDisplay());
+    graphics().enableSurfaceNormalDisplay(false);
+    state.setRequireReset(true);
+}
+
+constexpr int visibleEdgesOnly = 2;
+
 // Style and projection belong to the active viewport; the options only remember them for new ones.
 
 DisplaySetting visualStyles(const char* id) {
@@ -37,24 +52,27 @@ DisplaySetting visualStyles(const char* id) {
         if (auto* const params = IRenderParams::of(ViewCmdUtility::getActiveModelFragmentNode()))
             params->visualStyle(style);
         graphics().visualStyle(style);
+        if (style == visibleEdgesOnly)
+            hideSurfaceNormals();
         SplitViewUtil::get()->cacheSplitViewDisplaySettings();
     };
-    return {.id = id,
-            .name = "Visual Style",
-            .icon = Resources::ViewShadedWithEdges(),
-            .state = {read, write},
-            .choices = {{"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(),
-                         "ctrl+4"},
-                        {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1,
-                         "ViewShadedHLCommand", Resources::ViewShadedHL(), "ctrl+5"},
-                        {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", 2,
-                         "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
-                        {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand",
-                         Resources::ViewWireframe(), "ctrl+7"},
-                        {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4,
-                         "ViewWireframeHLCommand", Resources::ViewWireframeHL(), "ctrl+8"},
-                        {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5,
-                         "ViewWireframeHLRCommand", Resources::ViewWireframeHLR(), "ctrl+9"}}};
+    return {
+        .id = id,
+        .name = "Visual Style",
+        .icon = Resources::ViewShadedWithEdges(),
+        .state = {read, write},
+        .choices = {
+            {"ViewVisualStyleShaded", "Shaded", 0, "ViewShadedCommand", Resources::ViewShaded(), "ctrl+4"},
+            {"ViewVisualStyleShadedWithEdgesHL", "Shaded with Hidden Edges", 1, "ViewShadedHLCommand",
+             Resources::ViewShadedHL(), "ctrl+5"},
+            {"ViewVisualStyleShadedWithEdgesHLR", "Shaded with Visible Edges Only", visibleEdgesOnly,
+             "ViewShadedWithEdgesHLRCommand", Resources::ViewShadedWithEdges(), "ctrl+6"},
+            {"ViewVisualStyleWireframe", "Wireframe", 3, "ViewWireframeCommand", Resources::ViewWireframe(),
+             "ctrl+7"},
+            {"ViewVisualStyleWireframeHL", "Wireframe with Hidden Edges", 4, "ViewWireframeHLCommand",
+             Resources::ViewWireframeHL(), "ctrl+8"},
+            {"ViewVisualStyleWireframeHLR", "Wireframe with Visible Edges Only", 5, "ViewWireframeHLRCommand",
+             Resources::ViewWireframeHLR(), "ctrl+9"}}};
 }
 
 constexpr int withOrthoFaces = 0;
@@ -74,7 +92,7 @@ void chooseProjection(int choice) {
         settings->currentProjection(int(projection));
         settings->perspWithOrthoFaces(orthoFaces);
     }
-    SplitViewUtil::get()->cacheSplitViewDisplaySettings();
+    Ks::Scene::EnvironmentEventSource::get()->fireCameraProjectionChanged();
 }
 
 DisplaySetting projections(const char* id) {
@@ -136,7 +154,7 @@ DISPLAY_SETTING(ViewVisualStyleCmdDef,
 DISPLAY_SETTING(SplitViewVisualStyleCmdDef, offeredIf(isSplit, visualStyles("SplitViewVisualStyleCommand")));
 
 DISPLAY_SETTING(ViewCameraCmdDef,
-    offeredIf([] { return !isSplit(); }, projections("ViewCameraCommand"), {"ViewCameraCmd", "View camera."}));
+    offeredIf(offersCameraList, projections("ViewCameraCommand"), {"ViewCameraCmd", "View camera."}));
 
 DISPLAY_SETTING(SplitViewCameraCmdDef, offeredIf(isSplit, projections("SplitViewCameraCommand")));
 

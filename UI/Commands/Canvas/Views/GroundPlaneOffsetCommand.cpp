@@ -83,6 +83,7 @@ private:
     double startOffset_;
 };
 
+// TODO(render): not offered while the canvas is ray traced (visual style 6).
 struct GroundPlaneOffsetCmdDef : DialogCommandDefinition<GroundPlaneOffsetCommand> {
     GroundPlaneOffsetCmdDef()
         : DialogCommandDefinition({.id = "GroundPlaneOffsetCommand",

@@ -105,11 +105,6 @@ bool isFolderSelected() {
     return views && views->asset() == ActiveAssetUtils::asset();
 }
 
-bool isOwnViewSelected() {
-    const auto view = NamedViewsUtils::getSelectedNamedView();
-    return view && view->enableModify() && view->asset() == ActiveAssetUtils::asset();
-}
-
 /// A named-view command, which scripts also reach as `NamedView.<name>`.
 class NamedViewCommand : public SimpleCommand {
 public:
@@ -155,7 +150,7 @@ struct UpdateNamedViewCameraCmdDef : NamedViewCommand {
                .textCommand = {"UpdateNamedViewCameraCmd",
                                "<named view name> Update a given named view camera.", "%s", takeNames},
                .readonly = false,
-               .inContextMenuIf = isOwnViewSelected,
+               .inContextMenuIf = NamedViewsUtils::isOwnViewSelected,
                .run = updateCamera},
               "UpdateNamedViewCamera", "<named view name> Update a new named view camera.") {}
 };
@@ -182,7 +177,7 @@ struct RemoveNamedViewCmdDef : NamedViewCommand {
                             .textCommand = {"RemoveNamedViewCmd",
                                             "<named view name> Delete a given named view.", "%s", takeNames},
                             .readonly = false,
-                            .inContextMenuIf = isOwnViewSelected,
+                            .inContextMenuIf = NamedViewsUtils::isOwnViewSelected,
                             .run = removeView},
                            "RemoveNamedView", "<named view name> Remove a new named view.") {}
 };

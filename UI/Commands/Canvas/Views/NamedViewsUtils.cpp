@@ -33,6 +33,11 @@ Ks::StrongRef<Ks::NameView::NamedViews> NamedViewsUtils::getSelectedNamedViews()
     return selection ? selection->namedViews() : nullptr;
 }
 
+bool NamedViewsUtils::isOwnViewSelected() {
+    const auto view = getSelectedNamedView();
+    return view && view->enableModify() && view->asset() == ActiveAssetUtils::asset();
+}
+
 Ks::StrongRef<Ks::NameView::NamedViews> NamedViewsUtils::getNamedViews() {
     const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(ActiveAssetUtils::asset());
     if (!settings)

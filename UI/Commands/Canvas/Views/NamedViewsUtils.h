@@ -13,6 +13,8 @@ public:
     /// What is selected, if it is exactly one object of this kind.
     static Ks::StrongRef<Ks::NameView::NamedView> getSelectedNamedView();
     static Ks::StrongRef<Ks::NameView::NamedViews> getSelectedNamedViews();
+    /// Whether a view of the active design is selected, which the user may change and delete.
+    static bool isOwnViewSelected();
 };
 
 }  // namespace Ku::Commands

@@ -23,6 +23,7 @@ using Result = Ks::TextCommandResult;
 
 constexpr wchar_t syncOn[] = L"SplitViewWindowSyncOnCommand", syncOff[] = L"SplitViewWindowSyncOffCommand";
 const auto* const syncArgument = Ks::UniqueString::find("CmdSyncId", true);
+const auto* const viewTypeArgument = Ks::UniqueString::find("viewType", true);
 
 bool canSplit(const CommandContext& context) {
     return CommonDataAssetSettings::of(context.asset()) && isDesignWorkspace(*context.assetSession()) &&
@@ -68,6 +69,7 @@ void resetViews(const CommandContext& context) {
         return;
     SplitViewUtil::get()->defaultSize();
     CommonDataAssetSettings::of(context.asset())->splitViewDisplaySettings({});
+    SplitViewUtil::get()->activateOwnViewPort();
     const GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
     if (const auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
         design->goHome(*view.camera(), view.aspect());
@@ -80,6 +82,8 @@ void synchronize(const CommandContext& context) {
     if (wanted == syncOn && showsFour(context)) {
         SplitViewUtil::get()->defaultSize();
         settings->syncWindow(true);
+        // The viewports only stay together if they start together.
+        SplitViewUtil::get()->showMultiViewPorts();
     } else if (wanted == syncOff && settings) {
         settings->syncWindow(false);
     }
@@ -114,6 +118,14 @@ const SimpleCommands commands{
                                  .shortcut = "Shift+1",
                                  .applies = showsSeveral,
                                  .run = showOneView});
+     }},
+    {"ResetSingleViewCmdDef",
+     [] {
+         return viewportCommand({.id = "ResetSingleViewCmd",
+                                 .name = localizedString("ResetSingleViewCmd", "Reset View"),
+                                 .icon = Resources::SingleView(),
+                                 .applies = showsFour,
+                                 .run = [] { SplitViewUtil::get()->resetActiveViewPort(); }});
      }},
     {"SplitViewResetCmdDef",
      [] {
@@ -161,7 +173,8 @@ public:
         : SimpleCommand(viewportCommand({.id = "SplitViewCommand",
                                          .name = localizedString("SplitViewCommand", "Split View"),
                                          .icon = Resources::MultiView(),
-                                         .applies = canSplit})) {}
+                                         .applies = canSplit,
+                                         .run = runEntry})) {}
     ~ViewPortCmdBaseDef() override {
         if (list_)
             list_->destroy();
@@ -173,10 +186,10 @@ public:
         list_->selectedItem(nullptr);
     }
     void onListSelectionChanged(Info* chosen) override {
-        if (const auto items = offered(); !items.empty())
-            CommandDefinitionMgr::get()->executeCommand(
-                (chosen == info() ? items.front() : chosen)->key(),
-                CommandContext::activeContext(CommandContext::programCode));
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        if (chosen != info())
+            context.addArgument(viewTypeArgument, chosen->key());
+        executeCommand(context);
     }
 
 protected:
@@ -189,9 +202,17 @@ protected:
     }
 
 private:
+    /// The entry that "viewType" names; without the argument, the first one.
+    static void runEntry(const CommandContext& context) {
+        const Ks::IString wanted = context.argumentAsString(viewTypeArgument);
+        for (const Info* entry : offered())
+            if (wanted.empty() || entry->key() == wanted)
+                return void(CommandDefinitionMgr::get()->executeCommand(entry->key(), context));
+    }
     static std::vector<Info*> offered() {
         std::vector<Info*> items;
-        for (const wchar_t* id : {L"SingleViewCmd", L"MultiViewCmd", L"SplitViewResetCmd"})
+        for (const wchar_t* id :
+             {L"SingleViewCmd", L"MultiViewCmd", L"ResetSingleViewCmd", L"SplitViewResetCmd"})
             if (const auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
                 command->isApplicable())
                 items.push_back(command->info());

@@ -37,6 +37,18 @@ TEST_F(DisplayCommands, ListsChangeWhatTheViewShowsAndFollowIt) {
     Tests::run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
 }
 
+TEST_F(DisplayCommands, SurfaceNormalsMakeWayForVisibleEdgesAndComeBack) {
+    const auto& normals = Ks::Scene::GraphicsOptionGroup::get()->enableSurfaceNormalDisplay;
+    Tests::run(L"Commands.Start ViewVisualStyleShaded");
+    const QImage plain = canvas->picture();
+    Tests::run(L"Graphics.SurfaceNormals");
+    EXPECT_NE(canvas->picture(), plain);
+    Tests::run(L"Commands.Start ViewVisualStyleShadedWithEdgesHLR");
+    EXPECT_FALSE(normals());
+    Tests::run(L"Commands.Start ViewVisualStyleWireframe");
+    EXPECT_TRUE(normals());
+}
+
 TEST_F(DisplayCommands, MenusHoldTheSwitches) {
     using Params = Ks::Scene::IRenderParams;
     const std::pair<const wchar_t*, Params::Setting<bool> Params::*> effects[] = {

@@ -98,6 +98,18 @@ TEST_F(NamedViews, TheBrowserRevealsANewOneAndFliesToIt) {
     EXPECT_EQ(camera().parameters(), later);
 }
 
+TEST_F(NamedViews, TheDeleteKeyRemovesAnyButTheHomeView) {
+    run(L"NamedView.AddNamedView");
+    select(ObjectPath(&views()).child(views().views().front()));
+    EXPECT_FALSE(isOffered(L"DeleteCommand"));
+    select(ObjectPath(&views()).child(views().views().back()));
+    ASSERT_TRUE(isOffered(L"DeleteCommand"));
+    run(L"Commands.Start DeleteCommand");
+    EXPECT_EQ(names(), Names{L"HOME"});
+    run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
+}
+
 TEST_F(NamedViews, AReadOnlyDesignAsksBeforeItIsChanged) {
     design->document->readOnly(Ks::ROType::markedReadOnly, true);
     for (const auto& [answer, count] : {std::pair(L"Cancel", 1u), {L"Continue", 2u}}) {

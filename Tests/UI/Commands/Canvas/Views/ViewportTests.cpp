@@ -75,6 +75,7 @@ TEST_F(Viewports, LookingIsNoChangeOfTheDesign) {
 TEST_F(Viewports, BelongToTheDesignWorkspace) {
     auto& session = *Ku::SessionMgr::get()->activeAssetSession();
     const auto own = view(1).camera()->parameters();
+    wheel(0);
     session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
     ASSERT_EQ(count(), 1u);
     EXPECT_EQ(view(0).camera()->parameters(), own);
@@ -83,7 +84,53 @@ TEST_F(Viewports, BelongToTheDesignWorkspace) {
         EXPECT_FALSE(isOffered(id));
     EXPECT_FALSE(entry(L"ViewEffectCommand", L"ViewDomeCommand"));
     session.activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(L"VeltraSolidEnvironment"));
+    ASSERT_EQ(count(), 4u);
+    EXPECT_EQ(view(1).camera()->parameters(), own) << "though another viewport was the active one";
+}
+
+TEST_F(Viewports, SynchronizingLinesThemUpAndKeepsTheOwnCamera) {
+    const double fitted = view(2).getPixelSize();
+    view(1).camera()->orbit(40, 10);
+    const auto own = view(1).camera()->parameters();
+    wheel(2);
+    toggle(L"SplitViewWindowSyncCommand", L"SplitViewWindowSyncOnCommand");
+    EXPECT_NEAR(view(2).getPixelSize(), fitted, fitted * 0.02);
+    EXPECT_EQ(view(1).camera()->parameters(), own);
+}
+
+TEST_F(Viewports, TheListResetsOneOfThemAndItsButtonGoesBackAndForth) {
+    const DrGeVector3d front = view(2).camera()->direction();
+    view(0).camera()->orbit(40, 10);
+    view(2).camera()->orbit(40, 10);
+    const auto other = view(0).camera()->parameters();
+    wheel(2);
+    auto* const list = control<Ku::ListControl>(L"SplitViewCommand");
+    list->handler()->onPrepareList();
+    list->choose(list->items().at(1));
+    EXPECT_LT(view(2).camera()->direction().angleTo(front), 1e-6);
+    EXPECT_EQ(view(0).camera()->parameters(), other);
+
+    run(L"Commands.Start SplitViewCommand");
+    EXPECT_EQ(count(), 1u);
+    run(L"Commands.Start SplitViewCommand viewType string::MultiViewCmd");
     EXPECT_EQ(count(), 4u);
+}
+
+TEST_F(Viewports, OpenAsSavedWhileAnotherDesignShowsFour) {
+    run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
+    Ku::SplitViewMgr::get()->activeCanvas(view(3).canvas());
+    run(L"KuCommands.ViewCameraCmd ViewCameraPerspCommand");
+    const DrGeVector3d front = view(2).camera()->direction();
+    run(L"SplitView.NewDoc VeltraAssetType");
+    const Ks::StrongRef<Ks::Document> other(Ku::SessionMgr::get()->activeAssetSession()->asset()->document());
+    run(L"Commands.Start MultiViewCmd");
+    const auto document = reopen();
+    ASSERT_EQ(count(), 4u);
+    EXPECT_LT(view(2).camera()->direction().angleTo(front), 1e-6);
+    EXPECT_EQ(view(1).camera()->projection(), Ks::Scene::EProjection::orthographic);
+    EXPECT_EQ(view(3).camera()->projection(), Ks::Scene::EProjection::perspective);
+    document->close();
+    other->close();
 }
 
 TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
