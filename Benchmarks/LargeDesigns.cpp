@@ -26,12 +26,13 @@ public:
     QString path(const QString& name) const { return folder_.filePath(name); }
 
     /// What any program has to do to show the file: read its bytes, and build a scene of the triangles.
-    double millisecondsToShow(const QString& name) const {
+    double millisecondsToShow(const QString& name, RTCSceneFlags kind) const {
         static const RTCDevice device = rtcNewDevice(nullptr);
         QElapsedTimer clock;
         clock.start();
         const QByteArray bytes = contentOf(name);
         const RTCScene scene = rtcNewScene(device);
+        rtcSetSceneFlags(scene, kind);
         const RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
         rtcSetSharedGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, points_.data(), 0,
                                    sizeof points_[0], points_.size() - 1);
@@ -126,8 +127,11 @@ void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
 /// Promise: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
 void openingLarge(benchmark::State& state, const char* name) {
     const Sheet& sheet = Sheet::get();
-    compare(state, {measured("Document.Open " + sheet.path(name))},
-            [&] { return sheet.millisecondsToShow(name); });
+    compare(state, {measured("Document.Open " + sheet.path(name))}, [&] {
+        // The program may build the quicker kind of scene, so the bare work does too.
+        return std::min(sheet.millisecondsToShow(name, RTC_SCENE_FLAG_NONE),
+                        sheet.millisecondsToShow(name, RTC_SCENE_FLAG_COMPACT));
+    });
 }
 BENCHMARK_CAPTURE(openingLarge, design, "Sheet.v3d")->Apply(inThreeRounds);
 BENCHMARK_CAPTURE(openingLarge, stl, "Sheet.stl")->Apply(inThreeRounds);
@@ -137,7 +141,7 @@ void saving100MB(benchmark::State& state) {
     const Sheet& sheet = Sheet::get();
     compare(state,
             {"Document.Open " + sheet.path("Sheet.stl"), "Dashboard.SaveCmd First Sheet", "Benchmark.Change",
-             measured("Dashboard.SaveCmd Second")},
+             measured("Dashboard.SaveCmd Second"), "Benchmark.ExpectVersion 2"},
             [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
 }
 BENCHMARK(saving100MB)->Apply(inThreeRounds);

@@ -7,11 +7,14 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QProcess>
 #include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMainWindow>
 
 #include <fstream>
 
@@ -40,6 +43,11 @@ void rest(int milliseconds) {
 }
 
 Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
+    // Without a display the window would be smaller than anybody's, and its pictures cheap.
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (qobject_cast<QMainWindow*>(window))
+            window->resize(1280, 800);
+    }
     rest(untilCalm);
     Measurement found;
     QElapsedTimer clock, sinceBeat;
@@ -58,7 +66,11 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
                      patience))
         return {1, L"There is no result to be seen."};
     QCoreApplication::processEvents();
-    Ku::GraphicsCanvas::allCanvases().front()->repaint();
+    // A canvas that is hidden or empty would paint in no time.
+    Ku::GraphicsCanvas* const canvas = Ku::GraphicsCanvas::allCanvases().front();
+    if (!canvas->isVisible() || !canvas->view() || canvas->view()->modelFragment()->bounds().isEmpty())
+        return {1, L"The design is not shown."};
+    canvas->repaint();
     found.milliseconds = millisecondsOf(clock);
     rest(untilCalm);
 
@@ -73,6 +85,15 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     // New bytes, since the store keeps equal ones only once.
     document->setCustomFlag("Changed", std::to_string(QDateTime::currentMSecsSinceEpoch()));
     document->markDirty(false);
+    return {};
+}
+
+/// An upload that fails or waits also ends the measurement, and sooner.
+Ks::TextCommandResult expectVersion(const Ks::TextCommandParameters& parameters) {
+    const Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
+    if (!document || Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url())) !=
+                         parameters.parameterAsInt(0))
+        return {1, L"That version was not stored."};
     return {};
 }
 
@@ -93,6 +114,8 @@ int beMeasuredProgram(int count, char** arguments) {
     const Ks::TextCommandFunction commands[] = {
         {"Benchmark", "Measure", "Run a line and measure it.", "%s", measure},
         {"Benchmark", "Change", "Change the current design.", "", change},
+        {"Benchmark", "ExpectVersion", "Fail unless the current design is stored as this version.", "%d",
+         expectVersion},
         {"Benchmark", "AutoSave", "Change the current design and wait for its recovery copy.", "", backUp}};
     arguments[1] = arguments[0];
     --count;

@@ -1,6 +1,8 @@
 #include "Platform/Scene/Renderer.h"
 #include "Tests/Support/Solids.h"
 
+#include <QtGui/QPainter>
+
 #include <benchmark/benchmark.h>
 
 using namespace Ks;
@@ -8,8 +10,8 @@ using namespace Ks::Scene;
 
 namespace {
 
-/// The view follows the hand: pictures of a design while it is turned. The time of all threads together
-/// counts, since a picture has 8 × 16 ms of that on 8 cores. Four viewports in step may take twice as long.
+/// The view follows the hand: at least 60 pictures a second by the clock, on 8 cores, while a design is
+/// turned. Four viewports in step may take twice as long.
 void orbit(benchmark::State& state) {
     const int triangles = int(state.range(0));
     const auto root = makeRef<GroupNode>();
@@ -38,13 +40,14 @@ void orbit(benchmark::State& state) {
         view->addFragment(fragment.get());
         renderer.draw(*view, size);
     }
+    QImage window(size, QImage::Format_RGB32);
     for (auto _ : state) {
         camera->orbit(3, 1);
         for (auto& [fragment, view, renderer] : canvases)
-            benchmark::DoNotOptimize(renderer.draw(*view, size));
+            QPainter(&window).drawImage(0, 0, renderer.draw(*view, size));
     }
-    state.counters["pictures/s on 8 cores"] =
-        benchmark::Counter(8.0 * double(state.iterations()), benchmark::Counter::kIsRate);
+    state.counters["pictures/s"] =
+        benchmark::Counter(double(state.iterations()), benchmark::Counter::kIsRate);
 }
 
 BENCHMARK(orbit)
@@ -53,6 +56,7 @@ BENCHMARK(orbit)
     ->Args({1000000, 1})
     ->Args({1000000, 4})
     ->Unit(benchmark::kMillisecond)
-    ->MeasureProcessCPUTime();
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <QtCore/QScopeGuard>
 
 #include <future>
+#include <optional>
 
 using namespace std::chrono_literals;
 
@@ -26,9 +27,33 @@ thread_local Progress* ownProgress = nullptr;
 LongWork::MakeWindow makeWindow = nullptr;
 int waiting = 0;
 
-/// Pieces of work that follow each other closely, like the references of a design, keep the window from
-/// painting as one long piece would.
+/// Pieces of work that follow each other closely keep the window from painting as one long piece would.
 Time::time_point busySince, lastEnd;
+
+/// What the user sees of a piece of work, or of a series of them.
+struct Watch {
+    explicit Watch(IString title) : title(std::move(title)) {}
+
+    void keepPainting() {
+        if (!window && makeWindow && Time::now() - start > untilShown)
+            window = makeWindow(title, progress);
+        // The modal window keeps input from all the others.
+        QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
+        busySince = Time::now();
+    }
+
+    const IString title;
+    const Time::time_point start = Time::now();
+    Progress progress;
+    std::unique_ptr<QObject> window;
+};
+
+std::optional<Watch> series;
+
+void noteBeginning() {
+    if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
+        busySince = now;
+}
 
 }  // namespace
 
@@ -52,9 +77,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         work(Progress::current());
         return !Progress::current().isCancelled();
     }
-    const auto start = Time::now();
-    if (start - lastEnd > betweenPaints)
-        busySince = start;
+    noteBeginning();
     ++waiting;
     const auto goOn = qScopeGuard([] {
         --waiting;
@@ -62,22 +85,35 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         Application::get()->wake();
     });
 
-    Progress progress;
+    Watch own(title);
+    Watch& watch = series ? *series : own;
+    // How far a piece has come says nothing about its series.
+    const double from = series ? -1 : 0, to = series ? -1 : 1;
     auto ended = std::async(std::launch::async, [&] {
-        ownProgress = &progress;
-        work(progress);
+        ownProgress = &watch.progress;
+        const Progress::Step step(from, to);
+        work(watch.progress);
     });
-    std::unique_ptr<QObject> window;
     for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
-         next = Time::now() + betweenPaints) {
-        if (!window && makeWindow && Time::now() - start > untilShown)
-            window = makeWindow(title, progress);
-        // The modal window keeps input from all the others.
-        QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
-        busySince = Time::now();
-    }
+         next = Time::now() + betweenPaints)
+        watch.keepPainting();
     ended.get();
-    return !progress.isCancelled();
+    return !watch.progress.isCancelled();
+}
+
+LongWork::Series::Series(const IString& title) : outermost_(!series) {
+    noteBeginning();
+    if (outermost_)
+        series.emplace(title);
+}
+
+LongWork::Series::~Series() {
+    if (outermost_)
+        series.reset();
+}
+
+bool LongWork::Series::isCancelled() const {
+    return series->progress.isCancelled();
 }
 
 bool LongWork::isRunning() {
@@ -89,6 +125,10 @@ Status LongWork::cancelled() {
         StringTable::getLocalizedString("KsBase", "WorkCancelled", "Canceled by the user."), "CANCELLED");
     status.reported(true);
     return status;
+}
+
+bool LongWork::wasCancelled(const Status& status) {
+    return status.matchingError("CANCELLED");
 }
 
 void LongWork::showWith(MakeWindow make) {

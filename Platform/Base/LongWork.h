@@ -50,11 +50,28 @@ namespace LongWork {
 /// other threads than the user interface's, `work` is simply called.
 bool run(const IString& title, const std::function<void(Progress&)>& work);
 
+/// While it lives, the pieces of work that the user-interface thread runs count as one, however short each of
+/// them is: they share one progress window, and once that is cancelled all further pieces are. A series
+/// inside another is a part of it.
+class Series {
+public:
+    explicit Series(const IString& title);
+    ~Series();
+    Series(const Series&) = delete;
+    Series& operator=(const Series&) = delete;
+
+    bool isCancelled() const;
+
+private:
+    const bool outermost_;
+};
+
 /// Whether the user-interface thread is waiting for such work.
 bool isRunning();
 
 /// The error of work that the user cancelled, who needs no message about it.
 Status cancelled();
+bool wasCancelled(const Status& status);
 
 /// Makes the modal window that shows the progress for as long as it lives.
 using MakeWindow = std::unique_ptr<QObject> (*)(const IString& title, Progress& progress);

@@ -229,6 +229,12 @@ void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
         build();
 }
 
+void SceneAssetAdapter::documentClosed(DocumentEvent& event) {
+    // The scene may outlive its design, which then waits for nothing any more.
+    if (incomplete_ && event.document() == asset_->document())
+        incomplete_ = false;
+}
+
 void SceneAssetAdapter::show(ViewFragment* fragment) {
     fragment->scene(scene_.get());
     fragment->viewFragmentNode()->sceneAssetAdapter = this;

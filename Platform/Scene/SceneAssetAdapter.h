@@ -66,6 +66,7 @@ public:
     void assetRefAdded(AssetEvent& event) override;
     void assetRefDeleted(AssetEvent& event) override;
     void documentFullyOpened(DocumentEvent& event) override;
+    void documentClosed(DocumentEvent& event) override;
     void optionValueChanged(OptionEvent& event) override;
 
 private:

@@ -16,6 +16,8 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 
+#include <unistd.h>
+
 #include <future>
 
 namespace fs = std::filesystem;
@@ -49,7 +51,7 @@ struct Record {
     bool isReference = false;
 };
 
-void write(const Record& record) {
+Status write(const Record& record) {
     const AutoSavedFileInfo& info = record.info;
     JSONNode node;
     node["original"] = info.oriSourceFile;
@@ -62,7 +64,18 @@ void write(const Record& record) {
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
     node["reference"] = record.isReference;
-    FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
+    return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
+}
+
+/// A program that is killed while it writes a copy leaves the beginning behind, which may be large.
+void removeUnfinishedCopies(const fs::path& folder) {
+    const HString own = "." + std::to_string(::getpid()) + "-";
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+        const HString name = entry.path().filename().string();
+        if (name.starts_with('.') && name.ends_with(".new") && !name.starts_with(own))
+            fs::remove(entry.path(), ignored);
+    }
 }
 
 Record read(const fs::path& copy) {
@@ -164,8 +177,13 @@ struct AutoSaveController::Backup {
 
     /// On any thread.
     void save() {
-        if (DesignFile::save(*package, status))
-            write(record);
+        try {
+            removeUnfinishedCopies(package->path().parent_path());
+            if (DesignFile::save(*package, status))
+                status += write(record);
+        } catch (const std::exception& error) {
+            status.addError(ToIString(error.what()));
+        }
     }
 };
 

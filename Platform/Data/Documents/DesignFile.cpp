@@ -313,8 +313,8 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
-    // Pages and timers are still heard while the window waits. Should one of them change the design, the file
-    // is written again: the caller takes it for the design as it is.
+    // Timers still run while the window waits. Should one of them change the design, the file is written
+    // again: the caller takes it for the design as it is.
     for (;;) {
         const auto package = pack(document, path);
         const auto changes = document.changeCount();
@@ -375,7 +375,7 @@ bool DesignFile::save(ZipPackage& package, Status& status) {
     if (package.save(own))
         return true;
     appLog(LogType::error, own.toString());
-    if (own.matchingError("CANCELLED"))
+    if (LongWork::wasCancelled(own))
         status += own;
     else
         status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(), "WRITE");

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -161,14 +162,15 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    opened->linkMgr()->resolve(status);
+    Status references;
+    opened->linkMgr()->resolve(references);
     // Designs that are small by themselves may multiply each other.
-    if (opened->linkMgr()->numLinks() > 0) {
-        if (const Status limits = DesignLimits::check(*opened->activeAsset(), path); limits.isError()) {
-            status += limits;
-            remove(opened);
-            return nullptr;
-        }
+    if (references.isOk() && opened->linkMgr()->numLinks() > 0)
+        references += DesignLimits::check(*opened->activeAsset(), path);
+    status += references;
+    if (references.isError()) {
+        remove(opened);
+        return nullptr;
     }
     if (recovered_.erase(path))
         opened->markDirty(false);

@@ -1,7 +1,9 @@
 #include "Platform/Data/Documents/Links.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -133,7 +135,11 @@ bool LinkMgr::removeLink(const IString& name) {
 }
 
 void LinkMgr::resolve(Status& status) {
+    const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
+                                  document_->displayName());
     for (const auto& [name, link] : LinkInfos(links_)) {
+        if (series.isCancelled())
+            break;
         if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
             continue;
         IString path;
@@ -150,9 +156,11 @@ void LinkMgr::resolve(Status& status) {
         if (target && !wasOpen)
             target->openedForReference(true);
         link->resolveToDocument(target);
-        if (!target)
+        if (!target && !series.isCancelled())
             status.addWarning(own.toString());
     }
+    if (series.isCancelled())
+        status += LongWork::cancelled();
 }
 
 std::vector<std::shared_ptr<LinkInfo>> LinkMgr::readLinksFromDisk(const IString& path) {

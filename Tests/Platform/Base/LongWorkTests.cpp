@@ -42,3 +42,26 @@ TEST(LongWork, StepsShareTheProgressAndFailuresReachTheCaller) {
     EXPECT_THROW(LongWork::run(L"Failing", [](Progress&) { throw std::bad_alloc(); }), std::bad_alloc);
     EXPECT_FALSE(LongWork::isRunning());
 }
+
+TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {
+    static int windows = 0;
+    LongWork::showWith([](const IString&, Progress& progress) {
+        ++windows;
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    const auto piece = [] {
+        std::this_thread::sleep_for(20ms);
+        return LongWork::run(L"Part", [](Progress&) { std::this_thread::sleep_for(5ms); });
+    };
+    {
+        const LongWork::Series series(L"Assembly");
+        for (int i = 0; i < 200 && piece();)
+            ++i;
+        EXPECT_TRUE(series.isCancelled());
+        EXPECT_FALSE(piece());
+        EXPECT_EQ(windows, 1);
+    }
+    LongWork::showWith(nullptr);
+    EXPECT_TRUE(piece());
+}

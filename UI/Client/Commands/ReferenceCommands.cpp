@@ -69,7 +69,7 @@ Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* in
     const Ks::IString path = localPath(pathOrUrn, status);
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component =
-        path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, true, status);
+        path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     if (component && !wasOpen)
         component->openedForReference(true);
     std::set<const Ks::Document*> seen;

@@ -3,6 +3,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Tests/Support/Designs.h"
@@ -86,6 +87,21 @@ TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     }
 }
 
+TEST(StoredMeshes, AreStillReadAsTheyWereWrittenBeforeTheyHadNormals) {
+    HString bytes = "KMESH001";
+    const auto put = [&bytes](auto... numbers) {
+        (bytes.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
+    };
+    put(3ULL, 0.F, 0.F, 0.F, 1.F, 0.F, 0.F, 0.F, 2.F, 0.F);
+    put(1ULL, 0U, 1U, 2U);
+    put(1ULL, 1U, 2U);
+    put(1ULL, 0U, 1U, 3ULL, 'T', 'o', 'p');
+    const Mesh expected{{{0, 0, 0}, {1, 0, 0}, {0, 2, 0}}, {{0, 1, 2}}, {{L"Top", 0, 1}}, {{1, 2}}, {}};
+    const auto mesh = MeshFile::read(bytes);
+    EXPECT_TRUE(mesh && *mesh == expected);
+    EXPECT_EQ(MeshFile::write(expected), bytes);
+}
+
 TEST_F(LargeDesigns, ComeBackWithTheirNormalsAndNoticeAFlippedBit) {
     Status status;
     ASSERT_TRUE(DesignFile::write(*document, file, status));
@@ -120,6 +136,8 @@ TEST_F(LargeDesigns, StayAsTheyWereWhenTheUserCancels) {
 
 TEST_F(LargeDesigns, AreBackedUpWhileTheUserGoesOn) {
     auto* const controller = AutoSaveController::get();
+    const auto leftByAKill = AutoSaveOptionsGroup::get()->crashRecoveryLocation() / ".0-1.new";
+    FileUtil::writeFile(leftByAKill, "half a copy");
     plate->name(L"Before");
     controller->backUpInBackground(document.get());
     plate->name(L"After");
@@ -129,6 +147,7 @@ TEST_F(LargeDesigns, AreBackedUpWhileTheUserGoesOn) {
     ASSERT_TRUE(copy);
     EXPECT_EQ(copy->activeAsset()->entity(plate->id())->name(), L"Before");
     EXPECT_TRUE(document->needsAutoSave());
+    EXPECT_FALSE(exists(leftByAKill));
 
     controller->backUpInBackground(document.get());
     document->close();

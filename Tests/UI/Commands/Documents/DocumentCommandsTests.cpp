@@ -1,9 +1,12 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
@@ -176,6 +179,64 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
         document->close();
     }
+}
+
+TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_among_the_references) {
+    struct User : Ks::LinkResolverBase {
+        bool onGetFullPath(const std::shared_ptr<Ks::LinkInfo>&, Ks::IString&) override {
+            if (!std::exchange(hasCancelled, true))
+                Ks::LongWork::run(L"Reading", [](Ks::Progress& progress) { progress.cancel(); });
+            return false;
+        }
+        bool hasCancelled = false;
+    } user;
+    namespace fs = std::filesystem;
+    Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
+    Ks::BaseAuth::globalInstance()->login(false);
+    auto* const autoSave = Ks::AutoSaveController::get();
+    std::vector<Ks::StrongRef<Ks::Document>> parts;
+    for (const char* name : {"changed", "plain"}) {
+        savedDesign(name);
+        parts.emplace_back(documents->currentDocument());
+        parts.back()->lineageId(Ks::ToIString(std::string("urn:varn.local:lineage:") + name));
+        run("KuCommands.SaveDocumentCmd");
+    }
+    const auto path = savedDesign("assembly");
+    Ks::Document* const assembly = documents->currentDocument();
+    for (const auto& part : parts)
+        assembly->linkMgr()->addLink(part.get(), Ks::LinkInfo::reference);
+    run("KuCommands.SaveDocumentCmd");
+    change(assembly);
+    change(parts[0].get());
+    parts[0]->openedForReference(true);
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(assembly) &&
+                autoSave->forceCrashRecoveryBackup(parts[0].get()));
+    const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+    fs::copy(recovery, folder / "left");
+    assembly->close();
+    for (const auto& part : parts)
+        part->close();
+    fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+
+    Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
+    const auto notices = Ks::NotificationStore::get()->getNotifications().size();
+    // The saved design, then its recovery copy, for which the saved one must not step in.
+    for (const wchar_t* recover : {L"No", L"Yes"}) {
+        SCOPED_TRACE(Ks::ToHString(recover));
+        user.hasCancelled = false;
+        Ku::ScriptedAnswers::get()->add(recover);
+        EXPECT_NE(tryTo("KuCommands.OpenDocCmd " + quoted(path)).code, 0);
+        EXPECT_TRUE(user.hasCancelled);
+        EXPECT_EQ(documents->documents(), 0);
+        EXPECT_EQ(autoSave->getAutoSavedFiles().size(), 2u);
+        EXPECT_EQ(Ks::NotificationStore::get()->getNotifications().size(), notices);
+    }
+    Ku::ScriptedAnswers::get()->add(L"Yes");
+    run("KuCommands.OpenDocCmd " + quoted(path));
+    Ks::Document* const recovered = documents->document(Ks::ToIString(folder / "changed.v3d"));
+    ASSERT_TRUE(recovered);
+    EXPECT_TRUE(recovered->isDirty());
+    EXPECT_EQ(components(recovered), 2u);
 }
 
 TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {

@@ -5,6 +5,7 @@
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -296,7 +297,9 @@ bool CloudSessionManager::initializeCloudFileStore() const {
 }
 
 void CloudSessionManager::timerEvent(QTimerEvent*) {
-    checkTimeStamp();
+    // Signing out would close the design that is being read or written. The next tick does it.
+    if (!Ks::LongWork::isRunning())
+        checkTimeStamp();
 }
 
 void CloudSessionManager::stampTime() {

@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -70,9 +71,10 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     // When it can't be opened, the one that was asked for is.
     Ks::Status attempt;
     Ks::Document* const document = documents->open(path, attempt, params.relationshipGraph);
+    if (document || Ks::LongWork::wasCancelled(attempt))
+        status += attempt;
     if (!document)
         return nullptr;
-    status += attempt;
     if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path))) {
         document->url(Ks::ToIString(file->versionUrn));
         document->setDocumentNameSilently(file->name);

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
@@ -243,6 +244,8 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
             params.commandDefinition->cacheCommandStatus(status);
         return nullptr;
     }
+    if (Ks::LongWork::wasCancelled(status))
+        return nullptr;
     Ks::NotificationInfo notice;
     notice.type = status.isError() ? Ks::NotificationInfo::error : Ks::NotificationInfo::warning;
     notice.id = L"opendoc_outofdateapp";
@@ -298,13 +301,15 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     if (Ks::Document* const recovered =
             params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
         return recovered;
+    if (Ks::LongWork::wasCancelled(status))
+        return fail(params, status);
     const Ks::ClockPerfLog clock("Opening " + Ks::toPath(params.filePath).filename().string());
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;
         if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
             params.document = openLocalVersionIfQueued(params, status);
-        if (!params.document)
+        if (!params.document && !Ks::LongWork::wasCancelled(status))
             params.document = params.asTemplate
                                   ? documents->create(params.filePath, status)
                                   : documents->open(params.filePath, !params.activate, !params.activate,

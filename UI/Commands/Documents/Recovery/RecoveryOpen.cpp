@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -46,14 +47,17 @@ public:
             if (copy.lineageID.empty() || copy.lineageID != Ks::ToHString(link->lineageId()))
                 continue;
             Ks::Status status;
-            Ks::Document* const document = Ks::DocumentMgr::get()->open(file, true, true, status);
+            Ks::Document* const document = Ks::DocumentMgr::get()->open(file, true, false, status);
+            if (Ks::LongWork::wasCancelled(status))
+                return false;
             if (!document) {
                 Ks::appLog(Ks::LogType::error,
                            L"The changes of " + copy.fileName + L" are lost: " + status.toString());
                 return false;
             }
             document->openedForReference(true);
-            takeOver(document, copy, copy.oriSourceFile);
+            document->path(copy.oriSourceFile);
+            opened_.emplace_back(document, copy);
             link->resolveToDocument(document);
             path = document->path();
             return true;
@@ -61,8 +65,15 @@ public:
         return false;
     }
 
+    /// Only once the design is open: should it fail, its references close again and their copies stay.
+    void takeAllOver() const {
+        for (const auto& [document, copy] : opened_)
+            takeOver(document.get(), copy, copy.oriSourceFile);
+    }
+
 private:
     const std::map<Ks::IString, Ks::AutoSavedFileInfo> copies_;
+    std::vector<std::pair<Ks::StrongRef<Ks::Document>, Ks::AutoSavedFileInfo>> opened_;
 };
 
 /// Of this file, else of another version of the same design.
@@ -102,17 +113,23 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }
 
-Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentParams& params) {
+Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentParams& params,
+                       Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
     Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
-    const RecoveredReferences references(copy.contextFolderName);
+    RecoveredReferences references(copy.contextFolderName);
     Ks::Status status;
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {
+        references.takeAllOver();
         takeOver(document, copy, params.filePath);
         return document;
+    }
+    if (Ks::LongWork::wasCancelled(status)) {
+        outcome += status;
+        return nullptr;
     }
     // It is kept: somebody may still be able to read it.
     const auto text = localizedString("CrashRecoveryFailureCouldntOpen",
@@ -148,7 +165,7 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     OpenDocumentParams params(hasFile ? copy.oriSourceFile : Ks::IString(), copy.fileName,
                               hasFile && store && store->isCloudFile(Ks::toPath(copy.oriSourceFile)));
-    params.document = openCopy(copy, params);
+    params.document = openCopy(copy, params, status);
     params.openedFromRecovery = true;
     return params.document ? completeOpen(params, status) : nullptr;
 }
@@ -169,7 +186,7 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
         case Answer::later:
             return nullptr;
     }
-    params.document = openCopy(*copy, params);
+    params.document = openCopy(*copy, params, status);
     if (!params.document)
         return nullptr;
     params.openedFromRecovery = true;

@@ -1,5 +1,6 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -271,6 +272,9 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
 }
 
 bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
+    // Whoever cancels the save has cancelled the closing too.
+    if (Ks::LongWork::wasCancelled(status))
+        return false;
     MessageBox box;
     Ks::IString text = localizedString("ClosingDirtyDocument-FailedToSave",
                                        "Failed to save document <b>%1%</b>. Close document without save?",

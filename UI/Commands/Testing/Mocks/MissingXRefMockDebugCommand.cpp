@@ -117,9 +117,10 @@ const Ks::TextCommandFunction startMock(
     "Debug", "MissingXRefMock", "Invoke Missing XRef Mock UI Command", "",
     [](const Ks::TextCommandParameters&) -> Ks::TextCommandResult {
         CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-        if (manager &&
-            manager->executeCommand(MissingXRefMockDebugCmdDef::info()->key(), CommandContext::emptyContext())
-                .isOk())
+        if (manager && manager
+                           ->executeCommand(MissingXRefMockDebugCmdDef::info()->key(),
+                                            CommandContext::activeContext(CommandContext::programCode))
+                           .isOk())
             return {0, L"Success"};
         return {1, L"Error"};
     });

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
@@ -60,6 +61,14 @@ TEST_F(UnsavedChanges, ThatCantBeSavedKeepTheDesignOpen) {
     EXPECT_EQ(close({L"Save", L"Cancel"}), OpCode::keepOpen);
     EXPECT_TRUE(document->isDirty());
     EXPECT_EQ(close({L"Save", L"Close"}), OpCode::done);
+}
+
+TEST_F(UnsavedChanges, WhoseSaveIsCancelledKeepTheDesignOpenWithoutAQuestion) {
+    const Ks::LongWork::Series all(L"Cancelled");
+    Ks::LongWork::run(L"Cancelling", [](Ks::Progress& progress) { progress.cancel(); });
+    EXPECT_EQ(close({L"Save", L"Close"}), OpCode::keepOpen);
+    EXPECT_TRUE(document->isDirty());
+    Ku::ScriptedAnswers::get()->clear();
 }
 
 TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
