@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/ServiceServer.h"
 
 #include "Platform/Base/Http.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -53,6 +54,23 @@ TEST_F(ServiceServerTest, ASignedAddressOpensOnce) {
     EXPECT_EQ(answer->get_header_value("Location"), server.address() + "/api/hubs?a=1");
     EXPECT_EQ(browser.Get(path.c_str())->status, 401);
     EXPECT_EQ(browser.Get("/api/hubs", {{"Cookie", answer->get_header_value("Set-Cookie")}})->status, 200);
+}
+
+TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
+    const auto* service = LocalService::get();
+    const Store::Project project = service->projects(service->hubs().at(0).id).at(0);
+    const HString page = Store::folderPagePath(project.id, project.rootFolderId);
+    const HString key = server.signedAddress(server.address() + page).substr((server.address() + page).size());
+    httplib::Client browser(server.address());
+    EXPECT_EQ(browser.Get("/api/hubs" + key)->status, 401);
+    const auto answer = browser.Get(page + key);
+    ASSERT_EQ(answer->status, 302);
+    EXPECT_FALSE(answer->has_header("Set-Cookie"));
+    const HString location = answer->get_header_value("Location");
+    const HString pass = location.substr(location.find('?'));
+    EXPECT_NE(browser.Get(page + pass)->body.find("href=\"" + page + pass + '"'), HString::npos);
+    EXPECT_EQ(browser.Get(page)->status, 401);
+    EXPECT_EQ(browser.Get("/api/hubs" + pass)->status, 401);
 }
 
 TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {
