@@ -13,6 +13,8 @@
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QProcess>
 #include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMainWindow>
 
 #include <fstream>
 
@@ -41,6 +43,11 @@ void rest(int milliseconds) {
 }
 
 Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
+    // Without a display the window would be smaller than anybody's, and its pictures cheap.
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (qobject_cast<QMainWindow*>(window))
+            window->resize(1280, 800);
+    }
     rest(untilCalm);
     Measurement found;
     QElapsedTimer clock, sinceBeat;

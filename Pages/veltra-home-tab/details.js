@@ -41,6 +41,7 @@ function overview(file) {
         ["Modified", exactly(file.lastModifiedTime)],
         ["Modified by", file.lastModifiedBy],
         ["Reserved by", file.reservedBy],
+        ["In use by", file.inUseBy?.join(", ")],
     ];
     return [
         framed(glyphOf(file), thumbnailOf(file)),

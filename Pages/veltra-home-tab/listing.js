@@ -169,6 +169,7 @@ export class Listing {
         return [
             this.list.view !== "table" && milestoneIcon(item),
             item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : null,
+            item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
             item.savedOffline ? icon("upload", "Not uploaded yet") : item.fileCached && icon("cached", "Available offline"),
         ];
     }

@@ -169,8 +169,10 @@ void TracedMesh::buildScene(Progress* progress) {
         rtcAttachGeometry(scene_, geometry);
         rtcReleaseGeometry(geometry);
     }
-    if (triangles.size() >= manyTriangles)
-        rtcSetSceneFlags(scene_, RTC_SCENE_FLAG_COMPACT);
+    // The quicker test lets some rays slip between two triangles, which show as flickering specks.
+    rtcSetSceneFlags(scene_,
+                     RTC_SCENE_FLAG_ROBUST |
+                         (triangles.size() >= manyTriangles ? RTC_SCENE_FLAG_COMPACT : RTC_SCENE_FLAG_NONE));
     const auto goesOn = [](void* progress, double done) {
         static_cast<Progress*>(progress)->report(std::min(done, 1.0));
         return !static_cast<Progress*>(progress)->isCancelled();

@@ -138,6 +138,10 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
     if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
         row["reservedBy"] = holder.userName;
+    for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
+        if (user.userId != LocalService::get()->currentUserId() && ICollaborationService::isConnected())
+            row["inUseBy"].push_back(user.userName);
+    }
     if (item.milestone.empty())
         return;
     if (const auto version = LocalService::get()->version(item.tipVersionId()))

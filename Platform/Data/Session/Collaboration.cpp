@@ -85,7 +85,12 @@ HString folderOf(const HString& lineage) {
     return service().item(lineage).value_or(Store::Item()).folderId;
 }
 
-/// Rows of lists name who has reserved a design.
+std::vector<CollaborationState> others(std::vector<CollaborationState> users) {
+    std::erase_if(users, [](const auto& user) { return user.userId == service().currentUserId(); });
+    return users;
+}
+
+/// Rows of lists name who has reserved a design, and who else has it open.
 void tellLists(const HString& lineage) {
     JSONNode news;
     news["id"] = lineage;
@@ -190,13 +195,14 @@ void ICollaborationService::publish(bool currentFolder) {
         const auto& former = before[lineage];
         if (use.users != former.users || (currentFolder && isListed(lineage)))
             used.changes[lineage] = {use.users, former.users};
+        if (use.reservation != former.reservation || others(use.users) != others(former.users))
+            tellLists(lineage);
         if (use.reservation == former.reservation)
             continue;
         if (use.reservation)
             reserved.reservations[lineage] = use.reservation->userId;
         else
             released.reservations[lineage] = {};
-        tellLists(lineage);
     }
     if (!used.changes.empty())
         InUseByEventSource::get()->fireInUseByUpdate(used);

@@ -124,6 +124,20 @@ bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     return latest && latest->createdBy != service().currentUserId();
 }
 
+/// A design is active for as long as the user has the right to save it.
+void tellAboutRights(const HString& lineage, bool mayWrite, bool wasKnown) {
+    auto* const events = CloudBrowser::BrowserEventSource::get();
+    CloudBrowser::BrowserFileEvent file(lineage);
+    events->fireFileAllowedActionsUpdated(file);
+    CloudBrowser::BrowserNotificationEvent news;
+    if (mayWrite)
+        events->fireActiveDocumentsActivation(news);
+    else if (wasKnown)
+        events->fireActiveDocumentsDeactivation(news);
+    else
+        events->fireActiveDocumentsInactive(news);
+}
+
 void followItem(const OpenDesign& design, bool wasKnown) {
     const auto item = service().item(design.lineage);
     if (!item)
@@ -137,10 +151,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     document->readOnly(ROType::sample, project && project->isSample());
     document->readOnly(ROType::noWritePermission, !mayWrite);
     document->readOnly(ROType::locked, service().isLocked(design.lineage));
-    if (rightsChanged) {
-        CloudBrowser::BrowserFileEvent event(design.lineage);
-        CloudBrowser::BrowserEventSource::get()->fireFileAllowedActionsUpdated(event);
-    }
+    if (rightsChanged)
+        tellAboutRights(design.lineage, mayWrite, wasKnown);
     if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
         return;
     document->isCloudTipVersion(false);
@@ -221,6 +233,10 @@ private:
         if (event.to() == OnlineState::eOffline)
             ICollaborationService::get()->reportKeptReservations();
         update();
+        if (event.to() != OnlineState::eOnline)
+            return;
+        CloudBrowser::BrowserNotificationEvent news({}, CloudBrowser::Browser::get()->currentRegionId());
+        CloudBrowser::BrowserEventSource::get()->fireActiveDocumentsRefreshed(news);
     }
     void onPulsaroNotificationEvent(PulsaroEvent& event) override {
         if (event.messageType() == PulsaroEvent::signedIn)

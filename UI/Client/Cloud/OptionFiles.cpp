@@ -4,9 +4,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Option.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtCore/QTimer>
 
@@ -19,10 +19,6 @@ constexpr int refreshInterval = 200;
 /// Where the service keeps it.
 std::filesystem::path copyOf(const Ks::HString& userId) {
     return Ks::PathInfo::userDataDirectory() / "preferences" / (userId + ".json");
-}
-
-Ks::IString localized(const char* key, const char* text) {
-    return Ks::StringTable::getLocalizedString("KuClient", key, text);
 }
 
 }  // namespace
@@ -83,13 +79,13 @@ bool UploadOptionsThread::waitForUploadWithTimeout(int seconds) const {
 
 OptionsUploadShutdownDialog::OptionsUploadShutdownDialog(QuitType type, QWidget* parent)
     : TransferDialog("OptionsUploadShutdownDialog", parent) {
-    texts(localized("PreferencesRunning", "Saving preferences"),
-          localized("PreferencesRunning_Text",
-                    "Your preferences are still being saved to your account. You can wait, or "
-                    "go on now: they are saved the next time."),
-          type == shutdown ? localized("UploadsRunning_Quit", "Quit Now")
-                           : localized("PreferencesRunning_SignOut", "Sign Out Now"),
-          localized("Cancel", "Cancel"));
+    texts(clientString("PreferencesRunning", "Saving preferences"),
+          clientString("PreferencesRunning_Text",
+                       "Your preferences are still being saved to your account. You can wait, or "
+                       "go on now: they are saved the next time."),
+          type == shutdown ? clientString("UploadsRunning_Quit", "Quit Now")
+                           : clientString("PreferencesRunning_SignOut", "Sign Out Now"),
+          clientString("Cancel", "Cancel"));
     entries({});
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this] {

@@ -1,9 +1,9 @@
 #include "UI/Client/Cloud/TransferDialogs.h"
 
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtWidgets/QLabel>
@@ -16,10 +16,6 @@ namespace Ku {
 namespace {
 
 constexpr int refreshInterval = 500;
-
-Ks::IString localized(const char* key, const char* text) {
-    return Ks::StringTable::getLocalizedString("KuClient", key, text);
-}
 
 /// Uploads go on at the next start; everything else that runs in this program ends with it.
 bool endsWithTheSession(const Ks::JobManager::Job& job) {
@@ -96,11 +92,11 @@ bool TransferDialog::ask() {
 }
 
 UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("UploadShutdownDialog", parent) {
-    texts(localized("UploadsRunning", "Uploads in progress"),
-          localized("UploadsRunning_Text",
-                    "These files are still being uploaded. You can wait until they have "
-                    "arrived, or quit now: the uploads then go on at the next start."),
-          localized("UploadsRunning_Quit", "Quit Now"), localized("Cancel", "Cancel"));
+    texts(clientString("UploadsRunning", "Uploads in progress"),
+          clientString("UploadsRunning_Text",
+                       "These files are still being uploaded. You can wait until they have "
+                       "arrived, or quit now: the uploads then go on at the next start."),
+          clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
     refresh();
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, &UploadShutdownDialog::refresh);
@@ -120,9 +116,9 @@ void UploadShutdownDialog::refresh() {
 
 UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)
     : TransferDialog("UploadJobListDialog", parent) {
-    texts(localized("UploadsPaused", "Uploads paused"),
-          localized("UploadsPaused_Text", "These uploads go on when you start the application again."),
-          localized("OK", "OK"), {});
+    texts(clientString("UploadsPaused", "Uploads paused"),
+          clientString("UploadsPaused_Text", "These uploads go on when you start the application again."),
+          clientString("OK", "OK"), {});
     entries(names);
 }
 
@@ -144,16 +140,17 @@ void QTCancelConfirmMenu::accept() {
 }
 
 QTShutdownMenu::QTShutdownMenu(QWidget* parent) : QTCancelConfirmMenu("QTShutdownMenu", parent) {
-    texts(localized("WorkRunning", "Work in progress"),
-          localized("WorkRunning_Shutdown", "This work is not finished, and is cancelled if you quit now."),
-          localized("WorkRunning_Quit", "Quit Anyway"), localized("Cancel", "Cancel"));
+    texts(
+        clientString("WorkRunning", "Work in progress"),
+        clientString("WorkRunning_Shutdown", "This work is not finished, and is cancelled if you quit now."),
+        clientString("WorkRunning_Quit", "Quit Anyway"), clientString("Cancel", "Cancel"));
 }
 
 QTSignOutMenu::QTSignOutMenu(QWidget* parent) : QTCancelConfirmMenu("QTSignOutMenu", parent) {
-    texts(
-        localized("WorkRunning", "Work in progress"),
-        localized("WorkRunning_SignOut", "This work is not finished, and is cancelled if you sign out now."),
-        localized("WorkRunning_SignOutAnyway", "Sign Out Anyway"), localized("Cancel", "Cancel"));
+    texts(clientString("WorkRunning", "Work in progress"),
+          clientString("WorkRunning_SignOut",
+                       "This work is not finished, and is cancelled if you sign out now."),
+          clientString("WorkRunning_SignOutAnyway", "Sign Out Anyway"), clientString("Cancel", "Cancel"));
 }
 
 }  // namespace Ku

@@ -1,21 +1,13 @@
 #include "UI/Client/Cloud/UsageConsent.h"
 
 #include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/ClientText.h"
 
 #include <QtCore/QScopedValueRollback>
 
 namespace Ku {
-
-namespace {
-
-Ks::IString localized(const char* key, const char* text) {
-    return Ks::StringTable::getLocalizedString("KuClient", key, text);
-}
-
-}  // namespace
 
 void UsageConsent::ask(bool again) {
     auto* options = Ks::ProductUsageDataGroup::get();
@@ -26,13 +18,13 @@ void UsageConsent::ask(bool again) {
     const QScopedValueRollback asking(isAsking, true);
     MessageBox box;
     box.icon(MessageBox::question);
-    box.title(localized("UsageConsent_Title", "Usage notes"));
-    box.text(localized(
+    box.title(clientString("UsageConsent_Title", "Usage notes"));
+    box.text(clientString(
         "UsageConsent_Text",
         "May Veltra note which commands you use and how long they take?<br><br>The notes help to find "
         "out what went wrong. They stay on this computer and are never sent."));
-    const int allow = box.addButton(localized("UsageConsent_Allow", "Allow"), true);
-    const int refuse = box.addButton(localized("UsageConsent_Refuse", "Don't Allow"));
+    const int allow = box.addButton(clientString("UsageConsent_Allow", "Allow"), true);
+    const int refuse = box.addButton(clientString("UsageConsent_Refuse", "Don't Allow"));
     const int answer = box.show();
     if (answer != allow && answer != refuse)
         return;

@@ -6,9 +6,14 @@
 
 namespace Ku {
 
-/// A text of this library in the user's language, for widgets.
+/// A text of this library in the user's language.
+inline Ks::IString clientString(const Ks::HString& key, const Ks::HString& english) {
+    return Ks::StringTable::getLocalizedString("KuClient", key, english);
+}
+
+/// The same for widgets.
 inline QString clientText(const Ks::HString& key, const Ks::HString& english) {
-    return Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", key, english));
+    return Ks::toQString(clientString(key, english));
 }
 
 }  // namespace Ku

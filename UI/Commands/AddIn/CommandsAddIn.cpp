@@ -357,19 +357,6 @@ std::unique_ptr<Ks::IUIAddIn> makeCommandsAddIn() {
     return std::make_unique<CommandsAddIn>();
 }
 
-std::vector<std::string> unmatchedAddInMembers() {
-    std::vector<std::string> unmatched;
-    for (const std::string_view name : order) {
-        if (!makers().contains(name))
-            unmatched.emplace_back(name);
-    }
-    for (const auto& [name, maker] : makers()) {
-        if (std::find(std::begin(order), std::end(order), name) == std::end(order))
-            unmatched.emplace_back(name);
-    }
-    return unmatched;
-}
-
 }  // namespace Commands
 }  // namespace Ku
 

@@ -12,8 +12,5 @@ namespace Commands {
 /// Builds all commands of this module. The program gets its one object through GetIAddIn.
 std::unique_ptr<Ks::IUIAddIn> makeCommandsAddIn();
 
-/// Classes that the list knows but nobody entered, and the other way round.
-std::vector<std::string> unmatchedAddInMembers();
-
 }  // namespace Commands
 }  // namespace Ku

@@ -96,15 +96,12 @@ void CDEDataCollector::setResult(const char* status, const Ks::HString& data) {
     result_["data"] = data;
 }
 
-bool CDEDataCollector::handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments,
-                                           Ks::HString&, Ks::HString*&) {
-    if (message != "ktestSaveDataFromAppHome")
-        return true;
-    if (Ks::JSONNode(arguments).exists("Pulse"))
+// TODO(page automation): the pages' message tables call this.
+void CDEDataCollector::handleBrowserEvents(const Ks::JSONNode& arguments) {
+    if (arguments.exists("Pulse"))
         result_["status"] = "PULSE_RECEIVED";
     else
-        setResult("DONE", arguments);
-    return true;
+        setResult("DONE", arguments.stringify());
 }
 
 bool CDEDataCollector::waitForPulseorData(const std::function<bool()>& done, int) {

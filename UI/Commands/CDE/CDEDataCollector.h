@@ -51,8 +51,8 @@ public:
     /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty: no answer.
     Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
                                              const Ks::HString& json);
-    bool handleBrowserEvents(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
-                             Ks::HString*& extra);
+    /// What a page sends as "ktestSaveDataFromAppHome".
+    void handleBrowserEvents(const Ks::JSONNode& arguments);
     bool waitForPulseorData(const std::function<bool()>& done, int milliseconds);
 
 private:

@@ -8,8 +8,8 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/CDE/CDEMgr.h"
+#include "UI/Commands/HomeTab/HomeCommand.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
-#include "UI/Commands/Window/Panels/HomeCommand.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {

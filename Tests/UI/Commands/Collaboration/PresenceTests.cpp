@@ -1,6 +1,10 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -17,11 +21,13 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <QtGui/QShortcut>
 
 using Ks::ROType;
 using Ks::CloudService::CloudFileStore;
+using Ku::Commands::Utils::DocumentUtils;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -193,6 +199,55 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }
 
+TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {
+    colleague(L"save");
+    edit();
+    Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+    run(L"Test.Answer Cancel");
+    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
+    EXPECT_TRUE(current()->isDirty());
+
+    run(L"Test.Answer \"Save As Latest\"");
+    EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
+    waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+    EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+}
+
+TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_unasked) {
+    const Ks::IString path = Ks::Strings::quote(current()->path());
+    current()->close();
+    run(L"KuCommands.NewDocumentCmd");
+    run(L"Dashboard.SaveCmd First Door");
+    waitUntil([this] { return !current()->lineageUrl().empty(); });
+    run(L"Commands.Start VeltraImportCommand path string::" + path);
+    ASSERT_EQ(design()->rootComponent()->instances().size(), 1u);
+    Ks::Document* const part =
+        design()->rootComponent()->instances().at(0)->targetComponent()->asset()->document();
+    run(L"Dashboard.SaveCmd Second");
+    colleague(L"save");
+    change(part);
+    ASSERT_TRUE(part->isDirty() && part->isCloud());
+    EXPECT_NE(codeOf(L"Dashboard.SaveCmd Third"), 0);
+    EXPECT_TRUE(part->isDirty());
+
+    run(L"Test.Answer \"Save As Latest\"");
+    run(L"Dashboard.SaveCmd Third");
+    waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+    EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+}
+
+TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_back) {
+    colleague(L"reserve");
+    run(L"Store.Colleague role Hinge reader");
+    edit();
+    const Ks::TemporaryFile copy("v3d");
+    run(L"Commands.Start SaveDocumentAsCommand path string::" + Ks::ToIString(copy.path()));
+    EXPECT_EQ(bannerText(), "");
+    edit();
+    run(L"Document.Save");
+    EXPECT_FALSE(current()->isDirty());
+}
+
 TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest_versions) {
     online(false);
     colleague(L"reserve");
@@ -232,6 +287,9 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     run(L"Collaboration.mockService true");
     run(L"Collaboration.addCollaboratorMock u1 " + open->lineageUrl());
     EXPECT_EQ(avatarsOn(open), 2u);
+    const Ks::JSONNode row("{}");
+    Ks::CloudBrowser::Rows().file(row, *service.item(hinge));
+    EXPECT_EQ(row["inUseBy"].stringify(), R"(["Robin Berg","u1"])");
     EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_EQ(avatarsOn(open), 1u);

@@ -194,18 +194,28 @@ TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_amon
     Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
     Ks::BaseAuth::globalInstance()->login(false);
     auto* const autoSave = Ks::AutoSaveController::get();
-    savedDesign("part");
-    const Ks::StrongRef<Ks::Document> part = documents->currentDocument();
+    std::vector<Ks::StrongRef<Ks::Document>> parts;
+    for (const char* name : {"changed", "plain"}) {
+        savedDesign(name);
+        parts.emplace_back(documents->currentDocument());
+        parts.back()->lineageId(Ks::ToIString(std::string("urn:varn.local:lineage:") + name));
+        run("KuCommands.SaveDocumentCmd");
+    }
     const auto path = savedDesign("assembly");
     Ks::Document* const assembly = documents->currentDocument();
-    assembly->linkMgr()->addLink(part.get(), Ks::LinkInfo::reference);
+    for (const auto& part : parts)
+        assembly->linkMgr()->addLink(part.get(), Ks::LinkInfo::reference);
     run("KuCommands.SaveDocumentCmd");
     change(assembly);
-    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(assembly));
+    change(parts[0].get());
+    parts[0]->openedForReference(true);
+    ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(assembly) &&
+                autoSave->forceCrashRecoveryBackup(parts[0].get()));
     const auto recovery = Ks::AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     fs::copy(recovery, folder / "left");
     assembly->close();
-    part->close();
+    for (const auto& part : parts)
+        part->close();
     fs::copy(folder / "left", recovery, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
 
     Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
@@ -218,9 +228,15 @@ TEST_F(DocumentCommands, open_nothing_and_say_nothing_when_the_user_cancels_amon
         EXPECT_NE(tryTo("KuCommands.OpenDocCmd " + quoted(path)).code, 0);
         EXPECT_TRUE(user.hasCancelled);
         EXPECT_EQ(documents->documents(), 0);
-        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), 1u);
+        EXPECT_EQ(autoSave->getAutoSavedFiles().size(), 2u);
         EXPECT_EQ(Ks::NotificationStore::get()->getNotifications().size(), notices);
     }
+    Ku::ScriptedAnswers::get()->add(L"Yes");
+    run("KuCommands.OpenDocCmd " + quoted(path));
+    Ks::Document* const recovered = documents->document(Ks::ToIString(folder / "changed.v3d"));
+    ASSERT_TRUE(recovered);
+    EXPECT_TRUE(recovered->isDirty());
+    EXPECT_EQ(components(recovered), 2u);
 }
 
 TEST_F(DocumentCommands, bring_back_a_design_that_was_never_saved) {

@@ -19,10 +19,8 @@
 #include "UI/Commands/Cloud/Session/UserMenuCommands.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 #include <boost/format.hpp>
 
@@ -35,152 +33,108 @@ using Ks::OperationContext;
 
 namespace {
 
-/// Renames a sign-out control after the user, and keeps the user menu in step.
-void nameControl(CommandDefinition& definition, const char* key, const Ks::IString& userName) {
-    auto* menu = CommandDefinitionMgr::get()->findCommandDefinitionById(ShareCmdDef::info()->key());
-    if (auto* share = dynamic_cast<ShareCmdDef*>(menu))
-        share->updateInfo(userName);
-    if (!userName.empty())
-        definition.changeAppearance(localizedString(key, "Log off ") + userName, Resources::CloudLogout());
+bool canSignOut() {
+    return !BaseAuth::cloudDisabled() && BaseAuth::isGlobalInstanceAuthenticated();
+}
+
+bool isNotOffline() {
+    return !Ks::OfflineFileCache::get()->isOffline();
+}
+
+void signOut() {
+    if (!BaseAuth::isGlobalInstanceAuthenticated())
+        return;
+    if (!BaseAuth::globalInstance()->logOut()) {
+        MessageBox::error(localizedString("CLOUD_LOGOUT_ERR", "User could not be logged out"));
+        return;
+    }
+    auto* const menu = CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand");
+    if (auto* const share = dynamic_cast<ShareCmdDef*>(menu))
+        share->updateInfo({});
+}
+
+bool confirmUploads() {
+    if (Ks::AutoSaveController::get()->remoteTermination() || Ks::ApplicationOptions::hasKey(L"bearer"))
+        return true;
+    const auto text =
+        localizedString("SignOut-UploadingCloudFile",
+                        "You have data uploads in progress which will be stopped if you sign "
+                        "out.\n\nUploads will automatically "
+                        "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
+    const auto product = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
+    MessageBox box;
+    box.title(localizedString("QuitSignOut-UploadingCloudFile", "Upload in progress"));
+    box.text((boost::wformat(text) % Ks::ToIString(product)).str());
+    box.icon(MessageBox::question);
+    const int yes = box.addButton(MessageBox::yes);
+    box.addButton(MessageBox::no, true);
+    return box.show() == yes;
+}
+
+bool shouldCancelSignOut() {
+    if (Ks::TranscriptMgr::get()->replaying())
+        return false;
+    QTJobManagerDlg* const list = QTJobManagerDlg::get();
+    const bool wasShown = list && list->isVisible();
+    if (wasShown)
+        list->closeUI();
+    QTSignOutMenu menu(Utility::UI::topLevelWidget());
+    {
+        const Ks::JobManager::DontShowDialog noJobList(true);
+        if (!menu.hasEntries() || menu.ask())
+            return false;
+    }
+    if (wasShown)
+        list->showNonModal(QTJobManagerDlg::kUploadsTab);
+    return true;
+}
+
+void signOutWithCare() {
+    auto* store = Ks::CloudService::CloudFileStore::get();
+    const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
+    if (asks && !showOptionsUploadSignoutDialog())
+        return;
+    UploadOptionsThread::get()->stop();
+    const bool stopsUploads = asks && store && store->isUploading();
+    if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
+        return;
+    if (stopsUploads)
+        store->stopUploadThreads();
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    CommandMgr::get()->executeCommand(L"CloseAllDocumentsAndLogoutCommand", context);
+    if (stopsUploads && !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+        store->startUploadThreads();
 }
 
 }  // namespace
 
 /// Signs out at once.
-class CloudLogoutCmdDef : public CommandDefinition {
-public:
-    CloudLogoutCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-    }
-    static Info* info() {
-        static Info info{L"CloudLogoutCommand", localizedString("CloudLogoutCommand", "Sign Out of Nimbo"),
-                         Resources::CloudLogout()};
-        return &info;
-    }
-    void updateInfo(const Ks::IString& userName) { nameControl(*this, "CloudLogoutCommandLog", userName); }
-
-protected:
-    bool onIsApplicable(const CommandContext*) const override {
-        return !BaseAuth::cloudDisabled() && BaseAuth::isGlobalInstanceAuthenticated();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+struct CloudLogoutCmdDef : SimpleCommand {
+    CloudLogoutCmdDef()
+        : SimpleCommand({.id = "CloudLogoutCommand",
+                         .name = localizedString("CloudLogoutCommand", "Sign Out of Nimbo"),
+                         .icon = Resources::CloudLogout(),
+                         .textCommand = {"CloudLogoutCmd", "Log off cloud."},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .applies = canSignOut,
+                         .run = signOut}) {}
 };
-
-class CloudLogoutCmd : public Command {
-public:
-    CloudLogoutCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
-
-protected:
-    void onExecute(Ks::Status&) override {
-        if (!BaseAuth::isGlobalInstanceAuthenticated())
-            return;
-        if (BaseAuth::globalInstance()->logOut())
-            static_cast<CloudLogoutCmdDef*>(commandDefinition())->updateInfo({});
-        else
-            MessageBox::error(localizedString("CLOUD_LOGOUT_ERR", "User could not be logged out"));
-    }
-};
-
-std::unique_ptr<CommandBase> CloudLogoutCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<CloudLogoutCmd>(this, context);
-}
+KU_ADDIN_MEMBER(CloudLogoutCmdDef);
 
 /// Signs out after everything that is still under way was looked after.
-class LoquoLogoutCmdDef : public CommandDefinition {
-public:
-    LoquoLogoutCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-    }
-    static Info* info() {
-        static Info info{L"LoquoLogoutCommand", localizedString("LoquoLogoutCommand", "Sign Out"),
-                         Resources::CloudLogout()};
-        return &info;
-    }
-    void updateInfo(const Ks::IString& userName) { nameControl(*this, "LoquoLogoutCommandLog", userName); }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        return !BaseAuth::cloudDisabled() && onIsVisible(context) &&
-               BaseAuth::isGlobalInstanceAuthenticated();
-    }
-    bool onIsVisible(const CommandContext*) const override {
-        return !Ks::OfflineFileCache::get()->isOffline();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+struct LoquoLogoutCmdDef : SimpleCommand {
+    LoquoLogoutCmdDef()
+        : SimpleCommand({.id = "LoquoLogoutCommand",
+                         .name = localizedString("LoquoLogoutCommand", "Sign Out"),
+                         .icon = Resources::CloudLogout(),
+                         .textCommand = {"LoquoLogoutCmd", "Log off cloud."},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .readonly = false,
+                         .visible = isNotOffline,
+                         .applies = [] { return isNotOffline() && canSignOut(); },
+                         .run = signOutWithCare}) {}
 };
-
-class LoquoLogoutCmd : public Command {
-public:
-    LoquoLogoutCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
-
-protected:
-    void onExecute(Ks::Status&) override {
-        auto* store = Ks::CloudService::CloudFileStore::get();
-        const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
-        if (asks && !showOptionsUploadSignoutDialog())
-            return;
-        UploadOptionsThread::get()->stop();
-        const bool stopsUploads = asks && store && store->isUploading();
-        if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
-            return;
-        if (stopsUploads)
-            store->stopUploadThreads();
-        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-        CommandMgr::get()->executeCommand(L"CloseAllDocumentsAndLogoutCommand", context);
-        if (stopsUploads && !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
-            store->startUploadThreads();
-    }
-
-private:
-    static bool confirmUploads() {
-        if (Ks::AutoSaveController::get()->remoteTermination() || Ks::ApplicationOptions::hasKey(L"bearer"))
-            return true;
-        const auto text =
-            localizedString("SignOut-UploadingCloudFile",
-                            "You have data uploads in progress which will be stopped if you sign "
-                            "out.\n\nUploads will automatically "
-                            "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
-        const auto product = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
-        MessageBox box;
-        box.title(localizedString("QuitSignOut-UploadingCloudFile", "Upload in progress"));
-        box.text((boost::wformat(text) % Ks::ToIString(product)).str());
-        box.icon(MessageBox::question);
-        const int yes = box.addButton(MessageBox::yes);
-        box.addButton(MessageBox::no, true);
-        return box.show() == yes;
-    }
-
-    bool shouldCancelSignOut() const {
-        if (Ks::TranscriptMgr::get()->replaying())
-            return false;
-        QTJobManagerDlg* const list = QTJobManagerDlg::get();
-        const bool wasShown = list && list->isVisible();
-        if (wasShown)
-            list->closeUI();
-        QTSignOutMenu menu(Utility::UI::topLevelWidget());
-        {
-            const Ks::JobManager::DontShowDialog noJobList(true);
-            if (!menu.hasEntries() || menu.ask())
-                return false;
-        }
-        if (wasShown)
-            list->showNonModal(QTJobManagerDlg::kUploadsTab);
-        return true;
-    }
-};
-
-std::unique_ptr<CommandBase> LoquoLogoutCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<LoquoLogoutCmd>(this, context);
-}
+KU_ADDIN_MEMBER(LoquoLogoutCmdDef);
 
 /// Closes all designs, with the usual questions, and signs out when none is left.
 class CloseAllDocumentsAndLogoutCmdDef : public CloseAllDocumentsCmdDef {
@@ -229,12 +183,6 @@ std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
     return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);
 }
 
-namespace {
-KU_ADDIN_MEMBER(CloudLogoutCmdDef);
-KU_ADDIN_MEMBER(LoquoLogoutCmdDef);
 KU_ADDIN_MEMBER(CloseAllDocumentsAndLogoutCmdDef);
-const KuCommandsTextCommand cloudLogoutText{"CloudLogoutCmd", "Log off cloud.", CloudLogoutCmdDef::info()};
-const KuCommandsTextCommand loquoLogoutText{"LoquoLogoutCmd", "Log off cloud.", LoquoLogoutCmdDef::info()};
-}  // namespace
 
 }  // namespace Ku::Commands

@@ -3,9 +3,6 @@
 #include "Platform/Base/Option.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QCursor>
@@ -22,37 +19,22 @@ Ks::IString userName() {
     return name;
 }
 
-/// A command that is only there for its control.
-class NothingCmd : public Command {
-public:
-    NothingCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
-        repeatable(false);
-    }
-
-protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-};
-
 }  // namespace
 
-ShareCmdDef::ShareCmdDef() : CommandDefinition(info(), true) {
-    joinCommandGroup(CommandGroup::BaseGroup);
-    readonly(true);
-    requiresConnection(true);
+ShareCmdDef::ShareCmdDef()
+    : SimpleCommand({.id = "ShareCommand",
+                     .name = localizedString("ShareCommand", "Sign In"),
+                     .icon = Resources::Share(),
+                     .textCommand = {"ShareCmd", "Share menu item."},
+                     .requiresConnection = true,
+                     // Once somebody is signed in, the control with the name takes its place.
+                     .visible = [] { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }}) {
     Ks::NimboEventSource::get()->subscribe(this);
 }
-
-ShareCmdDef::~ShareCmdDef() {
-    Ks::NimboEventSource::get()->unsubscribe(this);
-}
+KU_ADDIN_MEMBER(ShareCmdDef);
 
 void ShareCmdDef::onLoggedInEvent(Ks::LoggedInEvent&) {
     updateInfo(userName());
-}
-
-Info* ShareCmdDef::info() {
-    static Info info{L"ShareCommand", localizedString("ShareCommand", "Sign In"), Resources::Share()};
-    return &info;
 }
 
 void ShareCmdDef::updateInfo(const Ks::IString& userName) {
@@ -69,20 +51,16 @@ void ShareCmdDef::onClicked() {
     CloudSessionManager::get()->ensureSessionAndActivateUI();
 }
 
-std::unique_ptr<CommandBase> ShareCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<NothingCmd>(this, context);
-}
-
 /// The control with the user's name. A click offers to sign out, or in.
-class UserDisplayNameCmdDef : public CommandDefinition, public Ks::NimboEventSite {
+class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
-    UserDisplayNameCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
+    UserDisplayNameCmdDef()
+        : SimpleCommand({.id = "UserDisplayNameCommand",
+                         .name = localizedString("UserDisplayNameCommand", "no user logged in"),
+                         .applies = [] { return !Ks::OptionMgr::get()->userFolderId().empty(); }}) {
         UIInternalOptionGroup::get()->option<bool>("UserDisplayNameCmd_showAvatar", true);
         Ks::NimboEventSource::get()->subscribe(this);
     }
-    ~UserDisplayNameCmdDef() override { Ks::NimboEventSource::get()->unsubscribe(this); }
 
     void onLoggedInEvent(Ks::LoggedInEvent& event) override {
         changeAppearance(event.loggedIn() ? userName()
@@ -98,26 +76,7 @@ public:
         if (menu.exec(QCursor::pos()) == action)
             command->onClicked();
     }
-
-    static Info* info() {
-        static Info info{L"UserDisplayNameCommand",
-                         localizedString("UserDisplayNameCommand", "no user logged in")};
-        return &info;
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext*) const override {
-        return !Ks::OptionMgr::get()->userFolderId().empty();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<NothingCmd>(this, context);
-    }
 };
-
-namespace {
-KU_ADDIN_MEMBER(ShareCmdDef);
 KU_ADDIN_MEMBER(UserDisplayNameCmdDef);
-const KuCommandsTextCommand shareText{"ShareCmd", "Share menu item.", ShareCmdDef::info()};
-}  // namespace
 
 }  // namespace Ku::Commands

@@ -4,11 +4,9 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtWidgets/QApplication>
 
@@ -22,78 +20,46 @@ namespace {
 constexpr int patienceForSwitch = 60000;
 constexpr int patienceForUploads = 600000;
 
-const Ks::UniqueString* goOffline() {
-    return Ks::UniqueString::find("goOffline");
-}
-
 bool isUploading() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     return store && store->isUploading();
 }
 
-}  // namespace
-
-/// Switches between online and offline work by hand.
-class WorkOfflineCmdDef : public CommandDefinition {
-public:
-    WorkOfflineCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-    }
-    static Info* info() {
-        static Info info{L"WorkOfflineCommand", localizedString("WorkOfflineCommand", "Work Offline"),
-                         Resources::DeselectedListItem()};
-        return &info;
-    }
-
-protected:
-    bool onIsVisible(const CommandContext*) const override { return false; }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
-};
-
-class WorkOfflineCmd : public Command {
-public:
-    WorkOfflineCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
-
-protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-
-    void onExecute(Ks::Status&) override {
-        auto* controller = OnlineStatusController::get();
-        const bool isOnline = controller->onlineState() == OnlineState::eOnline;
-        bool offline = isOnline;
-        if (int wanted = 0; commandContext().argument(goOffline(), CommandContext::intType, wanted))
-            offline = wanted == 1;
-        if (!offline)
-            controller->goOnlineAsync(Ks::OnlineStateChangeReason::eManual, {});
-        else if (!isOnline || !isUploading() || Ks::Test::TestMgr::testing() || confirm())
-            controller->goOffline(Ks::OnlineStateChangeReason::eManual);
-    }
-
-private:
-    static bool confirm() {
-        MessageBox box;
-        box.title(localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."));
-        box.text(
-            localizedString("WorkOffline-UploadingCloudFile",
-                            "You have some file uploads in progress.\n\nAre you sure you want to switch to "
-                            "offline mode?"));
-        box.icon(MessageBox::warningIcon);
-        const int yes = box.addButton(MessageBox::yes);
-        box.addButton(MessageBox::no, true);
-        return box.show() == yes;
-    }
-};
-
-std::unique_ptr<CommandBase> WorkOfflineCmdDef::onCreateCommand(const CommandContext& context) {
-    return std::make_unique<WorkOfflineCmd>(this, context);
+bool confirm() {
+    MessageBox box;
+    box.title(localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."));
+    box.text(localizedString("WorkOffline-UploadingCloudFile",
+                             "You have some file uploads in progress.\n\nAre you sure you want to switch to "
+                             "offline mode?"));
+    box.icon(MessageBox::warningIcon);
+    const int yes = box.addButton(MessageBox::yes);
+    box.addButton(MessageBox::no, true);
+    return box.show() == yes;
 }
 
-namespace {
+void switchState(const CommandContext& context) {
+    auto* controller = OnlineStatusController::get();
+    const bool isOnline = controller->onlineState() == OnlineState::eOnline;
+    bool offline = isOnline;
+    if (int wanted = 0;
+        context.argument(Ks::UniqueString::find("goOffline"), CommandContext::intType, wanted))
+        offline = wanted == 1;
+    if (!offline)
+        controller->goOnlineAsync(Ks::OnlineStateChangeReason::eManual, {});
+    else if (!isOnline || !isUploading() || Ks::Test::TestMgr::testing() || confirm())
+        controller->goOffline(Ks::OnlineStateChangeReason::eManual);
+}
 
+/// Switches between online and offline work by hand.
+struct WorkOfflineCmdDef : SimpleCommand {
+    WorkOfflineCmdDef()
+        : SimpleCommand({.id = "WorkOfflineCommand",
+                         .name = localizedString("WorkOfflineCommand", "Work Offline"),
+                         .icon = Resources::DeselectedListItem(),
+                         .undisturbing = true,
+                         .visible = [] { return false; },
+                         .run = switchState}) {}
+};
 KU_ADDIN_MEMBER(WorkOfflineCmdDef);
 
 /// Also waits until the switch has happened and, online again, until the uploads have arrived.
@@ -103,7 +69,7 @@ public:
         : TranscriptedCommandTextCommand(
               "KuCommands", "WorkOffline",
               "Switch manual online/offline mode. Use 0 for online, 1 for offline.", {},
-              WorkOfflineCmdDef::info()->key()) {}
+              L"WorkOfflineCommand") {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {
         if (parameters.parameters() == 0)
@@ -118,7 +84,7 @@ public:
 protected:
     Ks::Status addCommandArguments(const Ks::TextCommandParameters& parameters,
                                    CommandContext& context) const override {
-        context.addArgument(goOffline(), parameters.parameterAsInt(0));
+        context.addArgument("goOffline", parameters.parameterAsInt(0));
         return {};
     }
 

@@ -8,7 +8,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
@@ -16,10 +15,8 @@
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/KuCommandsTextCommand.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
@@ -34,45 +31,28 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return store && !Ks::BaseAuth::cloudDisabled() ? store->fileByPath(Ks::toPath(path)) : nullptr;
 }
 
-/// The list of recent designs is what the command shows; running it does nothing.
-class RecentDocumentsCmd : public Command {
-public:
-    RecentDocumentsCmd(CommandDefinition* definition, const CommandContext& context)
-        : Command(definition, context) {
-        repeatable(false);
-    }
-};
-
 }  // namespace
 
 /// A list of the designs that the user worked with lately. Choosing one opens it.
-class RecentDocumentsCmdDef : public CommandDefinition,
+class RecentDocumentsCmdDef : public SimpleCommand,
                               public IListControlHandler,
                               private Ks::DocumentEventSite,
                               private Ks::CloudFileStoreEventSite {
 public:
-    RecentDocumentsCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
+    RecentDocumentsCmdDef()
+        : SimpleCommand({.id = "RecentDocumentsCommand",
+                         .name = localizedString("RecentDocumentsCommand", "Recent Documents"),
+                         .icon = Resources::RecentFile(),
+                         .textCommand = {"RecentDocumentsCmd", "<asset_type> Recent Documents", "%s%s"},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup}}) {
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
-    }
-
-    static Info* info() {
-        static Info info{L"RecentDocumentsCommand",
-                         localizedString("RecentDocumentsCommand", "Recent Documents"),
-                         Resources::RecentFile()};
-        return &info;
     }
 
     void onPrepareList() override { refresh(); }
     void onListSelectionChanged(Info* item) override;
 
 protected:
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<RecentDocumentsCmd>(this, context);
-    }
     InputControl* onInputControl() override {
         if (!control_) {
             control_.reset(ListControl::make(info(), this));
@@ -200,7 +180,5 @@ void RecentDocumentsCmdDef::documentClosed(Ks::DocumentEvent& event) {
 }
 
 KU_ADDIN_MEMBER(RecentDocumentsCmdDef);
-static const KuCommandsTextCommand recentDocuments{"RecentDocumentsCmd", "<asset_type> Recent Documents",
-                                                   RecentDocumentsCmdDef::info(), "%s%s"};
 
 }  // namespace Ku::Commands

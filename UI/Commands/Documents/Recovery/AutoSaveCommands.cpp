@@ -8,14 +8,12 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
-#include "UI/Commands/Support/AddInMember.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QGuiApplication>
@@ -35,50 +33,46 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     return files;
 }
 
-/// Repeats a backup that has failed.
-class AutoSaveCmd : public Command {
-public:
-    AutoSaveCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
-        repeatable(false);
-    }
+/// For a backup that has failed.
+void repeatBackup(const CommandContext& context) {
+    Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
+    if (!document)
+        return;
+    auto* const autoSave = Ks::AutoSaveController::get();
+    autoSave->forceCrashRecoveryBackup(document);
+    const bool failed = document->needsAutoSave();
+    appLog(failed ? LogType::warning : LogType::information,
+           (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +
+               document->displayName());
+    autoSave->removeAutoSaveFailingDoc(document);
+}
 
-protected:
-    void onExecute(Ks::Status&) override {
-        Ks::Document* const document = asset() ? asset()->document() : nullptr;
-        if (!document)
-            return;
-        auto* const autoSave = Ks::AutoSaveController::get();
-        autoSave->forceCrashRecoveryBackup(document);
-        const bool failed = document->needsAutoSave();
-        appLog(failed ? LogType::warning : LogType::information,
-               (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +
-                   document->displayName());
-        autoSave->removeAutoSaveFailingDoc(document);
-    }
-};
+/// Lets the user open or delete what a crash has left.
+void showRecoveryDialog() {
+    static bool active = false;
+    const bool unwanted =
+        Ks::Test::TestMgr::testing() && !Ks::AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
+    if (active || unwanted || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return;
+    const QScopedValueRollback<bool> guard(active, true);
+    const QPointer<QTFileRecovery> dialog(
+        new QTFileRecovery(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))));
+    DialogScript::get()->run(*dialog);
+    delete dialog;
+}
 
 }  // namespace
 
 /// Offers itself as the next command while the backup of the current design has failed.
-class AutoSaveCmdDef : public CommandDefinition, private CommandEventSite {
+class AutoSaveCmdDef : public SimpleCommand, private CommandEventSite {
 public:
-    AutoSaveCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::DocumentGroup);
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
+    AutoSaveCmdDef()
+        : SimpleCommand({.id = "AutoSaveFilesCommand",
+                         .name = localizedString("AutoSaveFilesCommand", "AutoSave"),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .applies = [](const CommandContext& context) { return context.assetSession(); },
+                         .run = repeatBackup}) {
         CommandEventSource::get()->subscribe(this);
-    }
-    static Info* info() {
-        static Info info{L"AutoSaveFilesCommand", localizedString("AutoSaveFilesCommand", "AutoSave")};
-        return &info;
-    }
-
-protected:
-    bool onIsApplicable(const CommandContext* context) const override {
-        return context && context->assetSession();
-    }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<AutoSaveCmd>(this, context);
     }
 
 private:
@@ -93,46 +87,20 @@ private:
     }
 };
 
-namespace {
-
-/// Lets the user open or delete what a crash has left.
-class NotifyAutoSaveFilesCmd : public Command {
-public:
-    using Command::Command;
-
-protected:
-    void onExecute(Ks::Status&) override {
-        static bool active = false;
-        const bool unwanted =
-            Ks::Test::TestMgr::testing() && !Ks::AutoSaveOptionsGroup::get()->crashRecoveryDuringTests();
-        if (active || unwanted || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
-            return;
-        const QScopedValueRollback<bool> guard(active, true);
-        const QPointer<QTFileRecovery> dialog(
-            new QTFileRecovery(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))));
-        DialogScript::get()->run(*dialog);
-        delete dialog;
-    }
-};
-
-}  // namespace
-
-class NotifyAutoSaveFilesCmdDef : public CommandDefinition,
+class NotifyAutoSaveFilesCmdDef : public SimpleCommand,
                                   private Ks::NotificationsEventSite,
                                   private Ks::AutoSaveEventSite,
                                   private ApplicationEventSite {
 public:
-    NotifyAutoSaveFilesCmdDef() : CommandDefinition(info(), true) {
-        joinCommandGroup(CommandGroup::BaseGroup);
-        readonly(true);
-        scriptable(false);
+    NotifyAutoSaveFilesCmdDef()
+        : SimpleCommand({.id = "NotifyAutoSaveFilesCommand",
+                         .name = label(0),
+                         .scriptable = false,
+                         .repeatable = true,
+                         .run = showRecoveryDialog}) {
         Ks::NotificationsEventSource::get()->subscribe(this);
         Ks::AutoSaveEventSource::get()->subscribe(this);
         ApplicationEventSource::get()->subscribe(this);
-    }
-    static Info* info() {
-        static Info info{L"NotifyAutoSaveFilesCommand", label(0)};
-        return &info;
     }
     static Ks::IString notificationClientID() { return L"AutoSaveNotification"; }
 
@@ -161,9 +129,6 @@ protected:
         return count > 0 && Ks::AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
     bool onIsVisible(const CommandContext* context) const override { return onIsApplicable(context); }
-    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<NotifyAutoSaveFilesCmd>(this, context);
-    }
 
 private:
     static Ks::IString label(std::size_t count) {
@@ -205,8 +170,7 @@ const Ks::TextCommandFunction showText{
         if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
             Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
             return {0, localizedString("NoFileToRecover", "No files to recover.")};
-        CommandMgr::get()->executeCommand(NotifyAutoSaveFilesCmdDef::info()->key(),
-                                          CommandContext::emptyContext());
+        CommandMgr::get()->executeCommand(L"NotifyAutoSaveFilesCommand", CommandContext::emptyContext());
         return {0, localizedString("FileRecovSuccessNotified2", "Dialog Shown.")};
     }};
 

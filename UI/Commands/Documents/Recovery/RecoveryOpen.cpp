@@ -56,7 +56,8 @@ public:
                 return false;
             }
             document->openedForReference(true);
-            takeOver(document, copy, copy.oriSourceFile);
+            document->path(copy.oriSourceFile);
+            opened_.emplace_back(document, copy);
             link->resolveToDocument(document);
             path = document->path();
             return true;
@@ -64,8 +65,15 @@ public:
         return false;
     }
 
+    /// Only once the design is open: should it fail, its references close again and their copies stay.
+    void takeAllOver() const {
+        for (const auto& [document, copy] : opened_)
+            takeOver(document.get(), copy, copy.oriSourceFile);
+    }
+
 private:
     const std::map<Ks::IString, Ks::AutoSavedFileInfo> copies_;
+    std::vector<std::pair<Ks::StrongRef<Ks::Document>, Ks::AutoSavedFileInfo>> opened_;
 };
 
 /// Of this file, else of another version of the same design.
@@ -111,10 +119,11 @@ Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentPara
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
     Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
-    const RecoveredReferences references(copy.contextFolderName);
+    RecoveredReferences references(copy.contextFolderName);
     Ks::Status status;
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {
+        references.takeAllOver();
         takeOver(document, copy, params.filePath);
         return document;
     }

@@ -17,6 +17,7 @@
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
@@ -95,26 +96,6 @@ bool flag(const CommandContext& context, const Ks::UniqueString* name) {
 void fail(Ks::Status& status, const char* key, const char* english) {
     status.addError(localizedString(key, english), key);
 }
-
-/// Why a design can't be written where it is. That doesn't hold for a copy of it.
-class ReadOnlyKinds {
-public:
-    explicit ReadOnlyKinds(Ks::Document* document) : document_(document) {
-        for (const auto kind : {Ks::ROType::noWritePermission, Ks::ROType::sample, Ks::ROType::markedReadOnly,
-                                Ks::ROType::reserved, Ks::ROType::locked}) {
-            if (document->isReadOnly(kind))
-                kinds_.push_back(kind);
-        }
-    }
-    void set(bool value) const {
-        for (const auto kind : kinds_)
-            document_->readOnly(kind, value);
-    }
-
-private:
-    Ks::Document* const document_;
-    std::vector<Ks::ROType> kinds_;
-};
 
 std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
     const auto text = [&](const Ks::UniqueString* name) {

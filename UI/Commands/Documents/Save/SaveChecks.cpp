@@ -100,11 +100,22 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
         return refuse(document, status, "READ_ONLY");
     // Changed references that can't be saved stay changed, and the user hears why.
     DocumentUtils::checkSaveDocumentAndNotify(document);
-    // An earlier version that was opened as such is read-only on disk, and has its own way to be the latest.
-    if (asLatest || document->isCloudTipVersion() || document->isReadOnlyOnDisk())
+    return checkNewerVersions(document, asLatest, status);
+}
+
+bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
+    // An earlier version that was opened as such is not savable, and has its own way to be the latest.
+    const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
+    if (savable.empty() || savable.back() != document)
         return true;
-    asLatest = passesNewerVersion(document);
-    return asLatest || refuse(document, status, "NEWER_VERSION");
+    for (const Ks::Document* each : savable) {
+        if (!each->isCloud() || each->isCloudTipVersion() || (each == document && asLatest))
+            continue;
+        if (!passesNewerVersion(each))
+            return refuse(document, status, "NEWER_VERSION");
+        asLatest |= each == document;
+    }
+    return true;
 }
 
 bool SaveRefusals::check(const Ks::Document* document) const {

@@ -31,6 +31,9 @@ bool tellWhyUnsavable(const Ks::Document* document);
 /// False when the design can't be saved where it is, or the user doesn't want to pass over a colleague's
 /// newer version; the status says so. `asLatest` is set when the user does.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
+/// The second half of that: asks about each design that would be saved, changed references included, of which
+/// a colleague has saved a newer version.
+bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
 /// Somebody may have deleted the design from its project meanwhile: the user decides whether a new version
 /// brings it back. False: it stays deleted, and the status says so.

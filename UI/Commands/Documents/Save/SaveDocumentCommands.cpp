@@ -18,6 +18,8 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -152,13 +154,16 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     if (!document->isOnDisk() && !target.empty())
         document->path(target);
 
+    bool asLatest = false;
+    if (!Utils::checkNewerVersions(document.get(), asLatest, status))
+        return;
     const bool wasRecovered = document->isRecoveredFile();
     Ks::Status outcome;
     bool saved = false;
     {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-        saved = document->save(outcome);
+        saved = asLatest ? document->saveAsLatest(outcome, {}) : document->save(outcome);
     }
     report(*document, saved, outcome, status);
     if (saved)
@@ -270,6 +275,9 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         document.url(url);
         document.lineageUrl(lineageUrl);
         document.lineageId(lineageId);
+    } else if (leavesProject) {
+        document.isCloudTipVersion(true);
+        ReadOnlyKinds(&document).set(false);
     }
     return saved;
 }

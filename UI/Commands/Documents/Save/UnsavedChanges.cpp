@@ -70,6 +70,9 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     context.executeImmediately(true);
     const CommandRun run(L"SaveDocumentCommand", context);
+    // The user has just cancelled, and needs no second question.
+    if (run.status().matchingError("NEWER_VERSION"))
+        return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
         return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
     saveThumbnail(Ks::toPath(document->path()), false);

@@ -6,7 +6,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
-#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {

@@ -7,7 +7,7 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>

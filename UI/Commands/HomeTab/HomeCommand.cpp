@@ -1,4 +1,4 @@
-#include "UI/Commands/Window/Panels/HomeCommand.h"
+#include "UI/Commands/HomeTab/HomeCommand.h"
 
 #include "Platform/Base/Log.h"
 #include "UI/Client/Toolbars/Toolbar.h"

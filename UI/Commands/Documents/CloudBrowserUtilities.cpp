@@ -1,4 +1,4 @@
-#include "UI/Commands/Projects/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
