@@ -60,7 +60,8 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     const auto* service = LocalService::get();
     const Store::Project project = service->projects(service->hubs().at(0).id).at(0);
     const HString page = Store::folderPagePath(project.id, project.rootFolderId);
-    const HString key = server.signedAddress(server.address() + page).substr((server.address() + page).size());
+    const HString key =
+        server.signedAddress(server.address() + page).substr((server.address() + page).size());
     httplib::Client browser(server.address());
     EXPECT_EQ(browser.Get("/api/hubs" + key)->status, 401);
     const auto answer = browser.Get(page + key);
@@ -88,7 +89,9 @@ struct Stranger {
         EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), 0);
     }
     ~Stranger() { ::close(socket); }
-    bool send(std::string_view text) const { return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) > 0; }
+    bool send(std::string_view text) const {
+        return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) > 0;
+    }
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
 };
 

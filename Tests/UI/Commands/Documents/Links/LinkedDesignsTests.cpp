@@ -78,7 +78,8 @@ TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
     };
     Document* const inner = multiplied("Inner", nullptr);
     EXPECT_TRUE(StoredDesign().load(ToHString(inner->lineageId())).isOk());
-    EXPECT_TRUE(StoredDesign().load(ToHString(multiplied("Outer", inner)->lineageId())).matchingError("LIMIT"));
+    EXPECT_TRUE(
+        StoredDesign().load(ToHString(multiplied("Outer", inner)->lineageId())).matchingError("LIMIT"));
 }
 
 TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
