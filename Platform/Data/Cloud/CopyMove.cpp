@@ -100,7 +100,8 @@ public:
             addFolder(inner.id, own);
     }
 
-    /// Adds what belongs to the designs that are listed so far. The design of a drawing counts as its component.
+    /// Adds what belongs to the designs that are listed so far. The design of a drawing counts as its
+    /// component.
     void addRelated(bool components, bool drawings) {
         for (const Copy& design : std::vector(copies_)) {
             if (!CloudFileUtility::isNativeFile(design.item.mimeType) ||
