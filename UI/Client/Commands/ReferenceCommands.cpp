@@ -75,8 +75,9 @@ Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* in
     // There is one link to each design, and that of derived bodies leads to no component.
     const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
     if (link && link->linkType() == Ks::LinkInfo::derived) {
-        status.addError(text("InsertDerived",
-                             "The open design is derived from this one, and can't have it as a component too."));
+        status.addError(
+            text("InsertDerived",
+                 "The open design is derived from this one, and can't have it as a component too."));
         return nullptr;
     }
     std::set<const Ks::Document*> seen;

@@ -283,8 +283,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Document.Derive Cast");
     const HString id = save(holder, "Holder");
     EXPECT_NE(attempt("Document.Derive Holder").code, 0);
-    const auto inserted =
-        attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(block->lineageId()));
+    const auto inserted = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                  ToHString(block->lineageId()));
     EXPECT_THAT(ToHString(inserted.message), testing::HasSubstr("is derived from this one"));
     ASSERT_EQ(root(holder)->instances().size(), 2u);
     ASSERT_TRUE(root(holder)->instances().at(0)->isDerived());
