@@ -173,6 +173,18 @@ function onContentType({ contentType, udaErrorCode }) {
     showState(noTeam());
 }
 
+/** A switch closes the open designs, so with any of them it waits for the user's word. */
+async function onTeamLost({ fallback: { id: hubId, name } }) {
+    const key = "lostTeam";
+    const switchTeam = () => call("switchTeam", { hubId, name });
+    if (Number((await call("getOpenFilesCount")).openFilesCount) > 0) {
+        const action = { title: `Switch to ${name}`, run: switchTeam };
+        return notify(`You no longer have access to ${app.hub.name}.`, { level: "warning", action, key });
+    }
+    notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning", key });
+    await switchTeam();
+}
+
 function reveal(file) {
     const isSample = Boolean(file.isSample);
     const name = file.location?.split(" > ").at(-1) ?? "";
@@ -227,15 +239,11 @@ export function contentPanel() {
     on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
     on("ShowInviteModal", ({ captureType }) => void invite(captureType));
     on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));
-    on("ScopeSelectNotFound", async ({ fallback }) => {
-        const text = app.texts.stateDialogStrings.activeHubNotExists.message;
-        await call("switchTeam", { hubId: fallback.id, name: fallback.name });
-        if ((await call("GET_CURRENT_HUB_INFORMATION")).id === fallback.id) notify(text, { level: "warning" });
-    });
+    on("ScopeSelectNotFound", onTeamLost);
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();
-    // TODO(automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
+    // TODO(page automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
     start();
 
     const header = make("header", { className: "bar" }, way, tools, searching.element, listing.controls);
