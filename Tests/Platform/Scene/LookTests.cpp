@@ -114,3 +114,26 @@ TEST_F(Look, AbsurdSolidsAreLeftOutAndTheRestIsShown) {
     EXPECT_FALSE(Renderer::picture(*view, {40, 40}).isNull());
     EXPECT_FALSE(pick(*view, {200, 200}, {100, 100})->isBackground());
 }
+
+TEST_F(Look, FineMeshesShowNoSpecksBetweenTheirTriangles) {
+    constexpr std::uint32_t side = 300;
+    auto mesh = std::make_shared<Mesh>();
+    for (std::uint32_t at = 0; at < side * side; ++at) {
+        const auto x = float(at % side), y = float(at / side);
+        mesh->points.push_back({x / 10 - 15, y / 10 - 15, std::sin(x / 40) * std::cos(y / 50)});
+        if (x > 0 && y > 0)
+            mesh->triangles.insert(mesh->triangles.end(),
+                                   {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
+    }
+    mesh->faces.push_back({L"Sheet", 0, std::uint32_t(mesh->triangles.size())});
+    add(mesh);
+    int specks = 0;
+    for (const double aside : {70, 130, 190}) {
+        lookFrom({aside, 110, 1000});
+        const QImage moving = Renderer().draw(*view, size);
+        for (int y = 0; y < size.height(); ++y)
+            for (int x = 1; x < size.width(); ++x)
+                specks += std::abs(qGray(moving.pixel(x, y)) - qGray(moving.pixel(x - 1, y))) > 30;
+    }
+    EXPECT_EQ(specks, 0);
+}

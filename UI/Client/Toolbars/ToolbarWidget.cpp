@@ -231,6 +231,9 @@ void ToolbarWidget::follow(const Entry& entry) const {
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
     if (item.type() == ToolbarItem::menu || item.type() == ToolbarItem::group)
         entry.widget->setVisible(hasVisible(item.items, context));
+    // Qt would show a new label only later, and a floating toolbar would be placed without its width.
+    if (item.type() == ToolbarItem::label)
+        entry.widget->show();
     CommandDefinition* const command = item.definition();
     if (item.type() == ToolbarItem::button) {
         const bool fits = !item.designSubType || !toolbar_->designSubType() ||
