@@ -173,18 +173,6 @@ function onContentType({ contentType, udaErrorCode }) {
     showState(noTeam());
 }
 
-/** A switch closes the open designs, so with any of them it waits for the user's word. */
-async function onTeamLost({ fallback: { id: hubId, name } }) {
-    const key = "lostTeam";
-    const switchTeam = () => call("switchTeam", { hubId, name });
-    if (Number((await call("getOpenFilesCount")).openFilesCount) > 0) {
-        const action = { title: `Switch to ${name}`, run: switchTeam };
-        return notify(`You no longer have access to ${app.hub.name}.`, { level: "warning", action, key });
-    }
-    notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning", key });
-    await switchTeam();
-}
-
 function reveal(file) {
     const isSample = Boolean(file.isSample);
     const name = file.location?.split(" > ").at(-1) ?? "";
@@ -239,7 +227,10 @@ export function contentPanel() {
     on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
     on("ShowInviteModal", ({ captureType }) => void invite(captureType));
     on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));
-    on("ScopeSelectNotFound", onTeamLost);
+    on("ScopeSelectNotFound", ({ fallback }) => {
+        notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning" });
+        call("switchTeam", { hubId: fallback.id, name: fallback.name });
+    });
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();

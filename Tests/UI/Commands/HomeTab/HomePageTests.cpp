@@ -316,21 +316,23 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
 }
 
-TEST_F(HomePage, ALostTeamIsLeftAtTheUsersWordWhileDesignsAreOpen) {
+TEST_F(HomePage, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
     addFile("Axle");
     Store::Hub other;
     ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
-    const HString lost = ownProject().hubId, user = service.currentUserId();
+    const HString first = ownProject().hubId, user = service.currentUserId();
     run(L"Store.Colleague role Axle editor");
+    ASSERT_TRUE(service.setMember(other.id, {"robin", Store::Role::administrator}).isOk());
     change(newDesign(L"Lever"));
     start();
-    ASSERT_TRUE(service.removeMember(lost, user).isOk());
-    page->see(".notice", "You no longer have access");
-    EXPECT_EQ(documents->documents(), 1);
-
-    documents->document(0)->close();
-    page->click(".notice button", "Switch to Zeta Works");
+    ASSERT_TRUE(service.removeMember(first, user).isOk());
+    page->see(".notice", "switched to another available team");
     page->see("#team", "Zeta Works");
+
+    ASSERT_TRUE(service.removeMember(other.id, user).isOk());
+    page->see("#team", "No team");
+    page->expect("all('.notice').length + ' ' + all('.state button').length", "2 1");
+    EXPECT_EQ(documents->documents(), 1);
 }
 
 TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
