@@ -12,39 +12,23 @@ using Ks::CloudService::CloudFileStore;
 
 KU_ADDIN_MEMBER(CyclonNotifyMessageCmdDef);
 
-CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef() : CommandDefinition(info(), true) {
-    joinCommandGroup(CommandGroup::BaseGroup);
-    scriptable(false);
+CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef()
+    : SimpleCommand({.id = "CyclonNotifyMessageCommand",
+                     .name = localizedString("CyclonNotifyMessageCommand", "Veltra Team Notification"),
+                     .readonly = false,
+                     .scriptable = false,
+                     .repeatable = true,
+                     .undisturbing = true,
+                     .applies = [] { return CloudFileStore::get() && !CloudFileStore::get()->isBlocking(); },
+                     // Others hear of the activation; there is nothing more to do.
+                     .run = [] {}}) {
     Ks::NotificationsEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
-}
-
-Info* CyclonNotifyMessageCmdDef::info() {
-    static Info info{L"CyclonNotifyMessageCommand",
-                     localizedString("CyclonNotifyMessageCommand", "Veltra Team Notification")};
-    return &info;
 }
 
 const Ks::IString& CyclonNotifyMessageCmdDef::notificationClientID() {
     static const Ks::IString id = L"CyclonNotifyRecovery";
     return id;
-}
-
-bool CyclonNotifyMessageCmdDef::onIsApplicable(const CommandContext*) const {
-    const auto* store = CloudFileStore::get();
-    return store && !store->isBlocking();
-}
-
-std::unique_ptr<CommandBase> CyclonNotifyMessageCmdDef::onCreateCommand(const CommandContext& context) {
-    /// Others hear of the activation; there is nothing more to do.
-    class NotifyMessageCmd : public Command {
-    public:
-        using Command::Command;
-
-    protected:
-        ECommandType onCommandType() const override { return undisturbing; }
-    };
-    return std::make_unique<NotifyMessageCmd>(this, context);
 }
 
 void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
