@@ -39,8 +39,8 @@ protected:
         page->see("h1", "Recent");
     }
 
-    HString addFile(const HString& name, const HString& extension = "v3d",
-                    const HString& content = "content", const HString& folderId = {}) {
+    HString addFile(const HString& name, const HString& extension = "v3d", const HString& content = "content",
+                    const HString& folderId = {}) {
         Store::NewVersion version;
         version.folderId = folderId.empty() ? ownProject().rootFolderId : folderId;
         version.name = name;
