@@ -85,6 +85,40 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     }
     EXPECT_EQ(service.items(project.rootFolderId).size(), 3u);
     EXPECT_EQ(boxes, L"");
+
+    page->click("#saveHere");
+    confirmName("Bracket <i>");
+    waitUntil([&] { return !boxes.empty() || service.items(project.rootFolderId).size() == 4; });
+    EXPECT_EQ(service.item(bracket)->tipVersion, 1) << "another design of that name stays as it is";
+}
+
+TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
+    showProject();
+    run(L"Store.Answers slow 1500 upload");
+    page->click("#saveHere");
+    confirmName("Housing");
+    page->see("#status", "Upload progress");
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    page->expect("texts('#status')", "");
+    EXPECT_EQ(store.numQueuedFiles(), 1);
+}
+
+TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
+    DownloadManager::get()->cache(project.id);
+    DownloadManager::get()->pause();
+    showProject();
+    waitUntil([&] { return isCached(bracket); });
+    page->expect("texts('#status')", "");
+}
+
+TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
+    showProject();
+    page->click("#newFolder");
+    confirmName("Shafts");
+    page->click(".item", "Shafts", "dblclick");
+    page->see(".state", "(empty)");
+    ASSERT_TRUE(service.renameProject(project.id, "Winch").isOk());
+    page->expect("texts('#path button')", "All Projects|Winch|Shafts");
 }
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
