@@ -89,7 +89,19 @@ std::deque<Waiting>& waiting() {
 
 void runFirst();
 
+/// A design that was made from a part of its file must not pass for the whole.
+void warnAbout(const Conversion& conversion, const Status& status) {
+    NotificationInfo notice;
+    notice.id = L"conversionWarning" + ToIString(conversion.versionUrn);
+    notice.heading = Strings::sanitizeName(conversion.name);
+    notice.message = Strings::sanitizeName(status.toString());
+    notice.presentation = NotificationInfo::stickyToast;
+    NotificationStore::get()->createNotification(notice);
+}
+
 void finishFirst(const Status& status) {
+    if (status.isWarning())
+        warnAbout(waiting().front().conversion, status);
     const auto done = std::move(waiting().front().done);
     waiting().pop_front();
     if (!waiting().empty())

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -57,8 +58,9 @@ Status StoredDesign::load(const HString& urn) {
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     if (isForeign_)
         documents_[lineage_] = translate(found->first, version_, status);
-    else
-        loadComponent(version_, status);
+    else if (const Document* const design = loadComponent(version_, status))
+        // Designs that are small by themselves may multiply each other.
+        status += DesignLimits::check(*design->activeAsset(), name_);
     return status;
 }
 

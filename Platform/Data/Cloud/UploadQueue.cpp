@@ -106,7 +106,7 @@ HString newId(std::int64_t time) {
 
 /// Whether it makes sense to try the same upload again.
 bool isPassing(const Status& status) {
-    static const HString lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME"};
+    static const HString lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED", "LIMIT"};
     return std::none_of(std::begin(lasting), std::end(lasting),
                         [&](const HString& code) { return status.matchingError(code); });
 }

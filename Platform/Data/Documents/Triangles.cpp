@@ -5,20 +5,25 @@
 
 namespace Ks {
 
+/// `above` holds the components on the way here, so that a circle of references ends.
 static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
-                    std::vector<PlacedBody>& bodies) {
+                    std::vector<const Comp::Component*>& above, std::vector<PlacedBody>& bodies) {
+    if (std::ranges::count(above, &component))
+        return;
+    above.push_back(&component);
     for (DesignObject* object : component.children<DesignObject>()) {
         if (!object->isVisible())
             continue;
         if (const auto* instance = query<Comp::ComponentInstance>(object)) {
             if (const auto* target = instance->targetComponent())
-                collect(*target, place * instance->transform(), bodies);
+                collect(*target, place * instance->transform(), above, bodies);
             continue;
         }
         const auto* body = query<Geometry::Body>(object);
         if (const auto mesh = body ? body->mesh() : nullptr)
             bodies.push_back({body->name(), mesh, place});
     }
+    above.pop_back();
 }
 
 Triangles PlacedBody::triangles() const {
@@ -54,9 +59,9 @@ bool addBodies(std::vector<Triangles> solids, Asset* into) {
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset) {
     std::vector<PlacedBody> bodies;
-    const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
-    if (const auto* root = adapter ? adapter->rootComponent() : nullptr)
-        collect(*root, {}, bodies);
+    std::vector<const Comp::Component*> above;
+    if (const auto* root = Comp::rootComponentOf(asset))
+        collect(*root, {}, above, bodies);
     return bodies;
 }
 

@@ -9,6 +9,7 @@
 #include "Platform/Data/Service/HubDocuments.h"
 
 #include <QtCore/QRandomGenerator>
+#include <QtCore/QRegularExpression>
 
 namespace Ks {
 
@@ -40,10 +41,12 @@ void refuse(httplib::Response& response, const Status& status) {
     answerJson(response, reason.stringify(), 400);
 }
 
-void answerWithDetails(const httplib::Request& request, httplib::Response& response) {
-    const HString page = detailsPage(request.matches[1]);
-    response.status = page.empty() ? 404 : 200;
-    response.set_content(page, "text/html; charset=utf-8");
+/// The page's links carry the pass on.
+void answerWithDetails(const HString& pass, const httplib::Request& request, httplib::Response& response) {
+    QString page = toQString(detailsPage(request.matches[1]));
+    page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
+    response.status = page.isEmpty() ? 404 : 200;
+    response.set_content(page.toStdString(), "text/html; charset=utf-8");
 }
 
 /// A new team has a project to begin in.
@@ -68,8 +71,11 @@ struct ServiceServer::Data {
     std::unique_ptr<GuardedServer> server;
     HString address;
     const HString key = newKey();
-    /// Keys of signed addresses that nobody has used yet.
-    std::set<HString> oneTimeKeys;
+    /// Opens the details pages and nothing else. They are shown in the user's own browser, which would send a
+    /// cookie to every port of this machine, so the pass stands in their addresses.
+    const HString pass = newKey();
+    /// Keys of signed addresses that nobody has used yet, each with whether it is for a details page.
+    std::set<std::pair<HString, bool>> oneTimeKeys;
 };
 
 ServiceServer::ServiceServer() : data_(new Data) {
@@ -102,7 +108,8 @@ HString ServiceServer::signedAddress(const HString& wanted) {
     if (authorization(address).empty())
         return address;
     const std::lock_guard lock(data_->mutex);
-    const HString key = *data_->oneTimeKeys.insert(newKey()).first;
+    const HString key = newKey();
+    data_->oneTimeKeys.emplace(key, url.path().startsWith(detailsPath));
     return address + (address.find('?') == HString::npos ? "?" : "&") + "key=" + key;
 }
 
@@ -122,7 +129,7 @@ void ServiceServer::Data::start() {
     server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
     server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
     addHubs();
-    server->Get(detailsPath + HString("(.+)"), answerWithDetails);
+    server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();
     if (port <= 0) {
         appLog(LogType::error, L"ServiceServer: no port is free");
@@ -152,19 +159,23 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
         response.status = 403;
         return false;
     }
-    if (hasKey(request))
+    const bool forDetails = request.path.starts_with(detailsPath);
+    if (hasKey(request) || (forDetails && request.get_param_value("pass") == pass))
         return true;
-    if (oneTimeKeys.erase(request.get_param_value("key")) == 0) {
+    if (oneTimeKeys.erase({request.get_param_value("key"), forDetails}) == 0) {
         response.status = 401;
         return false;
     }
-    // From here on the browser has a cookie, and the key is out of the address.
+    // From here on the browser has the pass or a cookie, and the key is out of the address.
     QUrl clean(QString::fromStdString(address + request.target), QUrl::TolerantMode);
     QUrlQuery query(clean);
     query.removeQueryItem("key");
+    if (forDetails)
+        query.addQueryItem("pass", toQString(pass));
+    else
+        response.set_header("Set-Cookie",
+                            cookieName + HString("=") + key + "; Path=/; HttpOnly; SameSite=Strict");
     clean.setQuery(query.isEmpty() ? QString() : query.toString(QUrl::FullyEncoded));
-    response.set_header("Set-Cookie",
-                        cookieName + HString("=") + key + "; Path=/; HttpOnly; SameSite=Strict");
     response.set_redirect(clean.toEncoded().toStdString());
     return false;
 }

@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/ServiceServer.h"
 
 #include "Platform/Base/Http.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -55,6 +56,24 @@ TEST_F(ServiceServerTest, ASignedAddressOpensOnce) {
     EXPECT_EQ(browser.Get("/api/hubs", {{"Cookie", answer->get_header_value("Set-Cookie")}})->status, 200);
 }
 
+TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
+    const auto* service = LocalService::get();
+    const Store::Project project = service->projects(service->hubs().at(0).id).at(0);
+    const HString page = Store::folderPagePath(project.id, project.rootFolderId);
+    const HString key =
+        server.signedAddress(server.address() + page).substr((server.address() + page).size());
+    httplib::Client browser(server.address());
+    EXPECT_EQ(browser.Get("/api/hubs" + key)->status, 401);
+    const auto answer = browser.Get(page + key);
+    ASSERT_EQ(answer->status, 302);
+    EXPECT_FALSE(answer->has_header("Set-Cookie"));
+    const HString location = answer->get_header_value("Location");
+    const HString pass = location.substr(location.find('?'));
+    EXPECT_NE(browser.Get(page + pass)->body.find("href=\"" + page + pass + '"'), HString::npos);
+    EXPECT_EQ(browser.Get(page)->status, 401);
+    EXPECT_EQ(browser.Get("/api/hubs" + pass)->status, 401);
+}
+
 TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {
     const HTTPResponse page = get(server.pageAddress("common/bridge.js"), {}, 1);
     EXPECT_EQ(page.getCode(), 200);
@@ -70,7 +89,9 @@ struct Stranger {
         EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&server), sizeof server), 0);
     }
     ~Stranger() { ::close(socket); }
-    bool send(std::string_view text) const { return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) > 0; }
+    bool send(std::string_view text) const {
+        return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) > 0;
+    }
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
 };
 

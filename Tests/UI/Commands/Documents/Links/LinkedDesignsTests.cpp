@@ -1,8 +1,11 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -46,6 +49,53 @@ protected:
         run("Configurations.Show Empty Block off");
     }
 };
+
+TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
+    Document* const inner = design("Inner");
+    Document* const outer = design("Outer", {inner});
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(inner->activeAsset()->adapter());
+    auto* const way = adapter->insert(outer, root(inner), {});
+    EXPECT_EQ(visibleBodies(outer->activeAsset()).size(), 2u);
+    inner->activeAsset()->remove(way);
+}
+
+TEST_F(LinkedDesignsTest, StoredDesignsThatMultiplyEachOtherAreRefused) {
+    // Each holds 1,024 of what lies at its bottom, and is within the limits by itself.
+    const auto multiplied = [this](const char* name, Document* bottom) {
+        Document* const made = newDesign(ToIString(name));
+        const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
+        Comp::Component* holder = root(made);
+        for (int level = 0; level < 10; ++level) {
+            Comp::Component* const inner = adapter->newComponent(L"Level");
+            for (int i = 0; i < 2; ++i)
+                adapter->insert(inner, holder, {})->isVisible(false);
+            holder = inner;
+        }
+        if (bottom)
+            adapter->insert(bottom, holder, {});
+        save(made, name);
+        return made;
+    };
+    Document* const inner = multiplied("Inner", nullptr);
+    EXPECT_TRUE(StoredDesign().load(ToHString(inner->lineageId())).isOk());
+    EXPECT_TRUE(
+        StoredDesign().load(ToHString(multiplied("Outer", inner)->lineageId())).matchingError("LIMIT"));
+}
+
+TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
+    Store::NewVersion half;
+    half.folderId = home;
+    half.name = "Half";
+    half.extension = "stl";
+    half.file = Tests::newFolder() / "Half.stl";
+    FileUtil::writeFile(half.file, "solid\nvertex 0 0 0\nvertex 9 0 0\nvertex 0 9 0\nendloop\n");
+    Store::Version stored;
+    ASSERT_TRUE(service.addVersion(half, stored).isOk());
+    CloudService::convertToVeltra({stored.id, home, L"Half"});
+    Tests::waitUntil([] { return notice(L"conversionWarning").has_value(); });
+    EXPECT_TRUE(notice(L"conversionWarning"));
+    waitForUploads();
+}
 
 TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     Document* const block = design("Block");
