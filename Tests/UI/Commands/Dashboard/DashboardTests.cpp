@@ -188,13 +188,6 @@ TEST_F(Dashboard, ADownloadThatCouldNotBeginIsNotLostToTheNextOne) {
     waitUntil([&] { return isCached(bracket) && isCached(washer); });
 }
 
-TEST_F(Dashboard, AUserWhoIsDismissedGoesToAnotherHub) {
-    Store::Hub other;
-    ASSERT_TRUE(service.createHub("Private", "personal", other).isOk());
-    run(L"Store.Colleague dismiss");
-    waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == other.id; });
-}
-
 TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     run(L"Service.Release 99.0.0");
     expectBox(L"is releasing an update");

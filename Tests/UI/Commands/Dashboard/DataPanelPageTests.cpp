@@ -88,8 +88,8 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
 
     page->click("#saveHere");
     confirmName("Bracket <i>");
-    waitUntil([&] { return !boxes.empty() || service.items(project.rootFolderId).size() == 4; });
-    EXPECT_EQ(service.item(bracket)->tipVersion, 1) << "another design of that name stays as it is";
+    expectBox(L"already a design with this name");
+    EXPECT_EQ(service.item(bracket)->tipVersion, 1);
 }
 
 TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
@@ -123,6 +123,7 @@ TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
+    add("Gehäuse", "v3d", service.content(sample.tipVersionId()));  // a design of its name is no obstacle
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     Ku::ScriptedAnswers::get()->add(ToIString(file));
@@ -200,6 +201,20 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     newDesign(L"Next");
     attach();
     page->see(".item", "My Recent Data");
+}
+
+TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
+    run(L"Store.Colleague invite");
+    const Store::Invitation invitation = service.invitations().at(0);
+    ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(invitation.hubId), {});
+    run(L"Commands.Start DashboardModeOpenCommand");
+    attach();
+    page->see("#switcher", "Berg Design");
+    run(L"Store.Colleague dismiss");
+    page->see("#switcher", service.hub(project.hubId)->name);
+    page->see(".item", "Gearbox <b>");
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
