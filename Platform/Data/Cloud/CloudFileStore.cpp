@@ -276,7 +276,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     }
     // A design that is converted to a configured one hands its name on. An imported file has no type
     // and nobody to ask for another name: the service numbers it.
-    if (!arguments.exists("converts") && !documentType.empty() && isNameTaken(folder->id, file.name, file.extension)) {
+    if (!arguments.exists("converts") && !documentType.empty() &&
+        isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");
