@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include <QtCore/QtGlobal>
+
 namespace Tests {
 
 /// How many damaged files of each kind a test tries. The target `damagetest` asks for more.
@@ -14,8 +16,8 @@ inline int damageRounds(int usual) {
 /// The content with one to three of the faults that disks, transfers and other programs make. The same seed
 /// gives the same faults.
 inline std::string damaged(std::string content, unsigned seed, bool onlyNumbers = false) {
-    static const std::string numbers[] = {"1e25", "1e14", "1e8", "-1e38", "1e-40",      "nan",
-                                          "0",    "-1",    "4294967296", "9223372036854775807"};
+    static const std::string numbers[] = {"1e25", "1e14", "1e8", "-1e38",      "1e-40",
+                                          "nan",  "0",    "-1",  "4294967296", "9223372036854775807"};
     constexpr const char* digits = "0123456789";
     std::mt19937 random(seed);
     for (unsigned faults = 1 + random() % 3; faults > 0 && !content.empty(); --faults) {

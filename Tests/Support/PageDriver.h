@@ -3,6 +3,7 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Web/WebBrowser.h"
 
+#include <QtCore/QPointer>
 #include <QtTest/QTest>
 #include <QtWebEngineWidgets/QWebEngineView>
 
