@@ -104,7 +104,8 @@ private:
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare) {
     double own = 0, least = 0, freeze = 0, peak = 0;
     for (auto _ : state) {
-        const auto found = runProgram(Sheet::get().path("data"), lines);
+        const QTemporaryDir data;
+        const auto found = runProgram(data.path(), lines);
         if (found.empty())
             return state.SkipWithError("the program failed");
         state.SetIterationTime(found.back().milliseconds / 1000);

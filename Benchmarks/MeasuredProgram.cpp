@@ -1,6 +1,7 @@
 #include "Benchmarks/MeasuredProgram.h"
 
 #include "Application/Program.h"
+#include "Application/Usage.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -12,7 +13,7 @@
 #include <QtCore/QProcess>
 #include <QtCore/QTimer>
 
-#include <sys/resource.h>
+#include <fstream>
 
 namespace {
 
@@ -21,6 +22,15 @@ constexpr int untilCalm = 2500, patience = 120'000;
 
 double millisecondsOf(const QElapsedTimer& clock) {
     return double(clock.nsecsElapsed()) / 1e6;
+}
+
+double peakMegabytes() {
+    std::ifstream status("/proc/self/status");
+    double kilobytes = 0;
+    for (std::string word; status >> word && word != "VmHWM:";) {
+    }
+    status >> kilobytes;
+    return kilobytes / 1024;
 }
 
 void rest(int milliseconds) {
@@ -52,9 +62,7 @@ Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     found.milliseconds = millisecondsOf(clock);
     rest(untilCalm);
 
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
-    found.peakMegabytes = double(usage.ru_maxrss) / 1024;
+    found.peakMegabytes = peakMegabytes();
     return {0, reportOf(found).toStdWString()};
 }
 
@@ -88,6 +96,8 @@ int beMeasuredProgram(int count, char** arguments) {
         {"Benchmark", "AutoSave", "Change the current design and wait for its recovery copy.", "", backUp}};
     arguments[1] = arguments[0];
     --count;
+    if (const auto status = Veltra::readCommandLine(count, arguments + 1))
+        return *status;
     return Veltra::Program(count, arguments + 1).run();
 }
 
@@ -109,7 +119,7 @@ std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList
     program.start(QCoreApplication::applicationFilePath(),
                   QStringList{measuredProgramArgument, "-data", dataFolder, "execute"} + lines);
     std::vector<Measurement> found;
-    if (!program.waitForFinished(-1) || program.exitStatus() != QProcess::NormalExit ||
+    if (!program.waitForFinished(patience) || program.exitStatus() != QProcess::NormalExit ||
         program.exitCode() != 0)
         return found;
     for (const QByteArray& line : program.readAllStandardOutput().split('\n')) {

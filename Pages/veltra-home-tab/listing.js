@@ -22,6 +22,10 @@ const milestoneKinds = {
     revision_old: "HISTORICAL_REVISION_MILESTONE",
 };
 
+/** As in the style sheet. Neither cards nor columns fit into a page so narrow. */
+const narrow = matchMedia("(max-width: 600px)");
+const viewOf = (viewType) => (narrow.matches ? "rows" : viewType === "list" ? "table" : "grid");
+
 function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
     const kind = app.milestoneNames[milestoneKinds[status] ?? "MILESTONE"];
     return status ? icon("flag", info?.name ? `${kind}: ${info.name}` : kind) : null;
@@ -69,6 +73,11 @@ export class Listing {
             onSort: (id) => this.#sortBy(id),
         });
         this.list.element.addEventListener("keydown", (event) => this.#onKey(event));
+        narrow.onchange = () => {
+            if (!this.#source) return;
+            this.list.view = viewOf(app.viewTypes[pivots[this.#source.pivot].view]);
+            this.#drawControls();
+        };
     }
 
     get place() {
@@ -86,7 +95,7 @@ export class Listing {
         this.#uploads = [];
         this.#filters.clear();
         this.#data = { items: [], columns: [] };
-        this.list.view = app.viewTypes[pivots[source.pivot].view] === "list" ? "table" : "grid";
+        this.list.view = viewOf(app.viewTypes[pivots[source.pivot].view]);
         this.#arrange();
     }
 
@@ -158,7 +167,7 @@ export class Listing {
         if (busy.has(item.id)) return spinner("Working");
         if (isUploading && app.online) return spinner("Uploading");
         return [
-            this.list.view === "grid" && milestoneIcon(item),
+            this.list.view !== "table" && milestoneIcon(item),
             item.reservedBy ? icon("lock", `Reserved by ${item.reservedBy}`) : null,
             item.savedOffline ? icon("upload", "Not uploaded yet") : item.fileCached && icon("cached", "Available offline"),
         ];
@@ -225,7 +234,7 @@ export class Listing {
         const pivot = pivots[this.#source.pivot].view;
         app.viewTypes[pivot] = viewType;
         if (pivot) call("viewTypeChange", { pivot, viewType });
-        this.list.view = viewType === "list" ? "table" : "grid";
+        this.list.view = viewOf(viewType);
         this.#drawControls();
     }
 

@@ -95,7 +95,7 @@ function sideButton(id, name, title, hindered, onclick) {
         {
             id,
             className: "plain entry",
-            title: hindered.tooltip,
+            title: hindered.tooltip ?? title,
             "aria-disabled": hindered.disabled,
             "aria-current": id === current ? "page" : undefined,
             onclick: () => hindered.disabled || onclick(),

@@ -3,6 +3,7 @@
 // `empty()` and `failure(error)` word its states.
 
 import { call, ticket } from "../common/bridge.js";
+import { notify } from "../common/notice.js";
 import { announce, answeredBy, app, newDocument, pivotSchema, selectPivot, stateOf } from "./session.js";
 
 const byName = { id: "name", descending: false };
@@ -147,6 +148,8 @@ export const samples = () => ({
 
 // ---- the search in all projects
 
+/** The service answers a search with no more than this. */
+const mostResults = 100;
 const askRecentsForSearch = answeredBy("getRecentSearchFiles", "RecentSearchDataLoaded");
 
 export const search = (text, pivot) => ({
@@ -161,6 +164,7 @@ export const search = (text, pivot) => ({
             call("getRecentsTableSchema"),
             showsFolder(""),
         ]);
+        if (files.length >= mostResults) notify(`Only the first ${mostResults} results are shown. Try a longer name.`);
         // What the user has worked with comes first, also if the service doesn't have it yet.
         const known = recent.files.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()));
         const items = [...new Map([...files, ...known].map((file) => [file.id, file])).values()];

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
@@ -22,7 +23,11 @@ std::optional<HString> readTextFile(const fs::path& file) {
     std::ifstream stream(file, std::ios::binary);
     if (!stream)
         return {};
-    HString text((std::istreambuf_iterator<char>(stream)), std::istreambuf_iterator<char>());
+    const auto size = fs::file_size(file, error);
+    HString text(error ? 0 : size, '\0');
+    text.resize(std::size_t(stream.read(text.data(), std::streamsize(text.size())).gcount()));
+    // The files of the system tell no size.
+    text.append(std::istreambuf_iterator<char>(stream), {});
     return stream.bad() ? std::nullopt : std::optional(std::move(text));
 }
 
@@ -91,6 +96,8 @@ Status writeFile(const fs::path& file, const std::function<Status(const fs::path
         file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
 
     Status status = produce(beside);
+    if (status.isOk() && Progress::current().isCancelled())
+        status = LongWork::cancelled();
     if (status.isOk()) {
         int code = flush(beside, O_RDONLY);
         if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)

@@ -1,22 +1,36 @@
 #pragma once
 
 #include <sys/mman.h>
+#include <tbb/parallel_for.h>
 
 #include <cstdint>
 #include <vector>
 
 namespace Ks {
 
-/// Makes room for elements that may be millions. Fresh memory costs a page fault for each page, which takes
-/// longer than filling it: large pages spare nearly all of them.
+/// Makes room for elements that may be millions. Fresh memory costs a fault for each page, which takes longer
+/// than filling it: so it comes in large pages, and all cores fetch them.
 template <class T>
 void reserveLarge(std::vector<T>& values, std::size_t count) {
-    constexpr std::uintptr_t page = 2 << 20;
+    constexpr std::uintptr_t page = 4096, largePage = 2 << 20;
+    if (values.capacity() >= count)
+        return;
     values.reserve(count);
     const auto address = reinterpret_cast<std::uintptr_t>(values.data());
     const auto begin = (address + page - 1) / page * page, end = (address + count * sizeof(T)) / page * page;
-    if (begin < end)
-        ::madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+    if (end < begin + largePage)
+        return;
+    ::madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+    tbb::parallel_for(begin / largePage, (end - 1) / largePage + 1, [&](std::uintptr_t number) {
+        const auto from = std::max(begin, number * largePage), to = std::min(end, (number + 1) * largePage);
+        ::madvise(reinterpret_cast<void*>(from), to - from, MADV_POPULATE_WRITE);
+    });
+}
+
+template <class T>
+void resizeLarge(std::vector<T>& values, std::size_t count) {
+    reserveLarge(values, count);
+    values.resize(count);
 }
 
 /// Has room for one element more, which lets the ray tracer read points where they are.

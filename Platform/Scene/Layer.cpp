@@ -1,5 +1,6 @@
 #include "Platform/Scene/Layer.h"
 
+#include "Platform/Base/LargeVectors.h"
 #include "Platform/Scene/ShapePainter.h"
 
 #include <tbb/blocked_range.h>
@@ -87,15 +88,15 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
         shadows_.clear();
     outlook_ = outlook;
 
-    samples_ = 0;
+    samples_ = nextTile_ = 0;
     onlyShapes_ = !isFirst && scene_->solids().empty();
     rounds_ = onlyShapes_ ? shadowRounds : 0;
     if (onlyShapes_) {
         straight_.depths.assign(indexOf(0, height_), infinity);
         return;
     }
-    normals_.resize(indexOf(0, height_));
-    trace(straight_, {});
+    resizeLarge(normals_, indexOf(0, height_));
+    trace(straight_, {}, 0, tiles());
 }
 
 QRect Layer::reachOfSolids() const {
@@ -118,9 +119,14 @@ QRect Layer::reachOfSolids() const {
 
 void Layer::refine() {
     if (samples_ == rounds_) {
-        ground_.refine();
-        trace(shifted_, params_->antiAliasing() ? shiftOf(samples_) : QPointF());
-        addSample();
+        constexpr int tilesPerStep = 128;
+        if (nextTile_ == 0)
+            ground_.refine();
+        const int end = std::min(nextTile_ + tilesPerStep, tiles());
+        trace(shifted_, params_->antiAliasing() ? shiftOf(samples_) : QPointF(), nextTile_, end);
+        nextTile_ = end < tiles() ? end : 0;
+        if (nextTile_ == 0)
+            addSample();
         return;
     }
     const bool wanted = !reach_.isEmpty() && (outlook_.inCorners || outlook_.light.hasSun);
@@ -130,13 +136,17 @@ void Layer::refine() {
         ++rounds_;
 }
 
-void Layer::trace(Frame& frame, QPointF shift) {
-    frame.pixels.resize(indexOf(0, height_));
-    frame.depths.resize(frame.pixels.size());
-    frame.surfaces.resize(frame.pixels.size());
+int Layer::tiles() const {
+    return (width_ + tile - 1) / tile * ((height_ + tile - 1) / tile);
+}
+
+void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
+    resizeLarge(frame.pixels, indexOf(0, height_));
+    resizeLarge(frame.depths, frame.pixels.size());
+    resizeLarge(frame.surfaces, frame.pixels.size());
     const bool reflects = ground_.isShown() && solidsShown_ && params_->groundReflectionEnabled();
-    const int across = (width_ + tile - 1) / tile, down = (height_ + tile - 1) / tile;
-    tbb::parallel_for(0, across * down, [&](int number) {
+    const int across = (width_ + tile - 1) / tile;
+    tbb::parallel_for(firstTile, endTile, [&](int number) {
         const int left = number % across * tile, top = number / across * tile;
         const int columns = std::min(tile, width_ - left), bottom = std::min(top + tile, height_);
         for (int y = top; y < bottom; ++y) {
@@ -156,6 +166,8 @@ void Layer::trace(Frame& frame, QPointF shift) {
             }
         }
     });
+    if (endTile < tiles())
+        return;
     // A wireframe gets all of its lines from the meshes.
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
@@ -196,6 +208,7 @@ void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
         }
     }
     rays.intersect(*scene_);
+    prefetchHits(rays);
     for (int lane = 0; lane < RayPacket::size; ++lane) {
         if (!rays.isHit(lane))
             continue;
@@ -207,6 +220,22 @@ void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
             frame.pixels[at] = pixel(hit.color);
         if (&frame == &straight_)
             normals_[at] = hit.normal;
+    }
+}
+
+/// In a large mesh each ray meets a triangle that is in no cache. Asked for together, they arrive together.
+void Layer::prefetchHits(const RayPacket& rays) const {
+    const RTCHit16& hits = rays.hits();
+    for (const bool corners : {false, true}) {
+        for (int lane = 0; lane < RayPacket::size; ++lane) {
+            if (!rays.isHit(lane))
+                continue;
+            const TracedMesh& mesh = *scene_->solids()[hits.instID[0][lane]].mesh;
+            const auto& triangle = mesh.mesh().triangles[hits.primID[lane]];
+            __builtin_prefetch(&triangle);
+            for (std::size_t i = 0; corners && i < 3; ++i)
+                __builtin_prefetch(&mesh.normals()[triangle[i]]);
+        }
     }
 }
 
@@ -232,7 +261,7 @@ Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;
     if (emphasis == Emphasis::selected)
-        return color.mix(Vec(colors_.selection).mix({0.75f, 0.9f, 1}, 0.45f), colors_.selection.alpha);
+        return color.mix(Vec(colors_.selection).mix({0.35f, 0.56f, 0.8f}, 0.7f), colors_.selection.alpha);
     if (emphasis == Emphasis::highlighted)
         return color.mix({1, 1, 1}, 0.2f * colors_.highlight.alpha);
     return color;
@@ -335,7 +364,7 @@ void Layer::drawOutlines(Frame& frame) const {
 
 void Layer::addSample() {
     const bool isFirstSample = samples_++ == 0;
-    sums_.resize(shifted_.pixels.size());
+    resizeLarge(sums_, shifted_.pixels.size());
     forRows(0, height_, [&](int y) {
         for (auto at = indexOf(0, y); at < indexOf(0, y + 1); ++at)
             for (std::size_t i = 0; i < 4; ++i)

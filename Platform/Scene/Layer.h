@@ -49,10 +49,13 @@ private:
     };
 
     QRect reachOfSolids() const;
-    void trace(Frame& frame, QPointF shift);
+    int tiles() const;
+    /// Looks through some of the tiles; the last of them completes the frame.
+    void trace(Frame& frame, QPointF shift, int firstTile, int endTile);
     void traceBlock(Frame& frame, QPoint corner, QPointF shift);
     void paintGround(Frame& frame, QPoint corner, QPointF shift) const;
     void addReflections(Frame& frame, QPoint corner, QPointF shift) const;
+    void prefetchHits(const RayPacket& rays) const;
     void paintBackground(std::uint32_t* pixels, int x, int y, int count) const;
     Hit hitOf(const RayPacket& rays, int lane) const;
     Vec emphasized(const Vec& color, Emphasis emphasis) const;
@@ -83,7 +86,7 @@ private:
     Outlook outlook_;
     SolidShadows shadows_;
     std::vector<std::array<std::uint16_t, 4>> sums_;
-    int samples_ = 0, rounds_ = 0;
+    int samples_ = 0, rounds_ = 0, nextTile_ = 0;
 };
 
 }  // namespace Ks::Scene

@@ -11,7 +11,7 @@ public:
     /// `effect` draws as if by hand: 0 off, 1 pastel, 3 graphite.
     Lighting(const Rays& view, const Vec& skyward, int effect)
         : eye_(view.forward() * -1),
-          key_((view.up() * 0.75f - view.right() * 0.55f + eye_ * 0.8f).unit()),
+          key_((view.up() * 0.5f - view.right() * 0.6f + eye_ * 0.9f).unit()),
           fill_((view.right() * 0.9f - view.up() * 0.15f + eye_ * 0.35f).unit()),
           mirror_((key_ + eye_).unit()),
           skyward_(skyward),
@@ -20,7 +20,7 @@ public:
     /// How a surface of this colour looks. Its normal points to the eye's side.
     Vec lit(const Vec& color, const Vec& normal) const {
         const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
-        const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.38f * from(key_) + 0.19f * from(fill_) +
+        const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.40f * from(key_) + 0.13f * from(fill_) +
                             0.12f * from(eye_);
         if (effect_ != 0)
             return drawnByHand(color, light);

@@ -372,7 +372,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     view->colors(colors);
     Renderer::Picture options;
     options.transparentBackground = true;
-    options.samples = 8;  // enough for smooth edges
+    options.samples = 4;  // enough for smooth edges
     colorByComponent(false);
     const QImage picture = Renderer::picture(*view, {width, height}, options);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());

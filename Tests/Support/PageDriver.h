@@ -40,14 +40,15 @@ public:
 
     using Place = std::source_location;
 
-    /// Waits until the expression has this value; no longer once the test has failed.
+    /// Waits until the expression has this value; only briefly once the test has failed.
     bool expect(const std::string& expression, const std::string& wanted = "true",
                 const Place& place = Place::current()) const {
-        for (const QDeadlineTimer deadline(::testing::Test::HasFailure() ? 0 : patience);;) {
+        // Tries are counted, not seconds: a machine that stands still for a while fails no test.
+        for (int tries = ::testing::Test::HasFailure() ? 50 : 1000;; --tries) {
             const std::string last = value(expression);
             if (last == wanted)
                 return true;
-            if (deadline.hasExpired()) {
+            if (tries == 0) {
                 ADD_FAILURE_AT(place.file_name(), int(place.line()))
                     << expression << "\n  is " << last << "\n  not " << wanted
                     << "\nThe page shows: " << value("document.body.innerText.replace(/\\s+/g, ' ')");
@@ -95,7 +96,7 @@ private:
     static std::string element(const std::string& selector, const std::string& text) {
         return "find(" + literal(selector) + ", " + literal(text) + ")";
     }
-    static constexpr int patience = 20000;
+    static constexpr int patience = 60000;
     Ku::WebBrowser* browser_;
     QPointer<QWebEngineView> view_;
 };

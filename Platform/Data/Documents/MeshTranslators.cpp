@@ -31,13 +31,21 @@ public:
 
     bool canSave() const override { return true; }
     bool save(Asset* asset, const IString& path, Status& status) const override {
-        const auto solids = visibleTriangles(asset);
-        if (solids.empty()) {
+        const auto bodies = visibleBodies(asset);
+        if (bodies.empty()) {
             status.addError(StringTable::getLocalizedString("Platform", "NothingToExport",
                                                             "The design has no visible bodies."));
             return false;
         }
-        const Status written = write(solids, path);
+        Status written;
+        const IString title = StringTable::getLocalizedString("Platform", "ExportingDesign", "Exporting ") +
+                              asset->document()->displayName();
+        LongWork::run(title, [&](Progress&) {
+            std::vector<Triangles> solids;
+            for (const PlacedBody& body : bodies)
+                solids.push_back(body.triangles());
+            written = write(solids, path);
+        });
         status += written;
         return written.isOk();
     }

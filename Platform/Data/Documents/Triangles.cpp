@@ -6,32 +6,35 @@
 namespace Ks {
 
 static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
-                    std::vector<Triangles>& solids) {
+                    std::vector<PlacedBody>& bodies) {
     for (DesignObject* object : component.children<DesignObject>()) {
         if (!object->isVisible())
             continue;
         if (const auto* instance = query<Comp::ComponentInstance>(object)) {
             if (const auto* target = instance->targetComponent())
-                collect(*target, place * instance->transform(), solids);
+                collect(*target, place * instance->transform(), bodies);
             continue;
         }
         const auto* body = query<Geometry::Body>(object);
-        const auto mesh = body ? body->mesh() : nullptr;
-        if (!mesh)
-            continue;
-        Triangles solid{body->name(), {}};
-        const bool mirrored = place.determinant() < 0;
-        for (auto triangle : mesh->triangles) {
-            if (mirrored)
-                std::swap(triangle[1], triangle[2]);
-            for (const auto corner : triangle) {
-                const auto& [x, y, z] = mesh->points[corner];
-                const DrGePoint3d point = place * DrGePoint3d{x, y, z};
-                solid.corners.push_back({float(point.x), float(point.y), float(point.z)});
-            }
-        }
-        solids.push_back(std::move(solid));
+        if (const auto mesh = body ? body->mesh() : nullptr)
+            bodies.push_back({body->name(), mesh, place});
     }
+}
+
+Triangles PlacedBody::triangles() const {
+    Triangles solid{name, {}};
+    solid.corners.reserve(3 * mesh->triangles.size());
+    const bool mirrored = place.determinant() < 0;
+    for (auto triangle : mesh->triangles) {
+        if (mirrored)
+            std::swap(triangle[1], triangle[2]);
+        for (const auto corner : triangle) {
+            const auto& [x, y, z] = mesh->points[corner];
+            const DrGePoint3d point = place * DrGePoint3d{x, y, z};
+            solid.corners.push_back({float(point.x), float(point.y), float(point.z)});
+        }
+    }
+    return solid;
 }
 
 bool addBodies(std::vector<Triangles> solids, Asset* into) {
@@ -49,12 +52,12 @@ bool addBodies(std::vector<Triangles> solids, Asset* into) {
     return found;
 }
 
-std::vector<Triangles> visibleTriangles(const Asset* asset) {
-    std::vector<Triangles> solids;
+std::vector<PlacedBody> visibleBodies(const Asset* asset) {
+    std::vector<PlacedBody> bodies;
     const auto* adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
     if (const auto* root = adapter ? adapter->rootComponent() : nullptr)
-        collect(*root, {}, solids);
-    return solids;
+        collect(*root, {}, bodies);
+    return bodies;
 }
 
 }  // namespace Ks

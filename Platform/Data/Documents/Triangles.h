@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Geometry.h"
 #include "Platform/Data/Documents/Asset.h"
 
 namespace Ks {
@@ -17,7 +18,15 @@ std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 /// Adds a body for each solid to the design's root. False when there was nothing to add.
 bool addBodies(std::vector<Triangles> solids, Asset* into);
 
-/// The visible bodies of a design, at their places.
-std::vector<Triangles> visibleTriangles(const Asset* asset);
+/// A body at its place in a design. It stays as it is when the design changes.
+struct PlacedBody {
+    IString name;
+    std::shared_ptr<const Mesh> mesh;
+    DrGeMatrix3d place;
+
+    Triangles triangles() const;
+};
+
+std::vector<PlacedBody> visibleBodies(const Asset* asset);
 
 }  // namespace Ks

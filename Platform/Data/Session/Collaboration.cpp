@@ -152,7 +152,7 @@ void ICollaborationService::refresh(bool currentFolder) {
         std::erase_if(
             heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
     }
-    publish(currentFolder ? CollaborationDataStore::get()->currentFolderId() : HString());
+    publish(currentFolder);
 }
 
 void ICollaborationService::forget() {
@@ -170,8 +170,12 @@ ICollaborationService::Uses ICollaborationService::withMocks(Uses uses) const {
     return uses;
 }
 
-void ICollaborationService::publish(const HString& repeatedFolder) {
+void ICollaborationService::publish(bool currentFolder) {
     auto* const store = CollaborationDataStore::get();
+    // Lists of recent files and of search results have no folder.
+    const auto isListed = [folder = store->currentFolderId()](const HString& lineage) {
+        return folder.empty() || folderOf(lineage) == folder;
+    };
     Uses now = withMocks(heard_), before = now;
     {
         const std::lock_guard lock(store->mutex_);
@@ -184,7 +188,7 @@ void ICollaborationService::publish(const HString& repeatedFolder) {
     ReservationEvent reserved, released;
     for (const auto& [lineage, use] : now) {
         const auto& former = before[lineage];
-        if (use.users != former.users || (!repeatedFolder.empty() && folderOf(lineage) == repeatedFolder))
+        if (use.users != former.users || (currentFolder && isListed(lineage)))
             used.changes[lineage] = {use.users, former.users};
         if (use.reservation == former.reservation)
             continue;

@@ -86,7 +86,7 @@ private:
     using Uses = CollaborationDataStore::Uses;
     CollaborationState person(const HString& userId, Store::Time since) const;
     Uses withMocks(Uses uses) const;
-    void publish(const HString& repeatedFolder = {});
+    void publish(bool currentFolder = false);
 
     Uses heard_;
     std::optional<Uses> mocks_;

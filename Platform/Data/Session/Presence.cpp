@@ -55,7 +55,7 @@ std::vector<OpenDesign> openDesigns() {
     for (int i = 0; store && i < documents->documents(); ++i) {
         Document* const document = documents->document(i);
         const bool mayBeCached = document->isCloud() || document->openedForReference();
-        const auto file = mayBeCached ? store->fileByPath(document->path()) : nullptr;
+        const auto file = mayBeCached ? store->fileByPath(toPath(document->path())) : nullptr;
         if (!file || !file->isReady())
             continue;
         // Designs that were opened as references know only their file so far.

@@ -77,7 +77,8 @@ TEST(DesignLimits, RefuseWhatCouldNotBeShownAndNothingElse) {
 
 TEST(DesignLimits, CountWhatReferencedDesignsAdd) {
     Status status;
-    Document* const inner = DocumentMgr::get()->open(ToIString(Draft().nest(12, 2).save("inner.v3d")), true, true, status);
+    Document* const inner =
+        DocumentMgr::get()->open(ToIString(Draft().nest(12, 2).save("inner.v3d")), true, true, status);
     ASSERT_TRUE(inner);
     Draft outer;
     outer.adapter->insert(inner, outer.part, {});
@@ -102,10 +103,13 @@ void damage(const fs::path& sound, const fs::path& target, unsigned seed) {
     std::vector<HString> names;
     listParts(*package->getRoot(), "", names);
     // The largest part holds the objects. Odd numbers leave it readable, so they get as far as the picture.
-    const auto size = [&](const HString& name) { return package->getRoot()->getPart(name)->size() * !name.ends_with(".png"); };
+    const auto size = [&](const HString& name) {
+        return package->getRoot()->getPart(name)->size() * !name.ends_with(".png");
+    };
     const bool onlyNumbers = seed % 4 == 1;
     const HString name = onlyNumbers ? std::ranges::max(names, {}, size) : names[seed / 4 % names.size()];
-    package->getRoot()->addPart(name, Tests::damaged(package->getRoot()->getPart(name)->read(status), seed, onlyNumbers));
+    package->getRoot()->addPart(
+        name, Tests::damaged(package->getRoot()->getPart(name)->read(status), seed, onlyNumbers));
     package->saveAs(target, status);
 }
 

@@ -150,7 +150,9 @@ void GraphicsCanvas::draw() {
     clock.start();
     drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size);
     drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
-    drawing_->refining.start(0, this);
+    // While the view moves, the next picture comes before this one would be any better.
+    constexpr int untilAtRest = 30;
+    drawing_->refining.start(untilAtRest, this);
 }
 
 void GraphicsCanvas::timerEvent(QTimerEvent* event) {
@@ -162,9 +164,13 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
         drawing_->refining.stop();
         return;
     }
-    if (!drawing_->renderer.refine(drawing_->picture))
+    const auto before = drawing_->picture.cacheKey();
+    if (drawing_->renderer.refine(drawing_->picture))
+        drawing_->refining.start(0, this);
+    else
         drawing_->refining.stop();
-    update();
+    if (drawing_->picture.cacheKey() != before)
+        update();
 }
 
 void GraphicsCanvas::paintEvent(QPaintEvent*) {

@@ -143,6 +143,7 @@ void QTFolderBrowser::updateFolderTableLabels() {
          localizedQString("dlgSaveFileOptions_LastModified", "Last Updated")});
     header->setSectionResizeMode(0, QHeaderView::Stretch);
     header->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+    header->setResizeContentsPrecision(30);  // rows: all times are about as long
 }
 
 void QTFolderBrowser::adjustFolderTableForSamples() {
@@ -156,8 +157,13 @@ QString QTFolderBrowser::uiTime(std::uint64_t timeUTC) {
     if (timeUTC == 0)
         return {};
     const std::tm parts = localTime(timeUTC);
-    std::wostringstream text;
-    text.imbue(userLocale());
+    // Making a stream takes longer than using it, and a folder may have thousands of rows.
+    static std::wostringstream text = [] {
+        std::wostringstream stream;
+        stream.imbue(userLocale());
+        return stream;
+    }();
+    text.str({});
     text << std::put_time(&parts, L"%x, %X");
     return Ks::toQString(text.str());
 }

@@ -28,7 +28,6 @@ public:
     static SingleBrowserHomeTabController* get() { return get(currentActivatedMode); }
 
     HomeTab* homeTab() { return &homeTab_; }
-    const HomeTabForcingManager& forcingManager() const { return forcingManager_; }
 
     void launch() override;
     bool isLaunched() const override { return launched_; }

@@ -56,11 +56,14 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "</li><li>Referenced files in this project will no longer be available.</li></ul><p></p>"
             "</body></html>");
     if (const auto end = message.indexOf("</ul>");
-        end >= 0 && kind == QTConfirmationDialog::controlledProject)
-        message.insert(end, QString(R"(<li style="color:red; font-style:italic;">%1</li>)")
-                                .arg(localizedQString(
-                                    "QTConfirmationDialog_deactivate_folderlevel_message",
-                                    "Any previously assigned security roles will be permanently lost.")));
+        end >= 0 && kind == QTConfirmationDialog::controlledProject) {
+        // Plain red can't be read on the dark theme.
+        const QString item =
+            QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
+        message.insert(end, item.arg(localizedQString(
+                                "QTConfirmationDialog_deactivate_folderlevel_message",
+                                "Any previously assigned security roles will be permanently lost.")));
+    }
     return message;
 }
 

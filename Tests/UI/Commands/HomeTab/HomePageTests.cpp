@@ -26,6 +26,9 @@ protected:
 
     void start() {
         HomeTabSelectionUtility::showHomeTab(false);
+        attach();
+    }
+    void attach() {
         Ku::WebBrowser* browser = nullptr;
         Tests::waitUntil(
             [&] { return (browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser()); });
@@ -61,6 +64,7 @@ protected:
     void answerDialog(const QString& text) {
         page->see("dialog");
         page->type(text);
+        page->expect("document.activeElement.value", text.toStdString());
         page->click("dialog .main");
     }
     void saveNewDesign(const IString& name) {
@@ -327,6 +331,26 @@ TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     page->see(".state", "There is nothing here yet.");
     page->click("#Projects");
     page->expect(names + " + all('.spinner').length", "Turbine0");
+}
+
+TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
+    Settings::get()->override("options", "configuration", JSONNode(R"(["development"])")[0]);
+    run(L"Dashboard.EnableHomeTab /on");
+    CloudBrowser::Browser::get()->setLastUsedProjectId(ownProject().id);
+    change(newDesign(L"Cam"));
+    run(L"Commands.Start DashboardModeOpenCommand");
+    attach();
+    enterOwnProject();
+    page->see(".state", "This folder is empty.");
+
+    run(L"Store.Answers slow 6000 upload");
+    run(L"Test.Dialog editName Cam");
+    run(L"Test.Dialog SaveButton click");
+    run(L"Commands.Start CyclonSaveCommand");
+    page->see(".item [aria-label=Uploading]");
+    page->expect(names + " + all('.spinner').length + all('.item img').length", "Cam01");
+    page->expect(
+        "innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
 }
 
 TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {

@@ -57,7 +57,7 @@ void exportDesign(CommandContext context, Ks::Status& status) {
         return;
     const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
     // Nobody should choose a name and a place for nothing.
-    if (Ks::visibleTriangles(document->activeAsset()).empty()) {
+    if (Ks::visibleBodies(document->activeAsset()).empty()) {
         status.addError(
             localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
         return;

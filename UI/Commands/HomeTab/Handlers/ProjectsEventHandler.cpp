@@ -25,7 +25,8 @@ Ks::JSONNode projectInformation(const std::shared_ptr<Folder>& folder) {
 }
 
 Ks::JSONNode informationOfProject(const Ks::HString& id) {
-    const auto project = Browser::get()->getGroupByIdAsync(id);
+    std::shared_ptr<Group> project;
+    Browser::get()->getGroupByWipId(id, project);
     return projectInformation(project ? project->rootFolder() : nullptr);
 }
 

@@ -119,8 +119,12 @@ bool DialogDestinationTask::onExecute() {
     picker->setCustomAction(customAction);
     if (actionType == QTDestinationsDlg::eCopy)
         picker->enableIncludeDrawingsCheckbox(offerDrawings(*picker));
-    if (picker->doModal() == 0)
+    if (picker->doModal() == 0) {
+        // Pages hear that the files stay where they are.
+        if (actionType == QTDestinationsDlg::eMove)
+            Ks::CloudBrowser::Browser::get()->doCopyMove(true, items, LR"({"canceled":true})");
         return true;
+    }
 
     if (!filter.empty()) {
         files = picker->getFiles();

@@ -1,8 +1,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Document.h"
-#include "UI/Client/Dialogs/Message.h"
-#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/NotificationMsgBoard.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -144,8 +143,8 @@ private:
         }
         mockSelectedDesigns();
         if (switched)
-            MessageManager::get()->addMessage(Message::make(L"Switched to <b>Mock</b> Collaboration Service.",
-                                                            L"collaborationMock", MessageBox::warningIcon));
+            NotificationMsgBoard::get()->displayNotification(
+                L"warning", {}, {}, L"Switched to <b>Mock</b> Collaboration Service.");
     }
 
     Info selectionInfo_{L"infoInpCollabCompSel", localizedString("CollabCompSel", "Comp Selections")};

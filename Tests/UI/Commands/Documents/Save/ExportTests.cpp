@@ -48,7 +48,7 @@ TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
         Ks::Status status;
         Ks::Document* const read = translator->open(options, {}, status);
         ASSERT_TRUE(read) << Ks::ToHString(path + L": " + status.toString());
-        EXPECT_EQ(Ks::visibleTriangles(read->activeAsset()).size(), 1u);
+        EXPECT_EQ(Ks::visibleBodies(read->activeAsset()).size(), 1u);
         read->close();
     }
 }
