@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Web/WebBrowser.h"
 
