@@ -3,6 +3,7 @@
 #include "Platform/Base/Task.h"
 
 #include <atomic>
+#include <optional>
 
 namespace Ks {
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/UniqueString.h"
 
+#include <atomic>
 #include <filesystem>
 
 namespace Ks {

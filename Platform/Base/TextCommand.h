@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 
+#include <atomic>
 #include <functional>
 #include <vector>
 

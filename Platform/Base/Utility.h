@@ -7,6 +7,8 @@
 #include <chrono>
 #include <clocale>
 
+class QTimer;
+
 namespace Ks::Utility {
 
 /// Measures time in seconds.

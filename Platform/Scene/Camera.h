@@ -4,6 +4,8 @@
 #include "Platform/Base/Geometry.h"
 #include "Platform/Base/Ref.h"
 
+#include <optional>
+
 namespace Ks {
 class Segment;
 }

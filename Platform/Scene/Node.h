@@ -6,6 +6,8 @@
 #include "Platform/Base/Text.h"
 #include "Platform/Data/Documents/Mesh.h"
 
+#include <map>
+
 namespace Ks::Scene {
 class TracedMesh;
 class TracedScene;

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Geometry.h"
 
+#include <array>
+
 namespace Ks::Scene {
 
 /// A point, a direction or a colour, in the precision of the ray tracer.

@@ -2,6 +2,9 @@
 
 #include "Tests/Support/TestSupport.h"
 
+#include <QtCore/QCoreApplication>
+#include <QtCore/QProcess>
+
 namespace Tests {
 
 /// How a run of the program ended.

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include <QtCore/QtGlobal>
+
 namespace Tests {
 
 /// How many damaged files of each kind a test tries. The target `damagetest` asks for more.

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Web/WebBrowser.h"
 
+#include <QtCore/QPointer>
 #include <QtTest/QTest>
 #include <QtWebEngineWidgets/QWebEngineView>
 

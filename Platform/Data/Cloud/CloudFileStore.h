@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 
 namespace Ks {

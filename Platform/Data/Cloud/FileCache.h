@@ -3,6 +3,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 
+#include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 

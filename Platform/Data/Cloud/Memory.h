@@ -4,6 +4,7 @@
 #include "Platform/Data/Service/LocalService.h"
 
 #include <shared_mutex>
+#include <unordered_map>
 
 namespace Ks::CloudBrowser {
 

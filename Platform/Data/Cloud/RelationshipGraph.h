@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/Records.h"
 
 #include <memory>
+#include <utility>
 
 namespace Ks {
 

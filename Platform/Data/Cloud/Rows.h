@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
+#include <functional>
 #include <optional>
 #include <set>
 

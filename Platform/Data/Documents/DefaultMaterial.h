@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Option.h"
 
+#include <atomic>
+
 namespace Ks {
 
 /// The appearance that new bodies get.

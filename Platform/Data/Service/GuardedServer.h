@@ -3,12 +3,16 @@
 #include <httplib.h>
 
 #include <condition_variable>
+#include <functional>
 #include <list>
+#include <mutex>
+#include <thread>
 
 namespace Ks {
 
 /// An HTTP server that strangers can neither fill nor stall. Until its request is admitted, a connection gets
-/// a few kilobytes and a few seconds, and gives way to newer ones; the body of a refused request is never read.
+/// a few kilobytes and a few seconds, and gives way to newer ones; the body of a refused request is never
+/// read.
 class GuardedServer : public httplib::Server {
 public:
     /// Decides from the headers. A refusal is written into the response.

@@ -4,8 +4,10 @@
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <shared_mutex>
+#include <thread>
 
 namespace Ks {
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Base/Json.h"
 
+#include <atomic>
 #include <set>
 
 namespace Ks {

@@ -3,6 +3,8 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Base/OS.h"
 
+#include <atomic>
+
 namespace Ks {
 
 /// The way to the service was cut, or is open again.

@@ -3,6 +3,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 

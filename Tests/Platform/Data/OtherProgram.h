@@ -2,6 +2,7 @@
 
 #include "Tests/Support/TestSupport.h"
 
+#include <QtCore/QCoreApplication>
 #include <QtCore/QProcess>
 
 #include <random>

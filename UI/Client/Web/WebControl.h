@@ -5,8 +5,7 @@
 #include "UI/Client/Web/SingleTabBrowser.h"
 
 #include <QtCore/QPointer>
-
-class QWidget;
+#include <QtWidgets/QWidget>
 
 namespace Ku {
 

@@ -3,6 +3,8 @@
 #include "Platform/Base/Status.h"
 #include "UI/Client/Framework/CommandContext.h"
 
+#include <optional>
+
 namespace Ks {
 class Document;
 }

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Option.h"
 
+#include <array>
+
 namespace Ku {
 
 /// The choices that the user made in the home tab's pages.
