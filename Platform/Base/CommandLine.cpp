@@ -69,7 +69,6 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     options_.clear();
     action_.clear();
     actionArguments_.clear();
-    files_.clear();
     mistake_.clear();
     for (int i = 1; i < count; ++i) {
         const HString word = arguments[i];
@@ -82,7 +81,7 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
         else if (isAmong(word, actions))
             action_ = word;
         else if (name.empty())
-            files_.push_back(word);
+            mistake_ += "Unknown word " + word + ". ";
         else if (!needsValue)
             mistake_ += "Unknown option " + word + ". ";
         else if (*needsValue && (i + 1 == count || !*arguments[i + 1] || isAmong(arguments[i + 1], actions)))
