@@ -236,6 +236,24 @@ TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_una
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }
 
+TEST_F(WorkingTogether, an_open_assembly_keeps_its_component_when_that_is_saved_as_another_design) {
+    const Ks::IString path = Ks::Strings::quote(current()->path());
+    const Ks::Document* const copy = current();
+    run(L"KuCommands.NewDocumentCmd");
+    run(L"Commands.Start VeltraImportCommand path string::" + path);
+    const auto* const instance = design()->rootComponent()->instances().at(0);
+    Ku::SessionMgr::documentSession(copy)->activateDocument();
+    colleague(L"reserve");
+    edit();
+    run(L"Test.Dialog editName Mine");
+    run(L"Test.Dialog SaveButton click");
+    run(L"Commands.Start CyclonSaveAsCommand");
+    ASSERT_EQ(copy->documentName(), L"Mine");
+    ASSERT_TRUE(instance->targetComponent());
+    EXPECT_EQ(Ks::ToHString(instance->targetComponent()->asset()->document()->lineageUrl()), hinge);
+    EXPECT_EQ(current(), copy);
+}
+
 TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_back) {
     colleague(L"reserve");
     run(L"Store.Colleague role Hinge reader");

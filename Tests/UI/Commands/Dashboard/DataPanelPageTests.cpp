@@ -87,6 +87,16 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     EXPECT_EQ(boxes, L"");
 }
 
+TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
+    showProject();
+    page->click("#saveHere");
+    page->see("dialog", "Save in");
+    newDesign(L"Cover");
+    confirmName("Housing");
+    page->see("dialog .error", "Open the design");
+    EXPECT_FALSE(shown()->isOnDisk());
+}
+
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
     const auto file = Tests::newFolder() / "Gehäuse.obj";

@@ -18,6 +18,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -278,6 +279,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     } else if (leavesProject) {
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
+        Utils::reopenForHolders(&document, lineageUrl);
     }
     return saved;
 }
