@@ -115,7 +115,7 @@ private:
         int bottom = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
             const QSize room = (*notice)->parentWidget()->size();
-            (*notice)->adjustSize();
+            (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
             bottom += (*notice)->height() + gap;
             (*notice)->move(room.width() - (*notice)->width() - 2 * gap, room.height() - bottom - gap);
             (*notice)->raise();

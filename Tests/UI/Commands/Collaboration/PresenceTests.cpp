@@ -193,8 +193,11 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
     EXPECT_TRUE(current()->isDirty());
 
+    const auto& tab = Ku::ApplicationBar::get()->widget()->strip->tabs.back();
+    const auto* const lock = tab.icon;
     run(L"Test.Answer \"Save As Latest\"");
     run(L"Dashboard.SaveCmd Second");
+    EXPECT_NE(tab.icon, lock);
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }

@@ -156,7 +156,8 @@ void CloudSessionManager::whenSignedOut() {
     Ks::AppLogMgr::get()->clearHidden();
     Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);
-    Ks::OldNotificationCenter::get()->removeAll();
+    // Notices name this user's designs and teams.
+    Ks::NotificationStore::get()->clearNotifications();
     WorkspaceWindow::updateTitleOfAllWindows(L"");
     Ks::CloudBrowser::Browser::get()->startDateEstimate({});
     endSigningOut();

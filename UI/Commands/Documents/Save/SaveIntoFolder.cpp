@@ -16,15 +16,18 @@
 namespace Ku::Commands::Utils {
 
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageUrl) {
-    if (formerLineageUrl.empty())
-        return;
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {
         Ks::Document* const holder = documents->document(i);
-        const auto link = holder->linkMgr()->linkInfo(formerLineageUrl);
-        if (!link || link->toDocument() != document)
+        bool holdsIt = false;
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() == document && link->lineageId() == formerLineageUrl) {
+                link->resolveToDocument(nullptr);
+                holdsIt = true;
+            }
+        }
+        if (!holdsIt)
             continue;
-        link->resolveToDocument(nullptr);
         // One that can't be read shows as a missing reference; the save has succeeded all the same.
         Ks::Status ignored;
         holder->linkMgr()->resolve(ignored);
