@@ -202,6 +202,21 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }
 
+TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
+    colleague(L"save");
+    EXPECT_TRUE(Ks::NotificationStore::get()->activate(L"designUsedByOthers"));
+    waitUntil([this] { return current() && current()->url().ends_with(L"version=2"); });
+    EXPECT_THAT(notices(), Not(HasSubstr("newer version")));
+}
+
+TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
+    edit();
+    run(L"Service.Cable out");
+    online(false);
+    run(L"Store.OpenProject Shed");
+    EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->areProjectsAvailable().isOk());
+}
+
 TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {
     colleague(L"save");
     edit();

@@ -156,7 +156,8 @@ void CloudSessionManager::whenSignedOut() {
     Ks::AppLogMgr::get()->clearHidden();
     Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);
-    // Notices name this user's designs and teams.
+    Ks::OldNotificationCenter::get()->removeAll();
+    // The other notices, too, name this user's designs and teams.
     Ks::NotificationStore::get()->clearNotifications();
     WorkspaceWindow::updateTitleOfAllWindows(L"");
     Ks::CloudBrowser::Browser::get()->startDateEstimate({});
