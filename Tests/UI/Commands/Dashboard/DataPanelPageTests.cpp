@@ -4,6 +4,8 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
+#include <QtCore/QTimer>
+
 using namespace Ks;
 using namespace Ku::Commands;
 using Tests::run;
@@ -225,6 +227,21 @@ TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
     run(L"Store.Colleague dismiss");
     page->see("#switcher", service.hub(project.hubId)->name);
     page->see(".item", "Gearbox <b>");
+}
+
+TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {
+    DataPanel::showInLocation(ToIString(sample.id));
+    attach();
+    page->see("[aria-selected=true] .picture img");
+    page.reset();
+    shown()->close();
+
+    run(L"Store.Answers slow 4000 hubs");
+    bool signedOut = false;
+    panel.reload();
+    // The page's question about the hub is still waiting then.
+    QTimer::singleShot(2000, [&] { signedOut = Ku::CloudSessionManager::get()->logOut(false); });
+    waitUntil([&] { return signedOut && !panel.browser(); }, 30000);
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
