@@ -30,8 +30,10 @@ function avatars(id) {
     const { inUsedByUserData: users, reserveUser: holder } = app.collaboration.get(id) ?? {};
     const avatar = (title) => (person) => make("img", { className: "avatar", src: person.userAvatarPath, alt: title, title });
     const names = users?.userNameList.map(({ userName }) => userName).join(", ");
+    const reserved = holder && (holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName));
     return [
-        holder && avatar(holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName))(holder),
+        holder && icon("lock", reserved),
+        holder && avatar(reserved)(holder),
         ...(users?.userAvatarList.map(avatar(text("Open by %s", names))) ?? []),
     ];
 }
@@ -128,7 +130,11 @@ export async function followChanges() {
     const shown = folderId();
     const path = shown ? await call("getCurrentFolderPath") : place.path;
     if (shown !== folderId()) return;
-    if (path.length === place.path.length) return refresh({ quiet: true });
+    if (path.length === place.path.length) {
+        // The folders above may have been renamed.
+        place.path = path;
+        return refresh({ quiet: true });
+    }
     goTo(path);
     return text("The location you selected was deleted or is no longer available.");
 }

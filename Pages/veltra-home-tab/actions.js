@@ -24,6 +24,8 @@ const warn = (text) => notify(text, { level: "warning" });
 /** Opens the newest version of a file, or the one that is named. */
 export async function openFile(file, versionUrn) {
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
+    if (!app.online && !file.fileCached && !file.savedOffline)
+        return warn(`“${file.name}” is not on this computer. Go online to open it.`);
     if (app.online && !file.savedOffline) {
         const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
         if (!isValidFileVersion) {
@@ -42,9 +44,13 @@ async function openItem(items) {
     for (const file of items) await openFile(file);
 }
 
-async function goTo([file]) {
-    const { fileData } = await call("getRecentFileData", file.id);
-    fileData ? announce("reveal", file) : warn(app.texts.bannerStrings.failedToGoToMessage);
+async function goTo([file], title) {
+    if (file.savedOffline || (await call("getRecentFileData", file.id)).fileData) return announce("reveal", file);
+    await call("showWarning", { title, text: app.texts.bannerStrings.failedToGoToMessage });
+}
+
+async function openInWeb([{ id, name }]) {
+    if (!(await call("openOnWeb", { id }))) throw new Error(`“${name}” could not be opened on the web.`);
 }
 
 const versionRefusals = {
@@ -79,7 +85,8 @@ async function leave(project) {
     try {
         await sendLeave({ projectID: project.id });
         announce("left", project.id);
-        notify(`You have left ${project.name}.`, { level: "good" });
+        const remark = app.isAdmin ? " As an administrator of the team you still see it." : "";
+        notify(`You have left ${project.name}.${remark}`, { level: "good" });
     } catch (error) {
         const action = { title: texts.leaveProjectRetryCTA, run: () => leave(project) };
         notify(`${format(texts.leaveProjectBanner, project.name)} ${error.message}`, { level: "error", action });
@@ -132,7 +139,7 @@ const actions = {
         for (const { id } of files) call("openSearchedFiles", { fileUri: id });
         await openItem(files);
     },
-    openInWeb: ([item]) => call("openOnWeb", { id: item.id }),
+    openInWeb,
     showDetails: inspect("details"),
     showProperties: inspect("properties"),
     showHistory: inspect("history"),

@@ -53,7 +53,11 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
             return renew(held<Tenant>(event.id), service.hub(event.id));
         case LocalServiceEvent::member:
         case LocalServiceEvent::project: {
-            renew(held<Group>(event.id), service.project(event.id));
+            const auto project = service.project(event.id);
+            renew(held<Group>(event.id), project);
+            // The root folder has the project's name.
+            if (project)
+                renew(held<Folder>(project->rootFolderId), service.folder(project->rootFolderId));
             const std::shared_lock lock(mutex_);
             for (const auto& [id, tenant] : std::get<Objects<Tenant>>(objects_))
                 tenant->groups_.forget();
