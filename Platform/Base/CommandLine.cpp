@@ -20,10 +20,15 @@ Registry& registry() {
 
 /// Qt reads these itself. Those with a value also come as `-name=value`.
 constexpr std::string_view qtSwitches[] = {"reverse", "widgetcount", "nograb", "dograb", "testability"};
-constexpr std::string_view qtValues[] = {
-    "platform",      "platformpluginpath", "platformtheme", "plugin",  "qmljsdebugger", "qwindowgeometry",
-    "qwindowicon",   "qwindowtitle",       "session",       "display", "geometry",      "style",
-    "stylesheet",    "title",              "icon",          "name",    "visual",        "remote-debugging-port"};
+constexpr std::string_view qtValues[] = {"platform",      "platformpluginpath",
+                                         "platformtheme", "plugin",
+                                         "qmljsdebugger", "qwindowgeometry",
+                                         "qwindowicon",   "qwindowtitle",
+                                         "session",       "display",
+                                         "geometry",      "style",
+                                         "stylesheet",    "title",
+                                         "icon",          "name",
+                                         "visual",        "remote-debugging-port"};
 
 bool isAmong(std::string_view word, std::span<const std::string_view> words) {
     return std::ranges::find(words, word) != words.end();

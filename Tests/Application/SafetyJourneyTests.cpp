@@ -17,7 +17,9 @@ std::vector<fs::path> filesNamed(const fs::path& folder, const char* name) {
 
 TEST(SafetyJourney, a_script_is_told_where_a_save_without_its_record_is_kept) {
     const fs::path data = Tests::newFolder() / "R&D";
-    Tests::execute({"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"}, data);
+    Tests::execute(
+        {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"},
+        data);
     Ks::FileUtil::writeFile(filesNamed(data, "entry.json").at(0), "damaged");
     EXPECT_THAT(Tests::execute({"Store.Check"}, data).errors, HasSubstr((data / "data/Rescued").string()));
 }
