@@ -56,12 +56,14 @@ export function drawHub() {
     const team = app.hub.business === false && teamButton();
     put(part("hub"), switcher, make("span", { className: "grow" }), team);
     if (team) pointAt(team);
-    // The service knows best what the user may do in the hub.
-    if (app.online)
-        call("currentUserHubInfo").then(({ currentUserRole }) => {
-            app.role = currentUserRole ?? app.role;
-            drawHeader();
-        });
+    followRole();
+}
+
+/** The service knows best what the user may do in the hub. */
+export async function followRole() {
+    if (!app.online) return;
+    app.role = (await call("currentUserHubInfo")).currentUserRole ?? app.role;
+    drawHeader();
 }
 
 function crumbs() {
@@ -117,6 +119,8 @@ function creationTools() {
 }
 
 export function drawHeader() {
+    // An answer may come after the session has ended.
+    if (!part("path")) return;
     const focused = document.activeElement.id;
     put(part("path"), crumbs());
     put(

@@ -128,7 +128,11 @@ export async function followChanges() {
     const shown = folderId();
     const path = shown ? await call("getCurrentFolderPath") : place.path;
     if (shown !== folderId()) return;
-    if (path.length === place.path.length) return refresh({ quiet: true });
+    if (path.length === place.path.length) {
+        // The folders above may have been renamed.
+        place.path = path;
+        return refresh({ quiet: true });
+    }
     goTo(path);
     return text("The location you selected was deleted or is no longer available.");
 }

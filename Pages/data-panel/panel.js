@@ -4,7 +4,8 @@ import { call, on, ticket } from "../common/bridge.js";
 import { batched } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { words } from "../common/texts.js";
-import { drawHeader, drawHub } from "./header.js";
+import { forgetThumbnail } from "../common/thumbnails.js";
+import { drawHeader, drawHub, followRole } from "./header.js";
 import { clear, followChanges, goTo, list, makeList, refresh } from "./list.js";
 import { folderId, place } from "./places.js";
 import { app, guarded, readLocalState, readSession, text } from "./session.js";
@@ -28,6 +29,14 @@ function followApplication() {
     each(["project_created", "project_updated", "folder_created", "folder_update", "file_update"], relist);
     each(["get_versions_for_files", "tenant_allowed_actions_updated", "refreshProjectsAfterTranfer"], relist);
     each(["updateProjects", "updateDataForSaveDlg", "ReloadDesigns"], relist);
+    on("tenant_allowed_actions_updated", followRole);
+    // A design that waits for its upload may be saved again; a new version gets its picture after the upload.
+    on("file_update", ({ id }) => void forgetThumbnail(id));
+    on("AGG_RESPONSE", ({ data }) => {
+        if (!data?.thumb) return;
+        forgetThumbnail(data.versionUrn);
+        redraw();
+    });
     on("refreshRecentData", () => void (folderId() || relist()));
     on("refreshDashboard", ({ parentFolderUrn }) => void (folderId() && parentFolderUrn !== folderId() ? null : relist()));
     each(["documentOpened", "documentFullyOpened", "documentPreClose", "documentClosed", "updateProgress"], remark);
@@ -39,6 +48,7 @@ function followApplication() {
         drawHeader();
         drawStatus();
         relist();
+        followRole();
     });
     on("featureFlagsDownloaded", () => readSession().then(relist));
     on("showSpinner", ({ show, id }) => {

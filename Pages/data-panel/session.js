@@ -31,7 +31,7 @@ export async function readLocalState() {
 
 /** None of this waits for the service. */
 export async function readSession() {
-    const [{ table, lang }, hub, role, hasDesignKinds, commands] = await Promise.all([
+    const [{ table, lang }, hub, lastRole, hasDesignKinds, commands] = await Promise.all([
         call("getDashboardLocalizeStrings"),
         call("getCurrentHubInfo"),
         call("getUserRoleInCurrentHub"),
@@ -40,7 +40,7 @@ export async function readSession() {
         readLocalState(),
     ]);
     document.documentElement.lang = lang;
-    Object.assign(app, { texts: table, hub, role, hasDesignKinds, commands: commands.map(({ id }) => id) });
+    Object.assign(app, { texts: table, hub, role: app.role || lastRole, hasDesignKinds, commands: commands.map(({ id }) => id) });
 }
 
 /** Commands tell the user themselves when they fail. */

@@ -24,6 +24,8 @@ const warn = (text) => notify(text, { level: "warning" });
 /** Opens the newest version of a file, or the one that is named. */
 export async function openFile(file, versionUrn) {
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
+    if (!app.online && !file.fileCached && !file.savedOffline)
+        return warn(`“${file.name}” is not on this computer. Go online to open it.`);
     if (app.online && !file.savedOffline) {
         const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
         if (!isValidFileVersion) {
@@ -79,7 +81,8 @@ async function leave(project) {
     try {
         await sendLeave({ projectID: project.id });
         announce("left", project.id);
-        notify(`You have left ${project.name}.`, { level: "good" });
+        const remark = app.isAdmin ? " As an administrator of the team you still see it." : "";
+        notify(`You have left ${project.name}.${remark}`, { level: "good" });
     } catch (error) {
         const action = { title: texts.leaveProjectRetryCTA, run: () => leave(project) };
         notify(`${format(texts.leaveProjectBanner, project.name)} ${error.message}`, { level: "error", action });

@@ -24,6 +24,7 @@ constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 
 thread_local Progress* ownProgress = nullptr;
+thread_local int undisturbed = 0;
 LongWork::MakeWindow makeWindow = nullptr;
 int waiting = 0;
 
@@ -73,7 +74,7 @@ Progress::Step::~Step() {
 }
 
 bool LongWork::run(const IString& title, const std::function<void(Progress&)>& work) {
-    if (!isUIThread() || !QCoreApplication::instance()) {
+    if (undisturbed || !isUIThread() || !QCoreApplication::instance()) {
         work(Progress::current());
         return !Progress::current().isCancelled();
     }
@@ -114,6 +115,14 @@ LongWork::Series::~Series() {
 
 bool LongWork::Series::isCancelled() const {
     return series->progress.isCancelled();
+}
+
+LongWork::Undisturbed::Undisturbed() {
+    ++undisturbed;
+}
+
+LongWork::Undisturbed::~Undisturbed() {
+    --undisturbed;
 }
 
 bool LongWork::isRunning() {

@@ -66,6 +66,15 @@ private:
     const bool outermost_;
 };
 
+/// While it lives, this thread's work is simply called, so that no timer or paint sees what is half made.
+class Undisturbed {
+public:
+    Undisturbed();
+    ~Undisturbed();
+    Undisturbed(const Undisturbed&) = delete;
+    Undisturbed& operator=(const Undisturbed&) = delete;
+};
+
 /// Whether the user-interface thread is waiting for such work.
 bool isRunning();
 

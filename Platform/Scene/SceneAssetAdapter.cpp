@@ -7,6 +7,8 @@
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
 
+#include <QtGui/QPainter>
+
 namespace Ks::Scene {
 
 namespace {
@@ -106,6 +108,27 @@ void mark(ARenderNode& node, Emphasis emphasis) {
         solid->emphasize(emphasis);
     } else if (auto* shape = dynamic_cast<ShapeNode*>(&node)) {
         shape->emphasize(emphasis);
+    }
+}
+
+/// A blank thumbnail would look like one that failed to load, so it gets the dashed outline of a box.
+void markIfBlank(QImage& picture) {
+    for (int y = 0; y < picture.height(); ++y) {
+        for (int x = 0; x < picture.width(); ++x) {
+            if (qAlpha(picture.pixel(x, y)) != 0)
+                return;
+        }
+    }
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.translate(QRectF(picture.rect()).center());
+    const double radius = 0.3 * std::min(picture.width(), picture.height());
+    painter.setPen(QPen(QColor(138, 146, 156), radius / 24, Qt::DashLine));
+    for (int corner = 0; corner < 6; ++corner) {
+        const auto spoke = QLineF::fromPolar(radius, 30 + 60 * corner);
+        painter.drawLine(spoke.p2(), QLineF::fromPolar(radius, 90 + 60 * corner).p2());
+        if (corner % 2 == 0)
+            painter.drawLine(spoke);
     }
 }
 
@@ -380,7 +403,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     options.transparentBackground = true;
     options.samples = 4;  // enough for smooth edges
     colorByComponent(false);
-    const QImage picture = Renderer::picture(*view, {width, height}, options);
+    QImage picture = Renderer::picture(*view, {width, height}, options);
+    markIfBlank(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
     return picture.save(QString::fromStdWString(path), "PNG");
 }

@@ -274,8 +274,10 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    // A design that is converted to a configured one hands its name on.
-    if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
+    // A design that is converted to a configured one hands its name on. An imported file has no type
+    // and nobody to ask for another name: the service numbers it.
+    if (!arguments.exists("converts") && !documentType.empty() &&
+        isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");

@@ -100,10 +100,11 @@ public:
             addFolder(inner.id, own);
     }
 
-    /// Adds what belongs to the designs that are listed so far.
+    /// Adds what belongs to the designs that are listed so far. The design of a drawing counts as its
+    /// component.
     void addRelated(bool components, bool drawings) {
         for (const Copy& design : std::vector(copies_)) {
-            if (!CloudFileUtility::isDesignFile(design.item.mimeType) ||
+            if (!CloudFileUtility::isNativeFile(design.item.mimeType) ||
                 design.item.subType == CloudFileUtility::ConfiguredDesignSubType)
                 continue;
             CopySummary summary(design.versionUrn);

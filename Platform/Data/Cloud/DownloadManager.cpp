@@ -99,14 +99,18 @@ void DownloadManager::cache(const HString& urn) {
     const JSONNode all(requests()());
     all.push_back(urn);
     requests()(all.stringify());
-    paused_ = false;
-    prepare(urn);
+    // An earlier request may have been halted before anything of it was in the queue.
+    if (paused_)
+        sendResumeEvent();
+    else
+        prepare(urn);
 }
 
 void DownloadManager::prepare(const HString& urn) {
     const auto wanted = std::make_shared<DownloadPreprocessorCompleteEvent>();
     wanted->urn = urn;
     ++preparing_;
+    hasWork_ = true;
     const auto enqueue = [this, wanted, round = round_](const Status& status) {
         if (round != round_)
             return;
@@ -127,8 +131,11 @@ void DownloadManager::downloadNext() {
     if (running_ || paused_)
         return;
     if (queue_.empty()) {
-        if (preparing_ == 0)
+        if (preparing_ == 0 && std::exchange(hasWork_, false)) {
             requests().reset();
+            // Files that were gone or had arrived meanwhile were never reported one by one.
+            DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed));
+        }
         return;
     }
     const Download download = queue_.front();
@@ -166,6 +173,7 @@ void DownloadManager::forget() {
     ++round_;
     preparing_ = 0;
     queue_.clear();
+    hasWork_ = false;
     paused_ = false;
 }
 

@@ -19,7 +19,7 @@ public:
     explicit DownloadEvent(State state, std::vector<Download> downloads = {})
         : state(state), downloads(std::move(downloads)) {}
     State state;
-    /// Those that go on, or the one that failed.
+    /// Those that go on (none once all are done), or the one that failed.
     std::vector<Download> downloads;
 };
 
@@ -73,6 +73,8 @@ private:
     /// Rises when work that is under way no longer counts.
     int round_ = 0;
     int preparing_ = 0;
+    /// Whether the queue stands for the stored requests. After a sign-out it is empty while they remain.
+    bool hasWork_ = false;
     bool running_ = false;
     bool paused_ = false;
 };

@@ -1,5 +1,7 @@
 #include "Platform/Data/Cloud/Memory.h"
 
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+
 namespace Ks::CloudBrowser {
 
 Memory& Memory::get() {
@@ -14,6 +16,23 @@ Memory::Memory() {
 void Memory::forgetAll() {
     const std::unique_lock lock(mutex_);
     objects_ = {};
+}
+
+void Memory::renewWithContent(const HString& folderId) {
+    const LocalService& service = *LocalService::get();
+    const auto record = service.folder(folderId);
+    if (!record)
+        return;
+    if (const auto folder = held<Folder>(folderId))
+        folder->renew(*record);
+    for (const Store::Item& item : service.items(folderId)) {
+        if (const auto file = held<File>(item.id))
+            file->renew(item);
+        if (item.subType == CloudFileUtility::ConfiguredDesignSubType)
+            renewWithContent(Store::configurationFolderId(item.id));
+    }
+    for (const Store::Folder& inner : service.folders(folderId))
+        renewWithContent(inner.id);
 }
 
 void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
@@ -34,7 +53,11 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
             return renew(held<Tenant>(event.id), service.hub(event.id));
         case LocalServiceEvent::member:
         case LocalServiceEvent::project: {
-            renew(held<Group>(event.id), service.project(event.id));
+            const auto project = service.project(event.id);
+            renew(held<Group>(event.id), project);
+            // The root folder has the project's name.
+            if (project)
+                renew(held<Folder>(project->rootFolderId), service.folder(project->rootFolderId));
             const std::shared_lock lock(mutex_);
             for (const auto& [id, tenant] : std::get<Objects<Tenant>>(objects_))
                 tenant->groups_.forget();
@@ -42,6 +65,8 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
         }
         case LocalServiceEvent::folder:
             renew(held<Folder>(event.id), service.folder(event.id));
+            if (event.action == LocalServiceEvent::removed)
+                renewWithContent(event.id);
             return forgetContent(event.placeId);
         case LocalServiceEvent::item:
             renew(held<File>(event.id), service.item(event.id));

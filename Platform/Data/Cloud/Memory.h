@@ -49,6 +49,8 @@ public:
 private:
     Memory();
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+    /// What lies in a folder goes with it into another project, without events of its own.
+    void renewWithContent(const HString& folderId);
 
     template <class T, class Record>
     std::shared_ptr<T> hold(Record record) {

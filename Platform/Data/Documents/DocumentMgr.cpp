@@ -189,6 +189,8 @@ void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
     DocumentEvent event(document, Event::before);
+    event.timeStamp(documentTimestamp(document));
+    DocumentEventSource::get()->fireDocumentPreClose(event);
     DocumentEventSource::get()->fireDocumentClosing(event);
     for (int i = 0; i < document->assets(); ++i) {
         AssetEvent assetEvent(document->asset(i), Event::before);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalServiceData.h"
@@ -74,6 +75,8 @@ void addSamples(const HString& folderId, const std::filesystem::path& folder) {
 }  // namespace
 
 void LocalService::Data::makeFirstContent() {
+    // Nothing of this is announced, so whoever read it half-way would keep a wrong picture.
+    const LongWork::Undisturbed undisturbed;
     LocalService& service = *LocalService::get();
     const User user = personHere();
     const LocalServiceActor actor(user.id);

@@ -12,6 +12,7 @@
 #include <QtCore/QCryptographicHash>
 #include <QtCore/QRandomGenerator>
 #include <QtNetwork/QPasswordDigestor>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -92,6 +93,19 @@ Status refuse(const char* key, const char* text, const char* code) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text), code);
 }
 
+/// The first team was named after the desktop's account, before the user could give a name.
+void renameFirstTeam(const Store::User& user, const HString& guessedName) {
+    auto* service = LocalService::get();
+    const LocalServiceActor actor(user.id);
+    for (Store::Hub hub : service->hubs()) {
+        if (hub.ownerId != user.id || hub.name != guessedName + "'s Team")
+            continue;
+        hub.name = user.firstName + "'s Team";
+        // The account is made either way, and the user can rename the team.
+        (void)service->saveHub(hub);
+    }
+}
+
 }  // namespace
 
 Accounts* Accounts::get() {
@@ -128,11 +142,12 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         if (Status status = writeProtected(accountsFile(), accounts); status.isError())
             return status;
     }
-    user.firstName = ToHString(Strings::trimmed(firstName));
+    const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
     user.lastName = ToHString(Strings::trimmed(lastName));
     user.email = ToHString(Strings::trimmed(email));
     if (Status status = service->saveUser(user); status.isError())
         return status;
+    renameFirstTeam(user, guessedName);
     token = newToken(user.id);
     return {};
 }

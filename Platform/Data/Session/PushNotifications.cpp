@@ -1,6 +1,7 @@
 #include "Platform/Data/Session/PushNotifications.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -54,6 +55,12 @@ void PushNotificationManager::publish(const HString& subject, const HString& eve
     PushSubscriberEventSource::get()->fireReceived(event);
 }
 
+/// The browser can't tell: it falls back on another hub as soon as the user has lost theirs.
+static bool isLastUsedHub(const HString& id) {
+    const auto hub = LocalService::get()->hub(id);
+    return hub && ToIString(hub->url()) == Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl();
+}
+
 void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
     tellProject(event);
     const HString user = LocalService::get()->currentUserId();
@@ -62,7 +69,7 @@ void PushNotificationManager::serviceChanged(LocalServiceEvent& event) {
     else if (event.kind == LocalServiceEvent::item)
         itemChanged(event);
     else if (event.kind == LocalServiceEvent::member && event.action == LocalServiceEvent::removed &&
-             event.id == user && event.placeId == Browser::get()->currentHubId())
+             event.id == user && isLastUsedHub(event.placeId))
         Aggregator::get()->sendEvent(CloudBrowser::AggregatorBaseEvent("inactive_user"));
 }
 

@@ -83,22 +83,25 @@ const TextCommandFunction notice(
         return TextCommandResult();
     });
 
-const TextCommandFunction hubs("Service", "Hubs",
-                               "The state of all hubs of the signed-in user, as the service sets them up or "
-                               "loses them; or their edition.",
-                               "Service.Hubs Active|Inactive|Setup|Failed|personal|business",
-                               [](const TextCommandParameters& parameters) {
-                                   auto* service = LocalService::get();
-                                   Status status;
-                                   for (Store::Hub hub : service->hubs()) {
-                                       const bool isEdition =
-                                           parameters[0] == L"personal" || parameters[0] == L"business";
-                                       (isEdition ? hub.edition : hub.status) = ToHString(parameters[0]);
-                                       const LocalServiceActor owner(hub.ownerId);
-                                       status += service->saveHub(hub);
-                                   }
-                                   return TextCommandResult(status);
-                               });
+const TextCommandFunction hubs(
+    "Service", "Hubs",
+    "The state of all hubs of the signed-in user, as the service sets them up or "
+    "loses them; or their edition; or whether their projects are migrated.",
+    "Service.Hubs Active|Inactive|Setup|Failed|personal|business|migrating|migrated",
+    [](const TextCommandParameters& parameters) {
+        auto* service = LocalService::get();
+        Status status;
+        for (Store::Hub hub : service->hubs()) {
+            const HString state = ToHString(parameters[0]);
+            if (state == "migrating" || state == "migrated")
+                hub.migrated = state == "migrated";
+            else
+                (state == "personal" || state == "business" ? hub.edition : hub.status) = state;
+            const LocalServiceActor owner(hub.ownerId);
+            status += service->saveHub(hub);
+        }
+        return TextCommandResult(status);
+    });
 
 }  // namespace
 }  // namespace Ks

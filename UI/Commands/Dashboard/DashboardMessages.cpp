@@ -176,8 +176,10 @@ JSONNode localState() {
     }
     for (const auto& file : CloudFileStore::get()->files())
         json["cached"].push_back(file.lineageUrn);
-    for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles())
-        json["queued"].push_back(upload.lineageUrn);
+    for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles()) {
+        if (upload.state != Ks::CloudService::QueueItem::State::failed)
+            json["queued"].push_back(upload.lineageUrn);
+    }
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     return json;

@@ -98,7 +98,10 @@ void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, c
 }  // namespace
 
 void MainDashboardController::uploadsChanged(int finished, const IString& error) {
-    const int waiting = CloudFileStore::get()->numQueuedFiles();
+    // A refused upload stays in the queue, but nothing happens to it any more.
+    const auto waiting = std::ranges::count_if(
+        CloudFileStore::get()->getAllQueuedFiles(),
+        [](const auto& item) { return item.state != Ks::CloudService::QueueItem::State::failed; });
     finishedUploads_ = waiting ? finishedUploads_ + finished : 0;
     DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1,
                               "upload", error);
@@ -106,6 +109,11 @@ void MainDashboardController::uploadsChanged(int finished, const IString& error)
 
 void MainDashboardController::documentQueued(Ks::CloudFileStoreEvent&) {
     uploadsChanged(0);
+}
+
+void MainDashboardController::fileUploadProgress(Ks::CloudFileStoreEvent& event) {
+    if (JSONNode(Ks::ToHString(event.JSONParams()))["itemProgress"].asHString() == Browser::kFailed)
+        uploadsChanged(0);
 }
 
 void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {

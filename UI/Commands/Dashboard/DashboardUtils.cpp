@@ -161,6 +161,17 @@ void DashboardUtils::setDebugLocalization(bool on) {
     debugLocalization = on;
 }
 
+static const Ks::TextCommandFunction debugLocalizationCommand(
+    "Dashboard", "DebugLocalization", "Show or hide debugging prefix on localized dashboard strings",
+    "Dashboard.DebugLocalization 0|1",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        if (parameters[0] != L"0" && parameters[0] != L"1")
+            return {1, L"Insert 0 or 1"};
+        const bool on = parameters[0] == L"1";
+        DashboardUtils::setDebugLocalization(on);
+        return {0, on ? L"DebugLocalization on" : L"DebugLocalization off"};
+    });
+
 // ---- saving
 
 namespace {

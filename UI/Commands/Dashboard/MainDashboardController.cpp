@@ -205,6 +205,9 @@ void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
     if (!std::exchange(ready_, true)) {
         logTime("DashboardReady", ", version: " + Ks::SoftwareVersion::currentSoftwareVersion());
         AnalyticsMgr::get()->reportStartupTime(L"DashboardReady", Ks::AppLog::appPerfElapsed());
+        // A new page knows nothing of the downloads that are under way.
+        if (startupWorkDone_)
+            Ks::DownloadManager::get()->sendResumeEvent();
         doStartupWork();
         for (const auto& [event, json] : std::exchange(pendingEvents_, {}))
             send(event, json);
@@ -276,7 +279,7 @@ void MainDashboardController::send(const Ks::HString& event, const Ks::HString& 
 }
 
 void MainDashboardController::sendWhenReady(const Ks::HString& event, const Ks::HString& json) {
-    if (ready_ && jsObject())
+    if (isDashboardReady() && jsObject())
         send(event, json);
     else
         pendingEvents_.emplace_back(event, json);

@@ -46,6 +46,7 @@ public:
     SingleTabBrowser* browser() const { return getWebBrowser(); }
     JavaScriptObject* jsObject() const { return browser() ? browser()->jsObject() : nullptr; }
     bool isDashboardReady() const { return ready_; }
+    // TODO(page automation): the test commands wait for this.
     bool areSidePanelTestsRunning() const { return testsRunning_; }
 
     /// The address of the page.
@@ -102,6 +103,7 @@ private:
     void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent&) override;
     void documentQueued(Ks::CloudFileStoreEvent&) override;
+    void fileUploadProgress(Ks::CloudFileStoreEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override;
     void downloadEvent(Ks::DownloadEvent& event) override;

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -38,6 +39,7 @@ TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
     IString name;
     EXPECT_TRUE(auth->getUserName(name));
     EXPECT_EQ(name, L"Ada Miller");
+    EXPECT_EQ(Ks::LocalService::get()->hubs().at(0).name, "Ada's Team");
     EXPECT_EQ(accounts->userOf(accounts->keptToken()), Ks::ToHString((auth->getUserId(name), name)));
 
     auth->logOut();

@@ -34,10 +34,10 @@ TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
                 testing::StartsWith("Veltra is in offline mode"));
 
     Utility::isVersionRebrandingEnabled.set(true);
-    DashboardUtils::setDebugLocalization(true);
+    run(L"Dashboard.DebugLocalization 1");
     EXPECT_EQ(table().size(), 554u);
     EXPECT_EQ(table()["Create Milestone"].asHString(), "你好-Create Version");
-    DashboardUtils::setDebugLocalization(false);
+    run(L"Dashboard.DebugLocalization 0");
     Settings::get()->removeOverrides();
 }
 
@@ -158,6 +158,34 @@ TEST_F(Dashboard, DownloadsGoOnInTheNextSessionWithThePanelClosed) {
     ASSERT_TRUE(CloudSessionManager::get()->startSessionUntilHubReady());
     waitUntil([&] { return isCached(bracket); });
     EXPECT_FALSE(panel.browser());
+}
+
+TEST_F(Dashboard, DownloadsOutlastASignOutInTheirMiddle) {
+    const HString washer = add("Washer", "v3d", service.content(sample.tipVersionId()));
+    struct Listener : DownloadEventSite {
+        void downloadPreprocessorComplete(DownloadPreprocessorCompleteEvent&) override { hasBegun = true; }
+        bool hasBegun = false;
+    } listener;
+    DownloadEventSource::get()->subscribe(&listener);
+    run(L"Store.Answers slow 500 download");
+    DownloadManager::get()->cache(project.id);
+    waitUntil([&] { return listener.hasBegun; });
+    ASSERT_TRUE(CloudSessionManager::get()->logOut(false));
+    run(L"Store.Answers good");
+    waitFor([] { return false; }, 1000);
+    ASSERT_TRUE(CloudSessionManager::get()->startSessionUntilHubReady());
+    waitUntil([&] { return isCached(bracket) && isCached(washer); });
+}
+
+TEST_F(Dashboard, ADownloadThatCouldNotBeginIsNotLostToTheNextOne) {
+    const HString washer = add("Washer", "v3d", service.content(sample.tipVersionId()));
+    run(L"Store.Answers 503 0 downloads");
+    DownloadManager::get()->cache(bracket);
+    waitFor([] { return false; }, 500);
+    EXPECT_FALSE(isCached(bracket));
+    run(L"Store.Answers good");
+    DownloadManager::get()->cache(washer);
+    waitUntil([&] { return isCached(bracket) && isCached(washer); });
 }
 
 TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {

@@ -85,10 +85,45 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     }
     EXPECT_EQ(service.items(project.rootFolderId).size(), 3u);
     EXPECT_EQ(boxes, L"");
+
+    page->click("#saveHere");
+    confirmName("Bracket <i>");
+    expectBox(L"already a design with this name");
+    EXPECT_EQ(service.item(bracket)->tipVersion, 1);
+}
+
+TEST_F(DataPanelPage, ARefusedUploadIsNotShownAsRunning) {
+    showProject();
+    run(L"Store.Answers slow 1500 upload");
+    page->click("#saveHere");
+    confirmName("Housing");
+    page->see("#status", "Upload progress");
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    page->expect("texts('#status')", "");
+    EXPECT_EQ(store.numQueuedFiles(), 1);
+}
+
+TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
+    DownloadManager::get()->cache(project.id);
+    DownloadManager::get()->pause();
+    showProject();
+    waitUntil([&] { return isCached(bracket); });
+    page->expect("texts('#status')", "");
+}
+
+TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
+    showProject();
+    page->click("#newFolder");
+    confirmName("Shafts");
+    page->click(".item", "Shafts", "dblclick");
+    page->see(".state", "(empty)");
+    ASSERT_TRUE(service.renameProject(project.id, "Winch").isOk());
+    page->expect("texts('#path button')", "All Projects|Winch|Shafts");
 }
 
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
+    add("Gehäuse", "v3d", service.content(sample.tipVersionId()));  // a design of its name is no obstacle
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     Ku::ScriptedAnswers::get()->add(ToIString(file));
@@ -166,6 +201,20 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     newDesign(L"Next");
     attach();
     page->see(".item", "My Recent Data");
+}
+
+TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
+    run(L"Store.Colleague invite");
+    const Store::Invitation invitation = service.invitations().at(0);
+    ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(invitation.hubId), {});
+    run(L"Commands.Start DashboardModeOpenCommand");
+    attach();
+    page->see("#switcher", "Berg Design");
+    run(L"Store.Colleague dismiss");
+    page->see("#switcher", service.hub(project.hubId)->name);
+    page->see(".item", "Gearbox <b>");
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {

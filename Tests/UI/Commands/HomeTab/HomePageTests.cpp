@@ -96,6 +96,11 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     page->click("#Recents");
     page->expect(names, "Lever|Wall Bracket");
     page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
+    // The design has no bodies, but its picture is not blank.
+    page->expect(
+        "(() => { const pen = new OffscreenCanvas(64, 64).getContext('2d');"
+        "pen.drawImage(find('.item img'), 0, 0, 64, 64);"
+        "return pen.getImageData(0, 0, 64, 64).data.some(Boolean); })()");
 
     choose("Lever", "Show in location");
     page->see("h1", ownProject().name);
@@ -331,6 +336,27 @@ TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     page->see(".state", "There is nothing here yet.");
     page->click("#Projects");
     page->expect(names + " + all('.spinner').length", "Turbine0");
+}
+
+TEST_F(HomePage, ProjectsWaitForTheirTeamsMigration) {
+    run(L"Service.Hubs migrating");
+    CloudBrowser::Browser::get()->getLatestTenants();
+    start();
+    page->click("#Projects");
+    page->see(".state", "We are setting up projects for you.");
+    run(L"Service.Hubs migrated");
+    page->click(".state button", "Refresh");
+    page->expect(names, "My First Project|Workshop");
+}
+
+TEST_F(HomePage, OfflineASampleThatWasNeverDownloadedSaysSo) {
+    start();
+    page->click("#Samples");
+    page->see(".item", "Shelf Unit");
+    run(L"KuCommands.WorkOffline 1");
+    page->see("#team", "Offline");
+    choose("Shelf Unit", "Open");
+    page->see(".notice", "is not on this computer");
 }
 
 TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {

@@ -508,16 +508,19 @@ std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHu
 void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub,
                                              const Ks::IString& reason) {
     auto* options = UserMachineSpecificOptionGroup::get();
+    auto* browser = Browser::get();
+    // The browser has fallen back on another hub then, but the pages still show the old one.
+    const bool hasLostHub = options->lastUserHubUserId() == userId && !options->lastUserHubUrl().empty() &&
+                            !browser->isHubInCurrentConfig(Ks::ToHString(options->lastUserHubUrl()));
     options->lastUserHubUrl(Ks::ToIString(hub->hubUrl()));
     options->lastUserHubName(Ks::ToIString(hub->name()));
     options->lastUserHubRegionId(Ks::ToIString(hub->region()));
     options->lastUserHubUserRole(Ks::ToIString(hub->role()));
     options->lastUserHubUserId(userId);
-    auto* browser = Browser::get();
     if (!browser->getCurrentUserAsync())
         browser->getCurrentUserAsync(
             [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
-    const bool isCurrent = browser->currentHubId() == hub->hubId();
+    const bool isCurrent = !hasLostHub && browser->currentHubId() == hub->hubId();
     // Also the hub that is in force for want of a choice becomes one: another team must not take its place.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());

@@ -94,9 +94,6 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(const CommandContext&, bool keepLoc
                 kept = document;
             continue;
         }
-        Ks::DocumentEvent event(document.get(), Ks::Event::before);
-        event.timeStamp(documents->documentTimestamp(document.get()));
-        Ks::DocumentEventSource::get()->fireDocumentPreClose(event);
         CloseDocumentCmd::closeDocument(document.get());
     }
 

@@ -1,10 +1,10 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/DocumentSession.h"
@@ -146,12 +146,12 @@ const SimpleCommands commands{
 
 /// Tells the user of an open drawing or derived component that its source has moved on.
 class OutOfDateNotices : public Ks::DocumentEventSite,
-                         public Ks::CloudFileStoreEventSite,
+                         public Ks::LocalServiceEventSite,
                          public Ks::AssetEventSite {
 public:
     OutOfDateNotices() {
         Ks::DocumentEventSource::get()->subscribe(this);
-        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::LocalServiceEventSource::get()->subscribe(this);
         Ks::AssetEventSource::get()->subscribe(this);
     }
 
@@ -166,7 +166,10 @@ private:
         if (shown_.contains(idOf(event.asset()->document())))
             check(event.asset()->document());
     }
-    void fileUploaded(Ks::CloudFileStoreEvent&) override {
+    /// Whoever has saved the new version.
+    void serviceChanged(Ks::LocalServiceEvent& event) override {
+        if (event.kind != Ks::LocalServiceEvent::version || event.action != Ks::LocalServiceEvent::added)
+            return;
         for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
             check(Ks::DocumentMgr::get()->document(i));
     }

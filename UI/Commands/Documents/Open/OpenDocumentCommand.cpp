@@ -117,6 +117,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         return;
     }
 
+    // TODO(archives): an archive (.v3z) is offered in the filter, and opens its root assembly.
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {

@@ -319,6 +319,45 @@ TEST_F(Copies, OfSamplesTakeTheirComponentsAfterAQuestion) {
     EXPECT_THAT(names(home), ElementsAre("Desk Lamp", "Lamp Arm", "Lamp Base", "Lamp Shade"));
 }
 
+TEST_F(Copies, OfASampleDrawingTakeTheDesignsThatTheQuestionNamed) {
+    Ku::ScriptedAnswers::get()->add(L"Continue");
+    Ku::DialogScript::get()->add(L"projectTree", ToIString(ownProject().name));
+    click({L"SaveButton"});
+    copyCommand(request(service.search(ownProject().hubId, "Desk Lamp Drawing").at(0).id));
+    ASSERT_THAT(names(home),
+                ElementsAre("Desk Lamp", "Desk Lamp Drawing", "Lamp Arm", "Lamp Base", "Lamp Shade"));
+    EXPECT_EQ(service.references(item("Desk Lamp Drawing", home).tipVersionId()).at(0).toItemId,
+              item("Desk Lamp", home).id);
+}
+
+TEST_F(Copies, AndMovesThatAreCancelledLeaveNothing) {
+    const HString top = add("Top", "v3d", {{{}, add("Part", "v3d"), 1}}), target = folder("Target");
+    const HString before = service.tree();
+    QTimer user;
+    user.callOnTimeout([] {
+        if (const QWidget* const progress = QApplication::activeModalWidget())
+            progress->findChild<QAbstractButton*>("cancel")->click();
+    });
+    user.start(5);
+    for (const bool moves : {false, true}) {
+        run(HString("Store.Answers slow 3000 ") + (moves ? "move" : "copy"));
+        EXPECT_TRUE(
+            transfer(moves, request(top, R"(, "includes": ["XREFS"])"), target).matchingError("CANCELLED"));
+    }
+    EXPECT_EQ(service.tree(), before);
+}
+
+TEST_F(Copies, AFolderThatMovesToAnotherProjectTakesAllBelowIt) {
+    const HString outer = folder("Outer"), inner = folder("Inner", outer);
+    const auto file = Browser::get()->getFileById(add("Part", "v3d", {}, inner));
+    const auto parent = file->parent();
+    Store::Project other;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
+    ASSERT_TRUE(transfer(true, request(outer), other.rootFolderId).isOk());
+    EXPECT_EQ(file->projectId(), other.id);
+    EXPECT_EQ(parent->projectId(), other.id);
+}
+
 TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     Utility::selworthCopyDrawingsEnabled.set(true);
     Document* const block = design("Block");

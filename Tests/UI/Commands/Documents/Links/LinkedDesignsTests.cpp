@@ -128,6 +128,16 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     EXPECT_NEAR(frontShape(shown()), 0.25, 0.01);
 }
 
+TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
+    Document* const block = design("Block");
+    drawingOf(block, "Sheet");
+    block->close();
+    EXPECT_FALSE(notice(L"outOfDate"));
+    run("Store.Colleague save Block");
+    Tests::waitUntil([&] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate"));
+}
+
 TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
     Document* const box = newDesign(L"Box");
     addBody(box, L"Outside", 3);
