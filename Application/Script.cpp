@@ -9,7 +9,10 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
+#include <QtGui/QTextDocumentFragment>
+
 #include <iostream>
+#include <utility>
 
 namespace Veltra {
 
@@ -24,6 +27,7 @@ void Script::start() {
         if (outcome.isError())
             fail(outcome.toString());
     });
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
     nextWhenReady();
 }
 
@@ -65,10 +69,21 @@ void Script::run(const Ks::IString& line) {
 
 void Script::fail(const Ks::IString& message) {
     failed_ |= !mayFail_;
+    if (!message.empty() && message == std::exchange(notice_, {}))
+        return;
     if (!mayFail_)
         std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(message) << std::endl;
     else if (!message.empty())
         std::cout << Ks::ToHString(message) << std::endl;
+}
+
+void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
+    const QString text = QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText();
+    notice_ = event.message;
+    if (mayFail_)
+        std::cout << text.toStdString() << std::endl;
+    else
+        std::cerr << Ks::ToHString(line_) << ": " << text.toStdString() << std::endl;
 }
 
 /// What was saved last is still on its way to its project. It would go on at the next start, but scripts look

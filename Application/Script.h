@@ -1,13 +1,14 @@
 #pragma once
 
 #include "Platform/Base/Text.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
 #include <vector>
 
 namespace Veltra {
 
 /// An automated run: text commands, one after the other, as if a person had typed them.
-class Script {
+class Script : private Ks::CloudFileStoreEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
     ~Script();
@@ -22,12 +23,16 @@ private:
     void run(const Ks::IString& line);
     /// Says what went wrong in the current line, and has the run end with a failure unless the line may fail.
     void fail(const Ks::IString& message);
+    /// Nobody sees the notices of an automated run, and some are given only once.
+    void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
     void waitForUploads();
     void leave();
 
     const std::vector<Ks::IString> lines_;
     std::size_t done_ = 0;
     Ks::IString line_ = L"Start-up";
+    /// The last notice that was printed, which a failing line need not repeat.
+    Ks::IString notice_;
     bool mayFail_ = false;
     bool failed_ = false;
 };

@@ -1,4 +1,5 @@
 import { make, newId } from "./dom.js";
+import { notify } from "./notice.js";
 import { words } from "./texts.js";
 
 /**
@@ -20,7 +21,9 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
             await work?.();
             dialog.close("confirmed");
         } catch (error) {
-            refusal.textContent = error.message;
+            // The user may have closed the dialog without waiting for the answer.
+            if (dialog.open) refusal.textContent = error.message;
+            else notify(`${title}: ${error.message}`, { level: "error" });
         }
         main.setAttribute("aria-busy", (isWorking = false));
     };

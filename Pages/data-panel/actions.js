@@ -24,7 +24,7 @@ export const newFolder = () => create("New Folder", (name) => ticket("create_fol
 
 /** A design that has a place already stays there, and the folder gets a new one. */
 export async function saveHere() {
-    const [{ currentIndex }, tab, { currentIsNew }] = await Promise.all([call("getTabTexts"), call("currentTabText"), call("getLocalState")]);
+    const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), call("currentTabText"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
     const into = folderId();
     askName({
@@ -32,7 +32,12 @@ export async function saveHere() {
         label: text("NameValue"),
         name: String(tab).replace(/( v\d+)?\*?$/, ""),
         confirm: text("Save"),
-        work: (name) => void call(currentIsNew ? "saveCurrentDocument" : "saveCurrentDocumentAs", { name, folderId: into }),
+        // The tabs and the rest of the window stay usable while the name is asked for.
+        async work(name) {
+            const { current, currentIsNew } = await call("getLocalState");
+            if (current !== meant) throw new Error(text("Open the design that you want to save."));
+            call(currentIsNew ? "saveCurrentDocument" : "saveCurrentDocumentAs", { name, folderId: into });
+        },
     });
 }
 

@@ -55,6 +55,7 @@ export function drawHub() {
     );
     const team = app.hub.business === false && teamButton();
     put(part("hub"), switcher, make("span", { className: "grow" }), team);
+    part("hub").classList.toggle("promoted", Boolean(team));
     if (team) pointAt(team);
     followRole();
 }

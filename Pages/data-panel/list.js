@@ -30,8 +30,10 @@ function avatars(id) {
     const { inUsedByUserData: users, reserveUser: holder } = app.collaboration.get(id) ?? {};
     const avatar = (title) => (person) => make("img", { className: "avatar", src: person.userAvatarPath, alt: title, title });
     const names = users?.userNameList.map(({ userName }) => userName).join(", ");
+    const reserved = holder && (holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName));
     return [
-        holder && avatar(holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName))(holder),
+        holder && icon("lock", reserved),
+        holder && avatar(reserved)(holder),
         ...(users?.userAvatarList.map(avatar(text("Open by %s", names))) ?? []),
     ];
 }

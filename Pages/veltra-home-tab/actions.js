@@ -44,9 +44,13 @@ async function openItem(items) {
     for (const file of items) await openFile(file);
 }
 
-async function goTo([file]) {
-    const { fileData } = await call("getRecentFileData", file.id);
-    fileData ? announce("reveal", file) : warn(app.texts.bannerStrings.failedToGoToMessage);
+async function goTo([file], title) {
+    if (file.savedOffline || (await call("getRecentFileData", file.id)).fileData) return announce("reveal", file);
+    await call("showWarning", { title, text: app.texts.bannerStrings.failedToGoToMessage });
+}
+
+async function openInWeb([{ id, name }]) {
+    if (!(await call("openOnWeb", { id }))) throw new Error(`“${name}” could not be opened on the web.`);
 }
 
 const versionRefusals = {
@@ -135,7 +139,7 @@ const actions = {
         for (const { id } of files) call("openSearchedFiles", { fileUri: id });
         await openItem(files);
     },
-    openInWeb: ([item]) => call("openOnWeb", { id: item.id }),
+    openInWeb,
     showDetails: inspect("details"),
     showProperties: inspect("properties"),
     showHistory: inspect("history"),

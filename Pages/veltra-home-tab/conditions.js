@@ -7,6 +7,9 @@ const levels = ["READER", "VIEWER", "EDITOR", "ADMIN"];
 const isFile = (item) => item.type === "File";
 /** Nobody may change the samples, but everybody may look at all of them. */
 const permissionFor = (item) => (item.isSample ? "VIEWER" : item.permission);
+/** A design that has not reached the service yet, and all that can be done with it. */
+const isWaiting = (item) => item.savedOffline && !item.versionUrn;
+const actionsWhileWaiting = ["openItem", "openSearchResult", "goTo"];
 /** Names in a tooltip before "… more". */
 const mostNames = 3;
 
@@ -22,8 +25,7 @@ const states = {
     isCacheDisabledForMixedSelection: (item, { isMixed }) => isMixed && isFile(item) && !item.isVeltraFile,
     minPermissionLevel: (item, _, level) => levels.indexOf(permissionFor(item)) >= levels.indexOf(level),
     subTypes: (item, _, subType) => item.subType === subType,
-    // A design that has not reached the service yet.
-    isEssentialDataMissing: (item) => isFile(item) && !item.versionUrn,
+    isEssentialDataMissing: (item) => isFile(item) && !item.versionUrn && !item.savedOffline,
     additionalDataLoaded: (item) => Boolean(item.versionUrn),
     isNonVeltraFileSupported: (item) => !isFile(item) || item.isNonVeltraFileSupported,
     isControlledProject: (item) => item.kind === "controlled",
@@ -74,9 +76,12 @@ export function entriesFor(section, items, isSearchActive = false) {
         const conditions = Object.fromEntries(kinds.map((item) => [item.type, find(item)]));
         const reason = (block) => (item) => reasonIn(conditions[item.type][block], item, situation);
         if (!Object.values(conditions).every(Boolean) || items.some(reason("hide"))) return [];
+        const { title } = entry.menuItem;
+        const waiting = app.online && !actionsWhileWaiting.includes(id) && items.find(isWaiting);
+        if (waiting) return { id, title, disabled: true, tooltip: `“${waiting.name}” has not been uploaded yet.` };
         const hindered = items.filter(reason("disable"));
         const tooltip = hindered.length ? tooltipFor(reason("disable")(hindered[0]), hindered, situation) : undefined;
-        return { id, title: entry.menuItem.title, disabled: hindered.length > 0, tooltip };
+        return { id, title, disabled: hindered.length > 0, tooltip };
     };
     return menuOf(section, items[0]).map((group) => group.flatMap(resolve));
 }

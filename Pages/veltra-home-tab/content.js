@@ -227,15 +227,14 @@ export function contentPanel() {
     on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
     on("ShowInviteModal", ({ captureType }) => void invite(captureType));
     on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));
-    on("ScopeSelectNotFound", async ({ fallback }) => {
-        const text = app.texts.stateDialogStrings.activeHubNotExists.message;
-        await call("switchTeam", { hubId: fallback.id, name: fallback.name });
-        if ((await call("GET_CURRENT_HUB_INFORMATION")).id === fallback.id) notify(text, { level: "warning" });
+    on("ScopeSelectNotFound", ({ fallback }) => {
+        notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning" });
+        call("switchTeam", { hubId: fallback.id, name: fallback.name });
     });
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();
-    // TODO(automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
+    // TODO(page automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
     start();
 
     const header = make("header", { className: "bar" }, way, tools, searching.element, listing.controls);

@@ -15,6 +15,8 @@ const [team, primary, navigation, links] = ["team", "primary bar", "pivots", "li
     make("div", { className }),
 );
 let hubs = [];
+/** The team at the last look. When the user loses it, the application has gone on to another by the next. */
+let lastHubId = app.hub.id;
 let current = app.firstPivot;
 
 const teamActions = {
@@ -54,10 +56,11 @@ async function readHubs() {
     const [list, hub] = await Promise.all([call("GetVeltraHubs"), call("GET_CURRENT_HUB_INFORMATION")]);
     if (!Array.isArray(list)) return call("scopeNavigationStateChange", { uiState: "Error" });
     hubs = list;
+    const lostId = hubs.some(({ id }) => id === lastHubId) ? undefined : lastHubId;
+    lastHubId = hub.id;
     if (!hubs.length && app.online)
-        return call("scopeNavigationStateChange", { uiState: "Empty", udaErrorCode: app.hub.id ? noTeamLeft : 0 });
-    if (hubs.length && app.hub.id && !hubs.some(({ id }) => id === app.hub.id))
-        return call("OpenSelectScopeNotFoundDialog", { hubId: app.hub.id, fallback: hubs[0] });
+        return call("scopeNavigationStateChange", { uiState: "Empty", udaErrorCode: lostId ? noTeamLeft : 0 });
+    if (lostId && hub.id) return call("OpenSelectScopeNotFoundDialog", { hubId: lostId, fallback: hub });
     if (hub.id !== app.hub.id || hub.name === app.hub.name) return;
     app.hub.name = hub.name;
     draw();

@@ -20,10 +20,15 @@ Registry& registry() {
 
 /// Qt reads these itself. Those with a value also come as `-name=value`.
 constexpr std::string_view qtSwitches[] = {"reverse", "widgetcount", "nograb", "dograb", "testability"};
-constexpr std::string_view qtValues[] = {
-    "platform",      "platformpluginpath", "platformtheme", "plugin",  "qmljsdebugger", "qwindowgeometry",
-    "qwindowicon",   "qwindowtitle",       "session",       "display", "geometry",      "style",
-    "stylesheet",    "title",              "icon",          "name",    "visual",        "remote-debugging-port"};
+constexpr std::string_view qtValues[] = {"platform",      "platformpluginpath",
+                                         "platformtheme", "plugin",
+                                         "qmljsdebugger", "qwindowgeometry",
+                                         "qwindowicon",   "qwindowtitle",
+                                         "session",       "display",
+                                         "geometry",      "style",
+                                         "stylesheet",    "title",
+                                         "icon",          "name",
+                                         "visual",        "remote-debugging-port"};
 
 bool isAmong(std::string_view word, std::span<const std::string_view> words) {
     return std::ranges::find(words, word) != words.end();
@@ -69,7 +74,6 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     options_.clear();
     action_.clear();
     actionArguments_.clear();
-    files_.clear();
     mistake_.clear();
     for (int i = 1; i < count; ++i) {
         const HString word = arguments[i];
@@ -82,7 +86,7 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
         else if (isAmong(word, actions))
             action_ = word;
         else if (name.empty())
-            files_.push_back(word);
+            mistake_ += "Unknown word " + word + ". ";
         else if (!needsValue)
             mistake_ += "Unknown option " + word + ". ";
         else if (*needsValue && (i + 1 == count || !*arguments[i + 1] || isAmong(arguments[i + 1], actions)))

@@ -36,8 +36,6 @@ public:
     /// Whether the program was started for this action: "execute", "fullTest" …
     bool actionInCommandLine(std::string_view name) const;
     const std::vector<HString>& actionArguments() const { return actionArguments_; }
-    /// Words that are neither options nor an action: files to open.
-    const std::vector<HString>& files() const { return files_; }
     std::vector<const CommandLineOption*> knownOptions() const;
     /// What is wrong with the options, judged by those that are registered now. Empty when nothing is.
     const HString& mistake() const { return mistake_; }
@@ -48,7 +46,6 @@ private:
     HString action_;
     HString mistake_;
     std::vector<HString> actionArguments_;
-    std::vector<HString> files_;
 };
 
 }  // namespace Ks

@@ -249,7 +249,7 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
         return hit;
     hit.normal = solid.normalAt(hits.primID[lane], hits.u[lane], hits.v[lane],
                                 {hits.Ng_x[lane], hits.Ng_y[lane], hits.Ng_z[lane]}, rays.direction(lane));
-    hit.color = lighting_.lit(emphasized(Vec(solid.node->color()), emphasis), hit.normal);
+    hit.color = lighting_.lit(emphasized(lighting_.pigment(Vec(solid.node->color())), emphasis), hit.normal);
     const Color& light = colors_.light;
     hit.color = {hit.color.x * light.red, hit.color.y * light.green, hit.color.z * light.blue};
     return hit;

@@ -17,13 +17,23 @@ public:
           skyward_(skyward),
           effect_(effect) {}
 
+    /// The colour in which a body is drawn: its own, that of chalk on paper, or the grey of a soft pencil.
+    Vec pigment(const Vec& color) const {
+        if (effect_ == 0)
+            return color;
+        if (effect_ == 1)
+            return color.mix({1, 1, 1}, 0.35f);
+        return Vec(1, 1, 1) * (0.5f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
+    }
+
     /// How a surface of this colour looks. Its normal points to the eye's side.
     Vec lit(const Vec& color, const Vec& normal) const {
         const auto from = [&](const Vec& lamp) { return std::max(0.0f, normal.dot(lamp)); };
         const float light = 0.62f + 0.07f * normal.dot(skyward_) + 0.40f * from(key_) + 0.13f * from(fill_) +
                             0.12f * from(eye_);
+        // A hand lays on a few tones, and no shine.
         if (effect_ != 0)
-            return drawnByHand(color, light);
+            return color * (std::round(light * 9) / 9);
         float shine = from(mirror_);
         for (int i = 0; i < 5; ++i)
             shine *= shine;
@@ -31,15 +41,6 @@ public:
     }
 
 private:
-    /// Colours as a hand would lay them on, in a few tones: chalk on paper, or a soft pencil.
-    Vec drawnByHand(const Vec& color, float light) const {
-        const float tone = std::ceil(std::clamp((light - 0.4f) * 1.4f, 0.0f, 1.0f) * 4) / 4;
-        if (effect_ == 1)
-            return (color * (0.4f + 0.6f * tone)).mix({1, 1, 1}, 0.35f);
-        const float grey = 0.35f + 0.62f * tone * (0.6f + 0.4f * color.dot({0.3f, 0.59f, 0.11f}));
-        return {grey, grey, grey};
-    }
-
     Vec eye_, key_, fill_, mirror_, skyward_;
     int effect_ = 0;
 };

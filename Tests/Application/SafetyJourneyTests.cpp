@@ -15,6 +15,15 @@ std::vector<fs::path> filesNamed(const fs::path& folder, const char* name) {
     return found;
 }
 
+TEST(SafetyJourney, a_script_is_told_where_a_save_without_its_record_is_kept) {
+    const fs::path data = Tests::newFolder() / "R&D";
+    Tests::execute(
+        {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"},
+        data);
+    Ks::FileUtil::writeFile(filesNamed(data, "entry.json").at(0), "damaged");
+    EXPECT_THAT(Tests::execute({"Store.Check"}, data).errors, HasSubstr((data / "data/Rescued").string()));
+}
+
 TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy) {
     const fs::path data = Tests::newFolder() / "Größe";
     const auto first = Tests::execute({"Document.Create VeltraAssetType", "Test.Dialog editName Gehäuse",

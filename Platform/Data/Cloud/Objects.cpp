@@ -80,7 +80,8 @@ Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
             },
             [completion, found](const Status& status) { completion(status, *found); });
     }
-    return answerNow(groups_, "projects", load);
+    // Offline no answer will follow, and nothing can be saved without the list.
+    return Browser::get()->isOnline() ? answerNow(groups_, "projects", load) : groups_.valueOr(load);
 }
 
 Status Tenant::update() {

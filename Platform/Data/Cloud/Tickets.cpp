@@ -248,6 +248,13 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
         named.push_back(item);
         ids.push_back(id);
     }
+    // Such as a design that still waits for its first upload.
+    if (files.size() + folders.size() < ids.size())
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("LocalService", "NotDeleted",
+                                            "Nothing was deleted: an item has not been uploaded yet, or no "
+                                            "longer exists."),
+            "NOT_FOUND");
     if (const int open = args["unlessOpen"].asBool() ? countOpenDesigns(ids) : 0) {
         answer["openDesigns"] = open;
         return {};

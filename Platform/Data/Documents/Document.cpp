@@ -245,6 +245,8 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     if (!saveWithReferences(status, request, true))
         return false;
     isCloudTipVersion(true);
+    DRSEvent event(this, ROType::none);
+    DRSEventSource::get()->fireReadOnlyStateChanged(event);
     return true;
 }
 

@@ -118,6 +118,7 @@ Status save(const Item& item, const HString& description) {
     Version created;
     return service().addVersion({.itemId = item.id,
                                  .description = description,
+                                 .properties = service().version(latest).value_or(Version()).properties,
                                  .file = service().content(latest),
                                  .shareFile = true,
                                  .thumbnail = service().thumbnail(latest),

@@ -29,7 +29,8 @@ IString howToRestore(const fs::path& folder) {
 
 Status LocalService::Data::damagedDatabase() const {
     return StatusCode::makeError(
-        text("DatabaseDamaged", "The list of your projects and designs is damaged. Your files are untouched.") +
+        text("DatabaseDamaged",
+             "The list of your projects and designs is damaged. Your files are untouched.") +
             L" " + howToRestore(folder) + L" " +
             text("StartWithoutDatabase",
                  "Without a backup, move service.db elsewhere: the next start puts your files where you can "
@@ -37,15 +38,14 @@ Status LocalService::Data::damagedDatabase() const {
         "DATABASE");
 }
 
-void LocalService::Data::putAside(const std::vector<fs::path>& files, const IString& reason) {
+void LocalService::Data::putAside(const std::vector<fs::path>& files, const IString& reason,
+                                  const IString& advice) {
     for (const fs::path& each : files)
         contents->putAside(each);
     const IString where =
         text("FilesPutAside", "No file was deleted: %1% were moved to %2%, where you can open them.");
-    warnings.addWarning(reason + L" " +
-                            (boost::wformat(where) % files.size() % ToIString(contents->asideFolder())).str() +
-                            L" " + howToRestore(folder),
-                        "PUT_ASIDE");
+    const IString moved = (boost::wformat(where) % files.size() % ToIString(contents->asideFolder())).str();
+    warnings.addWarning(reason + L" " + moved + (advice.empty() ? advice : L" " + advice), "PUT_ASIDE");
 }
 
 void LocalService::Data::startOver() {
@@ -55,8 +55,11 @@ void LocalService::Data::startOver() {
         for (const fs::path& each : stored)
             contents->putAside(each);
     } else if (!stored.empty()) {
-        putAside(stored, text("DatabaseMissing", "The list of your projects and designs is missing or empty, so "
-                                                 "the application starts with a new one."));
+        putAside(stored,
+                 text("DatabaseMissing",
+                      "The list of your projects and designs is missing or empty, so "
+                      "the application starts with a new one."),
+                 howToRestore(folder));
     }
     // The log holds the newest changes of the lost database, and would damage another one.
     if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
@@ -70,19 +73,31 @@ void LocalService::Data::tidyContents() {
     const auto names = writer->values<HString>(
         "SELECT content FROM versions UNION SELECT thumbnail FROM versions WHERE thumbnail <> ''");
     const std::set<HString> used(names.begin(), names.end());
+    const bool lacksFiles =
+        fs::exists(contents->asideFolder()) &&
+        std::ranges::any_of(used, [this](const HString& name) { return !fs::exists(contents->path(name)); });
     const bool allThere = contents->gather(used);
     // The former seal counts too: a crash may come between a commit and its seal.
-    const bool sealed = writer
-                            ->value<int>("SELECT 1 FROM settings WHERE name IN ('seal', 'formerSeal') AND value = ?",
-                                         contents->seal())
-                            .has_value();
+    const bool sealed =
+        writer
+            ->value<int>("SELECT 1 FROM settings WHERE name IN ('seal', 'formerSeal') AND value = ?",
+                         contents->seal())
+            .has_value();
     const auto unused = contents->others(used);
     if (!unused.empty() && sealed && allThere && writer->value<HString>("PRAGMA integrity_check") == "ok") {
         for (const fs::path& each : unused)
             fs::remove(each);
+    } else if (!unused.empty() && lacksFiles && allThere) {
+        // The user has put a backup back. The database that stood in for it had stored samples, at least.
+        putAside(unused, text("DatabaseRestored",
+                              "The designs of your backup are back. It doesn't list the files that were "
+                              "stored after it was made."));
     } else if (!unused.empty()) {
-        putAside(unused, text("DatabaseBehind", "The list of your projects and designs doesn't know all stored "
-                                                "files: the newest saves may be missing from it."));
+        putAside(unused,
+                 text("DatabaseBehind",
+                      "The list of your projects and designs doesn't know all stored "
+                      "files: the newest saves may be missing from it."),
+                 howToRestore(folder));
     }
     if (!sealed)
         report(contents->seal(renewSeal()));

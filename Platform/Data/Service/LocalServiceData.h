@@ -179,7 +179,8 @@ private:
     void startOver();
     /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
     void tidyContents();
-    void putAside(const std::vector<std::filesystem::path>& files, const IString& reason);
+    void putAside(const std::vector<std::filesystem::path>& files, const IString& reason,
+                  const IString& advice = {});
     /// Gives the database a new seal and returns it.
     HString renewSeal();
     Status damagedDatabase() const;

@@ -77,11 +77,14 @@ std::vector<Item> LocalService::search(const HString& hubId, const HString& text
     const QString wanted = QString::fromStdString(text);
     std::vector<Item> found;
     for (const Project& project : projects(hubId)) {
+        if (project.archived)
+            continue;
         for (Item& item : data_->read([&](Database& db) {
                  return db.all<Item>("WHERE project = ? AND trashed = 0 ORDER BY modified DESC", project.id);
              })) {
             if (!isConfigurationFolder(item.folderId) &&
-                QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive))
+                QString::fromStdString(item.name).contains(wanted, Qt::CaseInsensitive) &&
+                role(item.folderId) != Role::none)
                 found.push_back(std::move(item));
             if (int(found.size()) >= limit)
                 return found;
@@ -319,9 +322,9 @@ std::vector<Recent> LocalService::recents(int limit) const {
         auto items = db.all<Recent>("WHERE user = ? AND trashed = 0 ORDER BY used DESC LIMIT ?", user, limit);
         std::map<HString, bool> readable;
         std::erase_if(items, [&](const Item& item) {
-            const auto [known, isNew] = readable.try_emplace(item.projectId);
+            const auto [known, isNew] = readable.try_emplace(item.folderId);
             if (isNew)
-                known->second = roleAt(db, user, item.projectId) != Role::none;
+                known->second = roleAt(db, user, item.folderId) != Role::none;
             return !known->second;
         });
         return items;

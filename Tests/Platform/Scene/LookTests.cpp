@@ -87,6 +87,20 @@ TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {
     }
 }
 
+TEST_F(Look, DrawnByHandSidesDifferAndTheSelectionKeepsItsColour) {
+    MeshNode* const cube = add(Shapes::box({-4, -4, -4}, {4, 4, 4}));
+    lookFrom({50, 50, 50});
+    for (const int effect : {1, 3}) {
+        fragment->renderParams()->nprEffect(effect);
+        cube->emphasize(Emphasis::none);
+        const QImage picture = renderer.draw(*view, size);
+        EXPECT_GT(qGray(picture.pixel(100, 70)) - qGray(picture.pixel(130, 115)), 30) << effect;
+        cube->emphasize(Emphasis::selected);
+        const QRgb selected = renderer.draw(*view, size).pixel(100, 70);
+        EXPECT_GT(qBlue(selected) - qRed(selected), 100) << effect;
+    }
+}
+
 TEST_F(Look, WireframesShowAHiddenBall) {
     std::vector<std::array<double, 2>> half;
     for (int i = 0; i <= 12; ++i)

@@ -100,6 +100,10 @@ void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas) {
     painter.setPen(QColor::fromRgbF(ink.red, ink.green, ink.blue));
     std::vector<QRectF> written;
     for (const DrGeVector3d& axis : {grid.u, grid.v}) {
+        // The numbers of an axis that points at the eye would all stand in one place.
+        if (!ground.projection.isPerspective() &&
+            std::abs(axis.dotProduct(ground.projection.direction())) > 0.99)
+            continue;
         const double nearest = std::round((target - grid.origin).dotProduct(axis) / step);
         for (int i = -16; i <= 16; ++i) {
             const double distance = (nearest + i) * step;

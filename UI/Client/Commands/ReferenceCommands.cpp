@@ -72,6 +72,14 @@ Ks::Document* openComponent(const Ks::IString& pathOrUrn, const Ks::Document* in
         path.empty() ? nullptr : Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     if (component && !wasOpen)
         component->openedForReference(true);
+    // There is one link to each design, and that of derived bodies leads to no component.
+    const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
+    if (link && link->linkType() == Ks::LinkInfo::derived) {
+        status.addError(
+            text("InsertDerived",
+                 "The open design is derived from this one, and can't have it as a component too."));
+        return nullptr;
+    }
     std::set<const Ks::Document*> seen;
     if (!component || !shows(component, into, seen))
         return component;

@@ -44,7 +44,8 @@ class MessageBox::BoxDialog : public QTFrameWindow {
 public:
     explicit BoxDialog(const MessageBox& box) : QTFrameWindow(QApplication::activeWindow()), box_(box) {
         setObjectName("messageBox");
-        setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_));
+        // A title is plain text and always bold, though some come marked as such.
+        setWindowTitle(text(box.title_.empty() ? L"Veltra" : box.title_).remove("<b>").remove("</b>"));
         auto* columns = new QGridLayout(this);
         columns->setContentsMargins(20, 20, 20, 16);
         columns->setHorizontalSpacing(16);
@@ -56,7 +57,7 @@ public:
             columns->addWidget(icon, 0, 0, 2, 1, Qt::AlignTop);
         }
         if (!box.title_.empty()) {
-            auto* title = new QLabel(text(box.title_), this);
+            auto* title = new QLabel(windowTitle(), this);
             title->setTextFormat(Qt::PlainText);
             title->setProperty("look", "title");
             columns->addWidget(title, 0, 1);

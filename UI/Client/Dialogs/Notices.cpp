@@ -1,6 +1,9 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -67,10 +70,26 @@ public:
     const Ks::IString id;
 };
 
+bool openLink(const Ks::IString& url) {
+    constexpr std::wstring_view commandStart = L"executeCommand/";
+    if (!url.starts_with(commandStart))
+        return Ks::OS::platformShellOpen(url);
+    auto* const command =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(url.substr(commandStart.size()));
+    // The command may take away the notice whose button is being clicked.
+    if (command)
+        Ks::Application::get()->tasks()->add(
+            [command] { command->executeCommand(CommandContext::activeContext(CommandContext::menu)); });
+    return command != nullptr;
+}
+
 /// The newest notices, at the lower right of the window in use.
 class NoticeStack : public Ks::NotificationsEventSite {
 public:
-    NoticeStack() { Ks::NotificationsEventSource::get()->subscribe(this); }
+    NoticeStack() {
+        Ks::NotificationsEventSource::get()->subscribe(this);
+        Ks::NotificationStore::get()->linkOpener(openLink);
+    }
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
     void onEditNotification(Ks::NotificationEvent& event) override {
@@ -115,7 +134,7 @@ private:
         int bottom = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
             const QSize room = (*notice)->parentWidget()->size();
-            (*notice)->adjustSize();
+            (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
             bottom += (*notice)->height() + gap;
             (*notice)->move(room.width() - (*notice)->width() - 2 * gap, room.height() - bottom - gap);
             (*notice)->raise();

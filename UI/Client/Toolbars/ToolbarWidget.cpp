@@ -206,6 +206,11 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
         button->setMenu(menu);
         const bool divided = list && !list->onlyOpens() && !item.showsText();
         button->setPopupMode(divided ? QToolButton::MenuButtonPopup : QToolButton::InstantPopup);
+        // Qt doesn't tell the button that the mouse left it while the menu was open.
+        connect(menu, &QMenu::aboutToHide, button, [button] {
+            button->setAttribute(Qt::WA_UnderMouse, false);
+            button->update();
+        });
         connect(menu, &QMenu::aboutToShow, this, [menu, control, &item] {
             menu->clear();
             if (item.items.empty())

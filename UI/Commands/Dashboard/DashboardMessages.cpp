@@ -181,6 +181,7 @@ JSONNode localState() {
             json["queued"].push_back(upload.lineageUrn);
     }
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
+    json["current"] = session ? int(session->document()->sessionWideID()) : -1;
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     return json;
 }

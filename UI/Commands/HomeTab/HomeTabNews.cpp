@@ -109,6 +109,8 @@ void HomeTabNews::onNews(const Ks::JSONNode& package) {
         if (const auto hub = Browser::get()->currentTenant())
             page_.send("FolderPermissionsUpdated",
                        objectWith("canCreateControlledProject", hub->canCreateProjects()));
+        else
+            page_.send("HubDataChangedEvent", HomeTabUtility::describeCurrentHub());
     } else if (name == "get_versions_for_files" || name == "new_milestone_created") {
         const Ks::HString id = package["data"]["id"].asHString();
         page_.send(name == "new_milestone_created" ? "MilestoneCreated" : "VersionCreated",

@@ -129,6 +129,8 @@ void HomeTabPage::sendJSEvent(const Ks::HString& event, const Ks::HString& data,
 }
 
 void HomeTabPage::sendCurrentContentType(ContentType type) {
+    pageState["selectedPivot"] = contentTypeToHString(type);
+    restorePageState_ = true;
     const Ks::JSONNode event;
     event["contentType"] = contentTypeToHString(type);
     event["refreshRecentData"] = std::exchange(refreshRecentData, false);

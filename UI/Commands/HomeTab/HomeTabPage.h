@@ -52,6 +52,7 @@ public:
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
     void sendUserActive(bool active) { sendEventToCDEApp("UserActive", active ? "true" : "false"); }
+    /// The page has gone to this pivot. It is kept when the page asks for its configuration again.
     void sendCurrentContentType(ContentType type);
     void sendAnalyticsEvent(const Ks::HString& name);
 

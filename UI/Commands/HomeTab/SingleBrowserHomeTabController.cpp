@@ -61,6 +61,7 @@ void SingleBrowserHomeTabController::launch() {
 
     log("Check for First Document.");
     // TODO(first launch): FirstLaunchMgr::ensureStartupDocument makes the empty design, and answers this.
+    // It also has to follow the start-up preview feature, which "Start here" in the page switches on.
     const bool startsWithDocument = !isTab || (!forcingManager_.isHomeTabForced() &&
                                                !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience());
     static bool isFirstLaunch = true;

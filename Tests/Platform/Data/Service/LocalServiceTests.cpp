@@ -259,7 +259,9 @@ TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
         EXPECT_TRUE(service.open(folder).codes().empty()) << "once is enough";
         service.close();
         replaceBy("newest");
-        ASSERT_TRUE(service.open(folder).isOk());
+        const Status restored = service.open(folder);
+        ASSERT_TRUE(restored.isOk());
+        EXPECT_THAT(ToHString(restored.toString()), testing::Not(testing::HasSubstr("backup of service.db")));
         EXPECT_EQ(read(service.content(first.id)), "first");
         EXPECT_EQ(read(service.content(second.id)), "second");
         service.close();

@@ -193,10 +193,28 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
     EXPECT_TRUE(current()->isDirty());
 
+    const auto& tab = Ku::ApplicationBar::get()->widget()->strip->tabs.back();
+    const auto* const lock = tab.icon;
     run(L"Test.Answer \"Save As Latest\"");
     run(L"Dashboard.SaveCmd Second");
+    EXPECT_NE(tab.icon, lock);
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+}
+
+TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
+    colleague(L"save");
+    EXPECT_TRUE(Ks::NotificationStore::get()->activate(L"designUsedByOthers"));
+    waitUntil([this] { return current() && current()->url().ends_with(L"version=2"); });
+    EXPECT_THAT(notices(), Not(HasSubstr("newer version")));
+}
+
+TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
+    edit();
+    run(L"Service.Cable out");
+    online(false);
+    run(L"Store.OpenProject Shed");
+    EXPECT_TRUE(Ks::CloudBrowser::Browser::get()->areProjectsAvailable().isOk());
 }
 
 TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_newer_version_too) {
@@ -234,6 +252,24 @@ TEST_F(WorkingTogether, a_newer_version_of_a_changed_reference_is_not_passed_una
     run(L"Dashboard.SaveCmd Third");
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
+}
+
+TEST_F(WorkingTogether, an_open_assembly_keeps_its_component_when_that_is_saved_as_another_design) {
+    const Ks::IString path = Ks::Strings::quote(current()->path());
+    const Ks::Document* const copy = current();
+    run(L"KuCommands.NewDocumentCmd");
+    run(L"Commands.Start VeltraImportCommand path string::" + path);
+    const auto* const instance = design()->rootComponent()->instances().at(0);
+    Ku::SessionMgr::documentSession(copy)->activateDocument();
+    colleague(L"reserve");
+    edit();
+    run(L"Test.Dialog editName Mine");
+    run(L"Test.Dialog SaveButton click");
+    run(L"Commands.Start CyclonSaveAsCommand");
+    ASSERT_EQ(copy->documentName(), L"Mine");
+    ASSERT_TRUE(instance->targetComponent());
+    EXPECT_EQ(Ks::ToHString(instance->targetComponent()->asset()->document()->lineageUrl()), hinge);
+    EXPECT_EQ(current(), copy);
 }
 
 TEST_F(WorkingTogether, a_copy_on_this_computer_is_free_of_what_held_the_design_back) {

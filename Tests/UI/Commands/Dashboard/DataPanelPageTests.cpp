@@ -4,6 +4,8 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
+#include <QtCore/QTimer>
+
 using namespace Ks;
 using namespace Ku::Commands;
 using Tests::run;
@@ -121,6 +123,16 @@ TEST_F(DataPanelPage, FollowsANewNameOfTheProjectAbove) {
     page->expect("texts('#path button')", "All Projects|Winch|Shafts");
 }
 
+TEST_F(DataPanelPage, SavesNoOtherDesignThanTheOneThatWasNamed) {
+    showProject();
+    page->click("#saveHere");
+    page->see("dialog", "Save in");
+    newDesign(L"Cover");
+    confirmName("Housing");
+    page->see("dialog .error", "Open the design");
+    EXPECT_FALSE(shown()->isOnDisk());
+}
+
 TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     showProject();
     add("Gehäuse", "v3d", service.content(sample.tipVersionId()));  // a design of its name is no obstacle
@@ -215,6 +227,21 @@ TEST_F(DataPanelPage, LeavesAHubFromWhichTheUserIsDismissed) {
     run(L"Store.Colleague dismiss");
     page->see("#switcher", service.hub(project.hubId)->name);
     page->see(".item", "Gearbox <b>");
+}
+
+TEST_F(DataPanelPage, ShowsPicturesAndSurvivesASignOutWhileTheServiceIsSlow) {
+    DataPanel::showInLocation(ToIString(sample.id));
+    attach();
+    page->see("[aria-selected=true] .picture img");
+    page.reset();
+    shown()->close();
+
+    run(L"Store.Answers slow 4000 hubs");
+    bool signedOut = false;
+    panel.reload();
+    // The page's question about the hub is still waiting then.
+    QTimer::singleShot(2000, [&] { signedOut = Ku::CloudSessionManager::get()->logOut(false); });
+    waitUntil([&] { return signedOut && !panel.browser(); }, 30000);
 }
 
 TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {

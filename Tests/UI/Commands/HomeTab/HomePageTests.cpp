@@ -39,10 +39,10 @@ protected:
         page->see("h1", "Recent");
     }
 
-    HString addFile(const HString& name, const HString& extension = "v3d",
-                    const HString& content = "content") {
+    HString addFile(const HString& name, const HString& extension = "v3d", const HString& content = "content",
+                    const HString& folderId = {}) {
         Store::NewVersion version;
-        version.folderId = ownProject().rootFolderId;
+        version.folderId = folderId.empty() ? ownProject().rootFolderId : folderId;
         version.name = name;
         version.extension = extension;
         version.file = Tests::newFolder() / "file";
@@ -262,6 +262,84 @@ TEST_F(HomePage, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     page->expect("!find('.spinner')");
 }
 
+TEST_F(HomePage, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
+    addFile("Mesh", "stl");
+    Store::Folder target;
+    ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Target", target).isOk());
+    start();
+    enterOwnProject();
+    page->expect(names, "Target|Mesh");
+
+    OS::opener([](const HString&) { return false; });
+    choose("Mesh", "Open on the Web");
+    page->see(".notice", "could not be opened");
+    OS::opener({});
+    choose("Mesh", "Share");
+    page->see("dialog li", "Administrator");
+    page->click("dialog .main");
+    page->expect("!find('dialog')");
+
+    run(L"Test.Dialog SaveButton click");
+    choose("Mesh", "Copy");
+    page->see(".notice", "Copied “Mesh”.");
+    page->expect("all('.item').length", "3");
+    run(L"Test.Dialog folderTable Target");
+    run(L"Test.Dialog SaveButton click");
+    choose("Mesh", "Move");
+    page->see(".notice", "Moved “Mesh”.");
+    page->expect("all('.item').length + ' ' + all('.spinner').length", "2 0");
+    EXPECT_EQ(service.items(target.id).size(), 1u);
+}
+
+TEST_F(HomePage, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
+    start();
+    run(L"Store.Answers slow 60000 upload");
+    saveNewDesign(L"Lever");
+    documents->document(0)->close();
+    HomeTabSelectionUtility::showHomeTab(false);
+    choose("Lever", "Show in location");
+    page->see("h1", ownProject().name);
+    page->click(".item", "Lever", "contextmenu");
+    page->expect(menu + ".filter((title) => title[0] !== '(')", "Open");
+    page->expect("find('.menu button', 'Trash').title", "“Lever” has not been uploaded yet.");
+    page->click(".menu button", "Open");
+    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+    run(L"Store.Answers good");
+}
+
+TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
+    start();
+    saveNewDesign(L"Lever");
+    page->expect(names + " + all('[aria-label=\"Not uploaded yet\"]').length", "Lever0");
+    documents->document(0)->close();
+    run(L"Store.Colleague save Lever");
+    HomeTabSelectionUtility::showHomeTab(false);
+    choose("Lever", "History");
+    page->see(".details li", "V2");
+    page->click("[aria-label='Open version 1']");
+    Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
+    EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
+}
+
+TEST_F(HomePage, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
+    addFile("Axle");
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
+    const HString first = ownProject().hubId, user = service.currentUserId();
+    run(L"Store.Colleague role Axle editor");
+    ASSERT_TRUE(service.setMember(other.id, {"robin", Store::Role::administrator}).isOk());
+    change(newDesign(L"Lever"));
+    start();
+    ASSERT_TRUE(service.removeMember(first, user).isOk());
+    page->see(".notice", "switched to another available team");
+    page->see("#team", "Zeta Works");
+
+    ASSERT_TRUE(service.removeMember(other.id, user).isOk());
+    page->see("#team", "No team");
+    page->expect("all('.notice').length + ' ' + all('.state button').length", "2 1");
+    EXPECT_EQ(documents->documents(), 1);
+}
+
 TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
     run(L"Store.OpenProject Commons");
     start();
@@ -295,10 +373,13 @@ TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "You have left Commons.");
     EXPECT_EQ(service.members(named("Commons")).size(), 1u);
 
+    addFile("Cog", "v3d", "content", service.project(named("Gearbox"))->rootFolderId);
+    EXPECT_EQ(service.search(service.hubs().at(0).id, "Cog").size(), 1u);
     run(L"Test.Dialog SaveButton click");
     choose("Gearbox", "Archive");
     page->see(".notice", "The project is archived.");
     page->expect(names, "Commons|My First Project|Workshop");
+    EXPECT_TRUE(service.search(service.hubs().at(0).id, "Cog").empty());
 }
 
 TEST_F(HomePage, PeopleAreInvitedAndTheTeamIsRenamed) {

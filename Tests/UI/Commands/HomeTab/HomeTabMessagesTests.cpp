@@ -94,6 +94,8 @@ TEST_F(HomeTabMessages, ThePageStartsWithTheHubAndTheUsersChoices) {
     page->call("HomeTabSamples");
     EXPECT_EQ(page->next("HomeTabCurrentContentType")["contentType"].asHString(), "Samples");
 
+    // The page asks again after a change of flags or rights, and stays where it is.
+    page->call("getCDEConfig");
     home.reload(true);
     const JSONNode config = page->call("getCDEConfig");
     const JSONRef input = config["inputData"];

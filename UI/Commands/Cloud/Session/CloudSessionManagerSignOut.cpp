@@ -157,6 +157,8 @@ void CloudSessionManager::whenSignedOut() {
     Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);
     Ks::OldNotificationCenter::get()->removeAll();
+    // The other notices, too, name this user's designs and teams.
+    Ks::NotificationStore::get()->clearNotifications();
     WorkspaceWindow::updateTitleOfAllWindows(L"");
     Ks::CloudBrowser::Browser::get()->startDateEstimate({});
     endSigningOut();

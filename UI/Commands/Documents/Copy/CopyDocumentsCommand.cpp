@@ -36,6 +36,7 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
+// TODO(page automation): the text command Test.CopyUI, which replays what is recorded here.
 /// Records the user's choice in a dialog as one line that makes it again.
 class CopyUITranscriptTrigger : public Ks::TranscriptTrigger {
 public:

@@ -20,6 +20,7 @@
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -278,6 +279,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     } else if (leavesProject) {
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
+        Utils::reopenForHolders(&document, lineageUrl);
     }
     return saved;
 }

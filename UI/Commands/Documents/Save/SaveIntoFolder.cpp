@@ -4,6 +4,8 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -13,7 +15,29 @@
 
 namespace Ku::Commands::Utils {
 
+void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageUrl) {
+    auto* const documents = Ks::DocumentMgr::get();
+    for (int i = 0; i < documents->documents(); ++i) {
+        Ks::Document* const holder = documents->document(i);
+        bool holdsIt = false;
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() == document && link->lineageId() == formerLineageUrl) {
+                link->resolveToDocument(nullptr);
+                holdsIt = true;
+            }
+        }
+        if (!holdsIt)
+            continue;
+        // One that can't be read shows as a missing reference; the save has succeeded all the same.
+        Ks::Status ignored;
+        holder->linkMgr()->resolve(ignored);
+        Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
+}
+
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl) {
+    reopenForHolders(document, formerLineageUrl);
     document->readOnly(Ks::ROType::markedReadOnly, false);
     Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(formerLineageUrl),
                                                                       "documentSaveAs");

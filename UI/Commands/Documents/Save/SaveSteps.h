@@ -76,6 +76,9 @@ private:
     const bool isConfigured_, hasRules_, onDisk_, isCloud_, isConfigMember_, dirty_;
 };
 
+/// Open designs that refer to the former item go on showing it, and not the copy that the document now is.
+void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageUrl);
+
 /// The new item no longer is the one that somebody may have reserved or marked read-only.
 void leaveFormerItem(Ks::Document* document, const Ks::IString& formerLineageUrl);
 

@@ -135,12 +135,8 @@ DefaultEventHandler::DefaultEventHandler(HomeTabPage& page) : IHomeTabEventHandl
         {"HomeTabCYL", ContentType::Process},
         {"HomeTabMyVeltra", ContentType::MyVeltra},
         {"HomeTabSamples", ContentType::Samples}};
-    for (const auto& [message, pivot] : pageKinds) {
-        page.on(message, [this, type = pivot] {
-            page_.pageState["selectedPivot"] = HomeTabPage::contentTypeToHString(type);
-            page_.sendCurrentContentType(type);
-        });
-    }
+    for (const auto& [message, pivot] : pageKinds)
+        page.on(message, [this, type = pivot] { page_.sendCurrentContentType(type); });
     acknowledge("reload", [this] { page_.reload(false); });
     acknowledge("logPerfTime", [](const Ks::JSONNode& timing) {
         HomeTabUtility::logPerformanceTimings(timing, "Home Tab");

@@ -36,6 +36,9 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
     showSingleView();
     UIBaseOptionGroup::get()->tipsAndTricksFirstShow(true);
     arrangement->layout()->resetTo(layout.get());
+    // The canvas is a new one, and shows nothing until it gets the design's view.
+    if (!layout->graphicsCanvasAreas().empty())
+        SplitViewMgr::get(-1)->arrange({});
     if (AssetSession* const session = context.assetSession()) {
         CommandManagerEvent event(session->commandManager());
         CommandEventSource::get()->fireResetToDefaultLayout(event);

@@ -3,6 +3,8 @@
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/SnapAndGridManager.h"
 
+#include <QtGui/QPainter>
+
 using Tests::run;
 
 class GridAndGround : public Tests::ViewsOnCanvas {
@@ -41,6 +43,23 @@ TEST_F(GridAndGround, GridSettingsShowAtOnceAndCancelTakesThemBack) {
     EXPECT_DOUBLE_EQ(shown().gridSpacing(), 3);
     settings().activeUnitSystem(L"in");
     EXPECT_DOUBLE_EQ(shown().gridSpacing(), 2.54) << "each unit has its own";
+}
+
+TEST_F(GridAndGround, FromTheSideOnlyTheAxisAcrossHasNumbers) {
+    run(L"KuCommands.DefineGridCmd");
+    enter(L"ReferenceNumbers", L"true");
+    const auto numbersFrom = [&](const std::wstring& eye) {
+        run(L"Camera.Set " + eye + L" 0,0,0 0,0,1 0.1 1000 200 200 1");
+        QImage numbers(canvas->size(), QImage::Format_RGB32);
+        numbers.fill(Qt::white);
+        QPainter painter(&numbers);
+        Ku::paintGridNumbers(painter, *canvas);
+        painter.end();
+        return numbers;
+    };
+    const QImage front = numbersFrom(L"0,-50,0");
+    EXPECT_EQ(numbersFrom(L"50,0,0"), front);
+    EXPECT_NE(numbersFrom(L"50,-50,50"), front);
 }
 
 TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {

@@ -148,6 +148,14 @@ TEST_F(Viewports, ScriptsCopyAndShareTheCamera) {
     EXPECT_TRUE(isOffered(L"MultiViewCmd"));
 }
 
+TEST_F(Viewports, TheDefaultLayoutStillShowsTheDesign) {
+    const auto before = view(0).camera();
+    run(L"KuCommands.ResetToDefaultLayoutCommand");
+    ASSERT_EQ(count(), 1);
+    EXPECT_EQ(view(0).camera(), before);
+    EXPECT_EQ(Ku::SplitViewMgr::get()->activeCanvas(), view(0).canvas());
+}
+
 TEST_F(Viewports, AChosenOrbitTurnsTheViewportUnderTheMouse) {
     run(L"Commands.Start FreeOrbitCommand");
     canvas = view(2).canvas();

@@ -131,11 +131,13 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     drawingOf(block, "Sheet");
+    const HString id = ToHString(block->lineageId());
     block->close();
     EXPECT_FALSE(notice(L"outOfDate"));
     run("Store.Colleague save Block");
     Tests::waitUntil([&] { return notice(L"outOfDate").has_value(); });
     EXPECT_TRUE(notice(L"outOfDate"));
+    EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
 }
 
 TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
@@ -281,6 +283,10 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Document.Derive Cast");
     const HString id = save(holder, "Holder");
     EXPECT_NE(attempt("Document.Derive Holder").code, 0);
+    const auto inserted = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                  ToHString(block->lineageId()));
+    EXPECT_THAT(ToHString(inserted.message), testing::HasSubstr("is derived from this one"));
+    ASSERT_EQ(root(holder)->instances().size(), 2u);
     ASSERT_TRUE(root(holder)->instances().at(0)->isDerived());
     const auto heights = [&] {
         return std::pair(root(shown())->instances().at(0)->bounds().size().z,
