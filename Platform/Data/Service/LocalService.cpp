@@ -386,8 +386,10 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
     const auto wait = [&](auto time) {
         // In short steps, since nobody wakes this thread when the user cancels its work.
         using Clock = std::chrono::steady_clock;
-        while (answers.concern(operation) && !Progress::current().isCancelled() && Clock::now() < asked + time)
-            data_->answersChanged.wait_until(lock, std::min(asked + time, Clock::now() + std::chrono::milliseconds(50)));
+        while (answers.concern(operation) && !Progress::current().isCancelled() &&
+               Clock::now() < asked + time)
+            data_->answersChanged.wait_until(
+                lock, std::min(asked + time, Clock::now() + std::chrono::milliseconds(50)));
         return !answers.concern(operation);
     };
     if (!answers.concern(operation))

@@ -278,8 +278,9 @@ TEST_F(Copies, AndMovesThatAreCancelledDoNotWaitForTheServiceOrCountAgainstIt) {
         return std::make_unique<QObject>();
     });
     const auto start = std::chrono::steady_clock::now();
-    for (const auto& [answers, moves] : {std::pair("slow 30000 copy", false), std::pair("absent 0 copy", false),
-                                         std::pair("absent 0 copy", false), std::pair("slow 30000 move", true)}) {
+    for (const auto& [answers, moves] :
+         {std::pair("slow 30000 copy", false), std::pair("absent 0 copy", false),
+          std::pair("absent 0 copy", false), std::pair("slow 30000 move", true)}) {
         run(HString("Store.Answers ") + answers);
         EXPECT_TRUE(LongWork::wasCancelled(transfer(moves, items, target))) << answers;
     }
