@@ -99,6 +99,11 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
 
     const auto& style = node.style();
     Pen pen{style.color, style.width, style.color.alpha, style.dashed, Part::visible};
+    // On a dark canvas dark lines, such as all of a drawing, could hardly be seen.
+    if (colors_.bottom.green < 0.5f && std::max(pen.color.red, pen.color.green) < 0.4f) {
+        for (float* const channel : {&pen.color.red, &pen.color.green, &pen.color.blue})
+            *channel = (*channel + 1) / 2;
+    }
     const Color& mark = node.emphasis() == Emphasis::selected ? colors_.selection : colors_.highlight;
     if (node.emphasis() != Emphasis::none && mark.alpha > 0) {
         pen.color = mark;

@@ -33,8 +33,9 @@ void FileOperation::end(const Status& status) const {
 }
 
 void FileOperation::cancel() const {
-    if (kind_ != copy)
-        fire(kind_ == move ? &Source::fireFileMoveCanceled : &Source::fireFileDeleteCanceled);
+    constexpr Fire canceled[] = {&Source::fireFileCopyCanceled, &Source::fireFileMoveCanceled,
+                                 &Source::fireFileDeleteCanceled};
+    fire(canceled[kind_]);
 }
 
 void FileOperation::fire(Fire how, int error) const {

@@ -34,6 +34,7 @@ public:
     virtual void fileOpen(AddInFileEvent&) {}
     virtual void preCopy(AddInFileEvent&) {}
     virtual void postCopy(AddInFileEvent&) {}
+    virtual void copyCanceled(AddInFileEvent&) {}
     virtual void preMove(AddInFileEvent&) {}
     virtual void postMove(AddInFileEvent&) {}
     virtual void moveCanceled(AddInFileEvent&) {}
@@ -50,6 +51,7 @@ public:
     void fireFileOpen(AddInFileEvent& event) { fire(&Site::fileOpen, event); }
     void fireFilePreCopy(AddInFileEvent& event) { fire(&Site::preCopy, event); }
     void fireFilePostCopy(AddInFileEvent& event) { fire(&Site::postCopy, event); }
+    void fireFileCopyCanceled(AddInFileEvent& event) { fire(&Site::copyCanceled, event); }
     void fireFilePreMove(AddInFileEvent& event) { fire(&Site::preMove, event); }
     void fireFilePostMove(AddInFileEvent& event) { fire(&Site::postMove, event); }
     void fireFileMoveCanceled(AddInFileEvent& event) { fire(&Site::moveCanceled, event); }
@@ -67,7 +69,7 @@ public:
 
     void begin() const;
     void end(const Status& status) const;
-    /// The user has refused a move or a deletion.
+    /// The user has refused it, or stopped it after it began.
     void cancel() const;
 
 private:

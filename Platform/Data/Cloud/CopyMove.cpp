@@ -266,7 +266,7 @@ bool includes(const JSONRef& items, std::string_view what) {
 Status copy(const JSONRef& items, const HString& folderId) {
     const bool components = includes(items, "XREFS"), drawings = includes(items, "DRAWINGS");
     const Status answer = service().answer("copy");
-    if (components || drawings)
+    if ((components || drawings) && !LongWork::wasCancelled(answer))
         CopyJobsOutageDetector::get()->record(answer.isOk());
     if (answer.isError())
         return answer;
@@ -356,7 +356,7 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
                               : text("NothingCopied", "Nothing was copied."));
     else if (moves)
         followMove();
-    operation.end(status);
+    LongWork::wasCancelled(status) ? operation.cancel() : operation.end(status);
     return status;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
@@ -383,14 +384,19 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
     const auto wait = [&](auto time) {
-        return data_->answersChanged.wait_until(lock, asked + time,
-                                                [&] { return !answers.concern(operation); });
+        // In short steps, since nobody wakes this thread when the user cancels its work.
+        using Clock = std::chrono::steady_clock;
+        while (answers.concern(operation) && !Progress::current().isCancelled() &&
+               Clock::now() < asked + time)
+            data_->answersChanged.wait_until(
+                lock, std::min(asked + time, Clock::now() + std::chrono::milliseconds(50)));
+        return !answers.concern(operation);
     };
     if (!answers.concern(operation))
         return {};
     if (answers.mode == Answers::slow) {
         wait(std::chrono::milliseconds(answers.milliseconds));
-        return {};
+        return Progress::current().isCancelled() ? LongWork::cancelled() : Status();
     }
     if (answers.mode == Answers::nonsense)
         return StatusCode::makeError(
@@ -398,7 +404,7 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
             "CB_NONSENSE");
     if (answers.mode == Answers::absent && wait(patience))
         return {};
-    return noAnswer();
+    return Progress::current().isCancelled() ? LongWork::cancelled() : noAnswer();
 }
 
 int LocalService::answerCode(std::string_view operation) const {

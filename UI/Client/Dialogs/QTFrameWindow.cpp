@@ -63,7 +63,7 @@ void QTFrameWindow::place() {
     frame.moveBottom(std::min(frame.bottom(), room.bottom()));
     place_ = QPoint(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
     move(*place_);
-    QTimer::singleShot(1000, this, [this] { place_.reset(); });
+    QTimer::singleShot(1000, this, [this] { isSettled_ = true; });
 }
 
 /// Some window managers first tell of a place at the edge of the screen, and are silent when the dialog has
@@ -72,8 +72,13 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
     QDialog::moveEvent(event);
     if (!isVisible() || !place_ || event->pos() == *place_)
         return;
-    const QPoint wanted = *std::exchange(place_, {});
-    move(wanted);
+    // The corner can be told late and more than once; believed, the dialog jumps there when its size changes.
+    const QPoint wanted = *place_;
+    const bool isCorner = event->pos().isNull();
+    if (!isCorner || --corrections_ == 0)
+        place_.reset();
+    if (isCorner || !isSettled_)
+        move(wanted);
 }
 
 void QTFrameWindow::showEvent(QShowEvent* event) {

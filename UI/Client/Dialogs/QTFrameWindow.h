@@ -59,6 +59,9 @@ private:
     bool placed_ = false;
     /// Where it was put, until the window manager has told where it is.
     std::optional<QPoint> place_;
+    /// How often it still leaves the corner, where a window manager may insist on having it.
+    int corrections_ = 4;
+    bool isSettled_ = false;
     bool keepHeight_ = false;
 };
 

@@ -47,6 +47,7 @@ private:
     using FileEvent = Ks::AddInFileEvent;
     void preCopy(FileEvent& event) override { sendCopyEvent("FileCopyStartEvent", event); }
     void postCopy(FileEvent& event) override { sendCopyEvent("FileCopyEvent", event); }
+    void copyCanceled(FileEvent& event) override { sendCopyEvent("FileCopyCanceledEvent", event); }
     void preMove(FileEvent& event) override { sendFileEvent("FileMoveStartEvent", event); }
     void postMove(FileEvent& event) override { sendFileEvent("FileMoveEvent", event); }
     void moveCanceled(FileEvent& event) override { sendFileEvent("FileMoveCanceledEvent", event); }

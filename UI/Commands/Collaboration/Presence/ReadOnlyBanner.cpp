@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/Records.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
@@ -50,6 +51,11 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
     const bool forbidden = document->isReadOnly(ROType::noWritePermission);
     if (forbidden && document->isReadOnly(ROType::sample))
         return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
+                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                 CyclonSaveAsCmdDef::info()->key()}};
+    // Nobody can grant the right to save a configuration: it is made from its design's table.
+    if (forbidden && Ks::Store::isConfigurationFolder(Ks::ToHString(document->parentFolderUrn())))
+        return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
                  localizedString("SamplesReadOnlyBannerAction", "Save As"),
                  CyclonSaveAsCmdDef::info()->key()}};
     if (forbidden)

@@ -1,5 +1,6 @@
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
@@ -14,6 +15,14 @@ bool isCopyBlocked(const Ks::JSONRef& design) {
 void cancelCopy(const Ks::JSONRef& request) {
     Ks::CloudBrowser::Browser::get()->doCopyMove(false, request.stringify(),
                                                  LR"({"move":false,"canceled":true})");
+}
+
+void reportCopyMove(const Ks::Status& status) {
+    const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
+    if (Ks::LongWork::wasCancelled(status))
+        MessageBox::information(text);
+    else if (status.isError())
+        MessageBox::error(text);
 }
 
 QString drawingLimitText() {

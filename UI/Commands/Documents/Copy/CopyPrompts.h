@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
 
 #include <QtCore/QString>
 
@@ -11,6 +12,8 @@ namespace Ku::Commands {
 bool isCopyBlocked(const Ks::JSONRef& design);
 /// Tells the cloud browser that nothing comes of the request.
 void cancelCopy(const Ks::JSONRef& request);
+/// Says why nothing came of a copy or a move. What the user cancelled is not shown as an error.
+void reportCopyMove(const Ks::Status& status);
 QString drawingLimitText();
 
 // Samples.

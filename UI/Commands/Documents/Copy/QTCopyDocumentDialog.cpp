@@ -4,7 +4,6 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -402,8 +401,7 @@ void QTCopyDocumentDialog::_onOkClicked() {
     logStart();
     const Ks::Status status = Browser::get()->doCopyMove(false, m_copyRequest.stringify(),
                                                          m_destination->mergedProjectJson().toIString());
-    if (status.isError())
-        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    Commands::reportCopyMove(status);
     fetchDialogDetails();
 }
 

@@ -4,9 +4,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/FileKinds.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -150,8 +150,7 @@ void DialogDestinationTask::requestCopyMove(const Ks::IString& destination, bool
         request[0]["includes"].push_back("PART_NUMBERS");
     const Ks::Status status = Ks::CloudBrowser::Browser::get()->doCopyMove(
         actionType == QTDestinationsDlg::eMove, request.stringify(), destination);
-    if (status.isError())
-        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    Commands::reportCopyMove(status);
 }
 
 bool DialogDestinationTask::offerDrawings(QTDestinationsDlg& picker) const {

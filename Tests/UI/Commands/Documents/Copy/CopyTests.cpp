@@ -1,5 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Documents/Links.h"
@@ -257,6 +259,34 @@ TEST_F(Copies, AndMovesThatFailLeaveNothingHalfMade) {
         EXPECT_TRUE(transfer(false, request(first, R"(, "includes": ["XREFS"])"), target).isError());
     }
     EXPECT_TRUE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
+    EXPECT_EQ(service.tree(), before);
+}
+
+TEST_F(Copies, AndMovesThatAreCancelledDoNotWaitForTheServiceOrCountAgainstIt) {
+    struct Ends : AddInFileEventSite {
+        void postCopy(AddInFileEvent&) override { seen.push_back("copied"); }
+        void postMove(AddInFileEvent&) override { seen.push_back("moved"); }
+        void copyCanceled(AddInFileEvent&) override { seen.push_back("no copy"); }
+        void moveCanceled(AddInFileEvent&) override { seen.push_back("no move"); }
+        Names seen;
+    } ends;
+    AddInFileEventSource::get()->subscribe(&ends);
+    const HString items = request(add("Top", "v3d"), R"(, "includes": ["XREFS"])"), target = folder("Target");
+    const HString before = service.tree();
+    LongWork::showWith([](const IString&, Progress& progress) {
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    const auto start = std::chrono::steady_clock::now();
+    for (const auto& [answers, moves] :
+         {std::pair("slow 30000 copy", false), std::pair("absent 0 copy", false),
+          std::pair("absent 0 copy", false), std::pair("slow 30000 move", true)}) {
+        run(HString("Store.Answers ") + answers);
+        EXPECT_TRUE(LongWork::wasCancelled(transfer(moves, items, target))) << answers;
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    EXPECT_THAT(ends.seen, ElementsAre("no copy", "no copy", "no copy", "no move"));
+    EXPECT_FALSE(CopyJobsOutageDetector::get()->isCopyWorkerDown());
     EXPECT_EQ(service.tree(), before);
 }
 
