@@ -64,6 +64,9 @@ void QTFolderBrowser::fillDataFromAsync() {
 
 void QTFolderBrowser::fillDataFromAsyncFirstRun() {
     fillProjects(false);
+    // The known projects are shown first, and the service's answer later: it must not undo the user's choice.
+    if (m_bUserNavigated)
+        return hideInfoOverlay();
     if (const auto project = Browser::get()->getDemoProject())
         setActiveProjectId(project->id());
     hideInfoOverlay();
