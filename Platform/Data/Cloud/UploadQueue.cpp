@@ -17,6 +17,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Cloud/Milestones.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -476,8 +477,11 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
                                  "KsData", "UploadPassedColleague",
                                  "Your changes are the latest version now. It does not contain what a "
                                  "project member saved meanwhile: that is kept in the version before it."));
-    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
-        service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
+        const Status marked = service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+        if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
+            VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
+    }
     const auto arrived = service->item(created.itemId);
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -242,7 +243,7 @@ bool Document::save(Status& status, const std::shared_ptr<NWReqInfo>& request) {
 }
 
 bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request) {
-    if (!saveWithReferences(status, request, true))
+    if (!EarlierVersions::saveAsLatest(*this, status, [&] { return saveWithReferences(status, request, true); }))
         return false;
     isCloudTipVersion(true);
     DRSEvent event(this, ROType::none);

@@ -7,6 +7,7 @@
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Base/Base64.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>
@@ -47,6 +48,17 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
+}
+
+/// The picture of the version whose URN ends the address.
+void answerWithThumbnail(const httplib::Request& request, httplib::Response& response) {
+    const LocalService& service = *LocalService::get();
+    const HString version = Base64::decodeURLSafeBase64(request.matches[1].str());
+    const auto item = service.item(lineageOfVersion(version));
+    const bool maySee = item && service.role(item->folderId) != Role::none;
+    const auto picture = maySee ? FileUtil::readTextFile(service.thumbnail(version)) : std::nullopt;
+    response.status = picture ? 200 : 404;
+    response.set_content(picture.value_or(""), "image/png");
 }
 
 /// A new team has a project to begin in.
@@ -129,6 +141,7 @@ void ServiceServer::Data::start() {
     server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
     server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
     addHubs();
+    server->Get("/viewingservice/v1/thumbnails/([-_0-9A-Za-z]+)", answerWithThumbnail);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();
     if (port <= 0) {

@@ -1,6 +1,7 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
 #include "Platform/Base/StringTable.h"
+#include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/StartPage.h"
@@ -394,6 +395,13 @@ void LayoutWindow::fill() {
 
 void LayoutWindow::closePanel(PanelWindow* panel) {
     layout_->panelClosed(panel->area());
+    PanelEvent event(panel->area()->name()->name());
+    PanelEventSource::get()->firePanelClosed(event);
+}
+
+PanelEventSource* PanelEventSource::get() {
+    static auto* instance = new PanelEventSource;
+    return instance;
 }
 
 Ks::IString LayoutWindow::panelState() const {

@@ -13,6 +13,7 @@
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Support/SimpleCommand.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 
 namespace Ku::Commands {
 
@@ -66,6 +67,9 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("DesignReadOnlyBannerReason", "Changes are not savable"),
                  localizedString("DesignReadOnlyBannerAction", "Make Savable"),
                  CollaborationUtil::getDesignDisableReadOnlyCmdString()}};
+    if (Ks::EarlierVersions::isEarlierVersion(*document))
+        return {{localizedString("EarlierVersionBannerReason", "This is not the latest state"),
+                 localizedString("SaveAsLatestDialog", "Save As Latest"), L"CyclonSaveAsLatestCommand"}};
     return {};
 }
 

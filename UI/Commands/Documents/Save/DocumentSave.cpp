@@ -20,6 +20,7 @@
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
+#include "Platform/Data/Cloud/Milestones.h"
 
 #include <QtCore/QDateTime>
 #include <QtCore/QLocale>
@@ -132,12 +133,19 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
 
 /// The milestone that the running command was given, for the design it names or for all.
 void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::Document* document) {
-    if (!context || context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
+    if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
+        context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
         return;
     const Ks::IString lineage = context->argumentAsString(argumentName("extUrn"));
     if (!lineage.empty() && lineage != document->lineageUrl())
         return;
     document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (const auto file = store->fileByPath(Ks::toPath(document->path()))) {
+        const Ks::IString action = context->argumentAsString(argumentName("createVersionAction"));
+        file->openArguments["createVersionAction"] = action.empty() ? document->lineageUrl() : action;
+        store->update(*file);
+    }
     if (save.milestoneWritten)
         *save.milestoneWritten = L"true";
 }
