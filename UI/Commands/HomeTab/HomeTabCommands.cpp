@@ -6,6 +6,7 @@
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 
 namespace Ku::Commands {
 
@@ -88,8 +89,7 @@ TextCommandResult setLogLevel(const TextCommandParameters& parameters) {
     return {0, state()};
 }
 
-TextCommandResult executeInPage(const TextCommandParameters& parameters) {
-    const HomeTab* page = SingleBrowserHomeTabController::get()->homeTab();
+TextCommandResult executeInPage(const HomeTabPage* page, const TextCommandParameters& parameters) {
     if (!page->webBrowser())
         return {1, L"Can't get SingleTabBrowser"};
     if (!page->jsObject())
@@ -126,7 +126,10 @@ const Ks::TextCommandFunction textCommands[] = {
     {"CDE", "udahometab", "This is to start UDA home tab.", "", startHomeTab},
     {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
     {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},
-    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "", executeInPage},
+    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "",
+     [](const TextCommandParameters& parameters) { return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters); }},
+    {"Diagnostics", "RightPanelExecuteCommand", "ExecuteCommand by RightPanel JS Object", "",
+     [](const TextCommandParameters& parameters) { return executeInPage(&HomeTabController::get().rightPanel(), parameters); }},
 };
 
 }  // namespace
