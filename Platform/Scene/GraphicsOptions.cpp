@@ -29,11 +29,12 @@ constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = 
     {Throttler::ambientOcclusion, L"AmbientOcclusion"},
     {Throttler::groundShadow, L"GroundShadow"},
     {Throttler::MSAA, L"MSAA"},
-    {Throttler::pressure, L"Pressure"}};
+    {Throttler::pressure, L"Pressure"},
+    {Throttler::lowMemory, L"LowMemory"}};
 
 const TextCommandFunction throttleText{
     "Graphics", "ThrottleEffect",
-    "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|Pressure> [/off] Holds an effect "
+    "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|Pressure|LowMemory> [/off] Holds an effect "
     "back, as on a machine that is too slow for it",
     "%s", [](const TextCommandParameters& parameters) -> TextCommandResult {
         for (const auto& [effect, name] : effects) {
@@ -132,7 +133,7 @@ void EffectsAutoThrottler::throttle(PriotizedEffects effect, bool on) {
 
 void EffectsAutoThrottler::ThrottleEffectUnderPressure() {
     for (const auto& [effect, name] : effects) {
-        if (throttled_.insert(effect).second)
+        if (effect == pressure || throttled_.insert(effect).second)
             break;
     }
     throttle(pressure, false);
