@@ -46,8 +46,9 @@ private:
 };
 
 const Preference showHidden{
-    Preference::general, "showHiddenMessages", "Show the messages again that I have switched off",
-    [] { return Preference::checkBox(false, [](bool) { HiddenMessagesOptionGroup::get()->showAllAgain(); }); }};
+    Preference::general, "showHiddenMessages", "Show the messages again that I have switched off", [] {
+        return Preference::checkBox(false, [](bool) { HiddenMessagesOptionGroup::get()->showAllAgain(); });
+    }};
 
 }  // namespace
 
@@ -222,8 +223,7 @@ int MessageBox::scripted() const {
 int MessageBox::show() {
     if (buttons_.empty())
         addButton(ok, true);
-    Ks::Option<bool>* hidden =
-        key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->isHidden(key_);
+    Ks::Option<bool>* hidden = key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->isHidden(key_);
     if (hidden && hidden->value()) {
         const auto found =
             std::find_if(buttons_.begin(), buttons_.end(), [](const Button& b) { return b.isDefault; });

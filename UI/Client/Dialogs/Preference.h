@@ -19,7 +19,8 @@ public:
         std::function<void()> apply;
     };
 
-    /// `name` is the widget's object name and the key of the label's translation. `note` stands below the row.
+    /// `name` is the widget's object name and the key of the label's translation. `note` stands below the
+    /// row.
     Preference(Page page, const char* name, const char* label, std::function<Editor()> makeEditor,
                const char* note = nullptr);
     ~Preference();

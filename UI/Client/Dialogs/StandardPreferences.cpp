@@ -51,7 +51,8 @@ P::Editor mouseEditor() {
     auto* const explanation = new QLabel;
     explanation->setProperty("look", "caption");
     const auto explain = [explanation](int mode) {
-        explanation->setText(clientText(Ks::HString("PreferencesMouse") + mice[mode].first, mice[mode].second));
+        explanation->setText(
+            clientText(Ks::HString("PreferencesMouse") + mice[mode].first, mice[mode].second));
     };
     QObject::connect(box, &QComboBox::currentIndexChanged, explanation, explain);
     explain(box->currentIndex());
@@ -112,7 +113,9 @@ const Preference rows[] = {
 
     {P::navigation, "mouse", "Mouse works as in", mouseEditor},
     {P::navigation, "orbit", "Orbit",
-     [] { return P::choice(ui().useContrainedOrbit, {{true, "Constrained"}, {false, "Free"}}); }},
+     [] {
+         return P::choice(ui().useContrainedOrbit, {{true, "Constrained"}, {false, "Free"}});
+     }},
     {P::navigation, "reverseZoom", "Reverse the direction of zooming",
      [] { return P::checkBox(ui().reverseZoomDirection); }},
     {P::navigation, "touchpad", "Scrolling moves the view, as on a touchpad",
@@ -126,8 +129,9 @@ const Preference rows[] = {
     {P::graphics, "selectionStyle", "Selection display style", selectionEditor},
     {P::graphics, "transparency", "Transparency effect",
      [] {
-         return P::choice(graphics().transparencyOption, {{Ks::Scene::betterDisplay, "Better Display"},
-                                                          {Ks::Scene::betterPerformance, "Better Performance"}});
+         return P::choice(graphics().transparencyOption,
+                          {{Ks::Scene::betterDisplay, "Better Display"},
+                           {Ks::Scene::betterPerformance, "Better Performance"}});
      }},
     {P::graphics, "dome", "Environment dome", [] { return effect(graphics().displayDome); }},
     {P::graphics, "groundPlane", "Ground plane", [] { return effect(graphics().displayGroundPlane); }},

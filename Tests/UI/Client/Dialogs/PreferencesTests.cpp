@@ -28,5 +28,6 @@ TEST(PreferencesDialog, StoresOnlyWhatTheUserChanged) {
     EXPECT_FALSE(graphics.groundShadowEnabled());
     EXPECT_TRUE(graphics.groundReflectionEnabled());
     EXPECT_EQ(graphics.graphicsPresetOption(), Ks::Scene::customPreset);
-    EXPECT_EQ(Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(), 33) << "changed while the dialog was open";
+    EXPECT_EQ(Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(), 33)
+        << "changed while the dialog was open";
 }
