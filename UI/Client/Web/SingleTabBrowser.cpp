@@ -194,7 +194,9 @@ private:
     void revive(RenderProcessTerminationStatus status) {
         if (!browser_ || status == NormalTerminationStatus)
             return;
-        Ks::appLog(Ks::LogType::warning, "The process of a page has ended: " + url().toString(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString());
+        Ks::appLog(Ks::LogType::warning,
+                   "The process of a page has ended: " +
+                       url().toString(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString());
         if (port)
             port->disconnectPage();
         if (std::exchange(nextRevival_, QDeadlineTimer(std::chrono::seconds(10))).hasExpired())

@@ -48,14 +48,16 @@ Ks::JSONNode buildUserSupportedActions() {
 HomeTab::HomeTab() : HomeTabPage(HomeTabDef::get(), "HomeTabJsObjectIdentifier", "Home Tab") {}
 
 void HomeTab::onGetInputData(const Ks::JSONNode& json) {
-    Ks::appLog(Ks::LogType::information, "Hometab Workflows :: Selworth :: Right panel initialization started.");
+    Ks::appLog(Ks::LogType::information,
+               "Hometab Workflows :: Selworth :: Right panel initialization started.");
     const Ks::JSONNode scope = describeScope(false);
     json["localisedStringsData"] = buildLocalisedStringsData();
     json["userAccessData"]["isUserAdmin"] = scope["isUserAdmin"].asBool();
     json["schemaData"] = buildSchemaData();
     json["sidePanelData"] = buildSidePanelData();
     json["userSupportedActions"] = buildUserSupportedActions();
-    const Ks::JSONRef state = json["appStateInfo"], operation = json["appOperationalData"], rest = json["miscellaneusData"];
+    const Ks::JSONRef state = json["appStateInfo"], operation = json["appOperationalData"],
+                      rest = json["miscellaneusData"];
     addSessionData(state, operation, rest);
     addContentData(state, rest);
     rest["lookUp"] = scope["lookUp"];

@@ -4,14 +4,14 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/HomeTab/HomeCommand.h"
+#include "UI/Commands/HomeTab/HomeTabPage.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
-#include "UI/Commands/HomeTab/HomeTabPage.h"
-#include "UI/Client/Toolbars/Toolbar.h"
 
 namespace Ku::Commands {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
@@ -8,7 +9,6 @@
 #include "UI/Commands/HomeTab/HomeTabForcingManager.h"
 #include "UI/Commands/HomeTab/HomeTabNews.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "Platform/Base/Log.h"
 
 #include <list>
 

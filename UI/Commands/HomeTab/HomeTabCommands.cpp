@@ -3,10 +3,10 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Web/JavaScriptObject.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-#include "UI/Commands/HomeTab/HomeTabController.h"
 
 namespace Ku::Commands {
 
@@ -127,9 +127,13 @@ const Ks::TextCommandFunction textCommands[] = {
     {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
     {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},
     {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "",
-     [](const TextCommandParameters& parameters) { return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters); }},
+     [](const TextCommandParameters& parameters) {
+         return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters);
+     }},
     {"Diagnostics", "RightPanelExecuteCommand", "ExecuteCommand by RightPanel JS Object", "",
-     [](const TextCommandParameters& parameters) { return executeInPage(&HomeTabController::get().rightPanel(), parameters); }},
+     [](const TextCommandParameters& parameters) {
+         return executeInPage(&HomeTabController::get().rightPanel(), parameters);
+     }},
 };
 
 }  // namespace

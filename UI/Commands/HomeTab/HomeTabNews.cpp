@@ -122,7 +122,8 @@ void HomeTabNews::onResponse(const Ks::JSONNode& response) {
     const Ks::JSONRef data = response["data"];
     const Ks::HString status = data["status"].asHString();
     const bool isPicture = data.exists("thumb") && data.exists("thumb_status");
-    if (const auto folder = isPicture ? parentFolderOf(data["id"].asHString()) : Ks::HString(); !folder.empty())
+    if (const auto folder = isPicture ? parentFolderOf(data["id"].asHString()) : Ks::HString();
+        !folder.empty())
         data["parentId"] = folder;
     if (isPicture || status == "blocked_xref")
         executeJavascriptEvent("AGG_RESPONSE", response);

@@ -1,15 +1,15 @@
 #include "UI/Commands/HomeTab/HomeTabPage.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/PanelDefinitions.h"
-#include "Platform/Base/Log.h"
-#include "Platform/Base/OptionGroups.h"
-#include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
 
 namespace Ku::Commands {
@@ -229,7 +229,8 @@ HomeTabPage::ContentType HomeTabPage::chooseFirstPivot() {
     return pivot;
 }
 
-void HomeTabPage::addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation, const Ks::JSONRef& rest) const {
+void HomeTabPage::addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
+                                 const Ks::JSONRef& rest) const {
     operation["appHomeId"] = getAppHomeId();
     operation["analyticsMetaData"] = HomeTabUtility::buildAnalyticsMetaData();
     state["dapEnabled"] = Ks::ProductUsageDataGroup::get()->dapEnabled() ? "true" : "false";

@@ -107,7 +107,8 @@ protected:
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();
-    void addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation, const Ks::JSONRef& rest) const;
+    void addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
+                        const Ks::JSONRef& rest) const;
     static void addContentData(const Ks::JSONRef& state, const Ks::JSONRef& rest);
 
     bool active_ = false;

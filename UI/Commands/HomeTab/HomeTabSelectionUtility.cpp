@@ -9,9 +9,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
-#include "UI/Commands/HomeTab/HomeTabController.h"
 
 namespace Ku::Commands {
 
@@ -135,7 +135,8 @@ void HomeTabSelectionUtility::resetParsingCheck() {
 
 bool HomeTabSelectionUtility::isOnSingleBrowser() {
     // The form that is up stays: its layout and its pages belong together.
-    if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab(); active && active->isLaunched())
+    if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab();
+        active && active->isLaunched())
         return dynamic_cast<const SingleBrowserHomeTabController*>(active);
     return Ks::FlagsManager::get()->isOn("data-hometabonsinglebrowser");
 }

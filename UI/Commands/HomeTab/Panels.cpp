@@ -23,7 +23,8 @@ void addHubRights(const Ks::JSONNode& json, const Ks::JSONNode& scope) {
 
 void addContentSwitches(const Ks::JSONNode& json) {
     const auto* flags = Ks::FlagsManager::get();
-    const bool showsDetails = Ks::Utility::isBrightwaterOptInEnabledHub() && flags->isOn("data-home-detailspage");
+    const bool showsDetails =
+        Ks::Utility::isBrightwaterOptInEnabledHub() && flags->isOn("data-home-detailspage");
     json["shouldRenderNonCADComponents"] = flags->isOn("data-show-non-cad-components") ? "true" : "false";
     json["shouldShowDetailsInSidePanel"] = showsDetails ? "true" : "false";
 }
@@ -45,8 +46,9 @@ Ks::JSONNode getFilteredContextMenu(const Ks::JSONNode& arguments) {
     const auto isOfMimeType = [&](const Ks::HString& each) {
         return !mime.empty() && Ks::Store::mimeTypeOf(Ks::toQString(each).toLower().toStdString()) == mime;
     };
-    const bool takesNoUpload = type.empty() ? std::ranges::any_of(Schemas::getUploadExcludedFileTypes(), isOfMimeType)
-                                            : Schemas::isUploadExcludedFileType(type);
+    const bool takesNoUpload = type.empty()
+                                   ? std::ranges::any_of(Schemas::getUploadExcludedFileTypes(), isOfMimeType)
+                                   : Schemas::isUploadExcludedFileType(type);
     const Ks::JSONNode menus(Schemas::getRightPanelContextMenus()), filtered("[]");
     const Ks::JSONRef menu = menus[arguments["menuType"].asHString()];
     if (menu.isObject())
@@ -77,7 +79,8 @@ void LeftPanel::loadStarted() {
 }
 
 void LeftPanel::onGetInputData(const Ks::JSONNode& json) {
-    Ks::appLog(Ks::LogType::information, "Hometab Workflows :: Selworth :: Left panel initialization started.");
+    Ks::appLog(Ks::LogType::information,
+               "Hometab Workflows :: Selworth :: Left panel initialization started.");
     HomeTabUtility::logTiming("Left panel initialization started", "Side Panel :: Selworth");
     json["defaultSelectedScope"] = Browser::get()->currentHubId();
     if (const auto hub = Browser::get()->currentTenant())
@@ -119,7 +122,8 @@ RightPanel::RightPanel(LeftPanel& side)
     on("changePivot", [this](const Ks::JSONNode& pivot) { side_.send("ChangePivot", pivot); });
     on("logSidepanelStore", [this](const Ks::JSONNode& reason) { side_.send("logSidepanelStore", reason); });
     on("isGlobalSearchActive", [this](const Ks::JSONNode& search) {
-        side_.sendEventToCDEApp("isGlobalSearchActive", search["isGlobalSearchActive"].asBool() ? "true" : "false");
+        side_.sendEventToCDEApp("isGlobalSearchActive",
+                                search["isGlobalSearchActive"].asBool() ? "true" : "false");
     });
     on("modalOpened", [this] { side_.sendEventToCDEApp("modalOpened", "true"); });
     on("modalClosed", [this] { side_.sendEventToCDEApp("modalOpened", "false"); });
@@ -143,7 +147,8 @@ void RightPanel::setActive(bool active) {
 }
 
 void RightPanel::onGetInputData(const Ks::JSONNode& json) {
-    Ks::appLog(Ks::LogType::information, "Hometab Workflows :: Selworth :: Right panel initialization started.");
+    Ks::appLog(Ks::LogType::information,
+               "Hometab Workflows :: Selworth :: Right panel initialization started.");
     addSessionData(json, json, json);
     addContentData(json, json);
     if (const auto hub = Browser::get()->currentTenant()) {
@@ -151,7 +156,8 @@ void RightPanel::onGetInputData(const Ks::JSONNode& json) {
         addHubRights(json, describeScope(false));
         json["hubMigrationStatus"] = HomeTabUtility::getHubMigrationStatus(hub->id());
         json["rootNavigationDatum"] = HomeTabUtility::describeCurrentHub();
-        const Ks::HString pivot = pageState[restoresPageState() ? "selectedPivot" : "defaultSelectedPivot"].asHString();
+        const Ks::HString pivot =
+            pageState[restoresPageState() ? "selectedPivot" : "defaultSelectedPivot"].asHString();
         if (!pivot.empty())
             json["appLayout"] = pivot;
         json["persistedUIOptions"] = persistedUIOptions(hub->id());

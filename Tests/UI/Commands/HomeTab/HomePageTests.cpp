@@ -6,9 +6,9 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
-#include "UI/Commands/HomeTab/HomeTabController.h"
 
 #include <QtGui/QClipboard>
 #include <csignal>
@@ -522,7 +522,9 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
     start();
     enterOwnProject();
     page->click(".item", "Axle", "contextmenu");
-    page->expect(menu, "Open,Open on the Web,Details,Move,Copy,Create version,Make available offline,Share,Move to Trash");
+    page->expect(
+        menu,
+        "Open,Open on the Web,Details,Move,Copy,Create version,Make available offline,Share,Move to Trash");
     page->press(Qt::Key_Escape);
     page->click(".item", "Mesh");
     page->value("find('.collection').focus()");
@@ -533,8 +535,10 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
     side->see(".side:not([inert])");
 
     run(L"Store.Colleague role Axle reader");
-    page->expect("(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
-                 "Open,(Open on the Web),(Details),(Move),Copy,(Create version),Make available offline,(Share),(Move to Trash)");
+    page->expect(
+        "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
+        "Open,(Open on the Web),(Details),(Move),Copy,(Create version),Make available offline,(Share),(Move "
+        "to Trash)");
 }
 
 TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
@@ -573,7 +577,9 @@ TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
     right.reload(true);
     page->expect("!window.old && texts('h1')", "Samples");
     page->click("#search");
-    page->value("((e) => (e.value = 'axle', e.dispatchEvent(new KeyboardEvent('keydown', {key: 'Enter'}))))(find('#search'))");
+    page->value(
+        "((e) => (e.value = 'axle', e.dispatchEvent(new KeyboardEvent('keydown', {key: "
+        "'Enter'}))))(find('#search'))");
     side->expect("!find('[aria-current]')");
     choose("Axle", "Show in location");
     side->see("#Projects[aria-current]");

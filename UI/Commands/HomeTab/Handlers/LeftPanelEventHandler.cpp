@@ -1,11 +1,11 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
-#include "UI/Client/Windows/ApplicationBar.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ku::Commands {
 
@@ -39,7 +39,8 @@ Ks::JSONNode describeHubs() {
 
 }  // namespace
 
-LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content) : IHomeTabEventHandlersBase(page), content_(content) {
+LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content)
+    : IHomeTabEventHandlersBase(page), content_(content) {
     static constexpr std::pair<const char*, ContentType> pageKinds[] = {
         {"HomeTabProjects", ContentType::Projects},
         {"HomeTabRecentData", ContentType::Recents},
@@ -52,8 +53,10 @@ LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& con
         if (auto* const bar = ApplicationBar::get(-1); bar && page_.isActive())
             bar->setStyle(1);
     });
-    page.on("getOpenFilesCount",
-            [] { return HomeTabUtility::objectWith("openFilesCount", std::to_string(Ks::DocumentMgr::get()->documents())); });
+    page.on("getOpenFilesCount", [] {
+        return HomeTabUtility::objectWith("openFilesCount",
+                                          std::to_string(Ks::DocumentMgr::get()->documents()));
+    });
     page.on("GetVeltraHubs", [this] {
         hubIds_ = getHubIds();
         return describeHubs();
@@ -74,7 +77,8 @@ LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& con
     acknowledge("OpenSelectScopeNotFoundDialog",
                 [this](const Ks::JSONNode& scope) { content_.send("ScopeSelectNotFound", scope); });
     // The side panel may be too narrow for a dialog.
-    acknowledge("showTeamDialog", [this](const Ks::JSONNode& entry) { content_.send("ShowTeamDialog", entry); });
+    acknowledge("showTeamDialog",
+                [this](const Ks::JSONNode& entry) { content_.send("ShowTeamDialog", entry); });
 }
 
 bool LeftPanelEventHandler::isNewToPage(const Ks::HString& hubId) const {

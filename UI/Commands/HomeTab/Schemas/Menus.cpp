@@ -132,8 +132,7 @@ using Menu = std::vector<Group>;
 Entry cacheItemsMenuItem() {
     return {cacheItems,
             cannotBeOpened + Terms{when("isLibraryProject"), when("isCacheDisabledForMixedSelection")},
-            needs("READER"),
-            isExtendedCommandOn("cache")};
+            needs("READER"), isExtendedCommandOn("cache")};
 }
 
 Entry copyFolderMenuItem() {
@@ -141,10 +140,7 @@ Entry copyFolderMenuItem() {
 }
 
 Entry createMilestoneMenuItem() {
-    return {createMilestone,
-            {several},
-            needs("EDITOR"),
-            isExtendedCommandOn("version") && !isOptedIn()};
+    return {createMilestone, {several}, needs("EDITOR"), isExtendedCommandOn("version") && !isOptedIn()};
 }
 
 Entry createVersionMenuItem() {
@@ -172,8 +168,7 @@ Entry uploadNewChangeMenuItem() {
     return uploadMenuItem(uploadNewChange, isOptedIn());
 }
 Entry uploadNewVersionMenuItem() {
-    return uploadMenuItem(uploadNewVersion,
-                          !isOptedIn());
+    return uploadMenuItem(uploadNewVersion, !isOptedIn());
 }
 
 // ---- menus
@@ -250,24 +245,23 @@ Menu getFileFolderNavigationFolderContextMenu() {
 }
 
 Menu getFileFolderNavigationFileContextMenu() {
-    return {{{openItem, getOpenHideConditions(), cannotBeRead},
-             {openInWeb, {several}, needs("VIEWER")},
-             {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
-             showHistoryMenuItem(),
-             {showProperties,
-              {several, unless("isVeltraFile"), when("homeDetailsPageEnabled")},
-              needs("VIEWER")},
-             {convert, {unless("isFileConversionSupported"), searching, several}, needs("EDITOR")},
-             {goTo, {unless("isSearchActive"), several}, needs("VIEWER")}},
-            {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
-            {{renameItem, {searching, several}, needs("EDITOR")},
-             {moveItem, {searching, mixed}, needs("EDITOR")},
-             {copyItem, {searching, mixed}, needs("READER")},
-             createVersionMenuItem(),
-             createMilestoneMenuItem(),
-             cacheItemsMenuItem()},
-            {Entry{share, {foreignDesign, several}, needs("EDITOR")}},
-            {Entry{{"delete", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
+    return {
+        {{openItem, getOpenHideConditions(), cannotBeRead},
+         {openInWeb, {several}, needs("VIEWER")},
+         {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
+         showHistoryMenuItem(),
+         {showProperties, {several, unless("isVeltraFile"), when("homeDetailsPageEnabled")}, needs("VIEWER")},
+         {convert, {unless("isFileConversionSupported"), searching, several}, needs("EDITOR")},
+         {goTo, {unless("isSearchActive"), several}, needs("VIEWER")}},
+        {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
+        {{renameItem, {searching, several}, needs("EDITOR")},
+         {moveItem, {searching, mixed}, needs("EDITOR")},
+         {copyItem, {searching, mixed}, needs("READER")},
+         createVersionMenuItem(),
+         createMilestoneMenuItem(),
+         cacheItemsMenuItem()},
+        {Entry{share, {foreignDesign, several}, needs("EDITOR")}},
+        {Entry{{"delete", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
 }
 
 Menu getSamplesCommonContextMenu() {
@@ -427,9 +421,10 @@ Ks::HString getRightPanelContextMenus() {
                                button(isOptedIn() ? uploadNewChange : uploadNewVersion));
     const auto acrossProjects = [&](bool isRecents) {
         return list({open, web, details, itemIf(isRecents, properties), location,
-                     itemIf(upload.has_value(), separator(1)), upload, itemIf(version.has_value(), separator(2)), version,
-                     itemIf(cache && !isExtended, separator(1)), cache, separator(isExtended || cache ? 3 : 1),
-                     sharing, itemIf(isRecents, separator(4))});
+                     itemIf(upload.has_value(), separator(1)), upload,
+                     itemIf(version.has_value(), separator(2)), version,
+                     itemIf(cache && !isExtended, separator(1)), cache,
+                     separator(isExtended || cache ? 3 : 1), sharing, itemIf(isRecents, separator(4))});
     };
     const Ks::JSONNode project =
         list({open, punchingOut(button(projectDetails, {"PROJECT_ADMIN"}), false), separator(1),
@@ -440,9 +435,9 @@ Ks::HString getRightPanelContextMenus() {
 
     Ks::JSONNode menus;
     menus["recentContextMenu"] = acrossProjects(true);
-    menus["fileContextMenu"] =
-        list({open, web, itemIf(hasDetailsPage, details), properties, location, separator(1), upload, conversion,
-              separator(2), move, copy, version, cache, separator(3), sharing, separator(4), trash});
+    menus["fileContextMenu"] = list({open, web, itemIf(hasDetailsPage, details), properties, location,
+                                     separator(1), upload, conversion, separator(2), move, copy, version,
+                                     cache, separator(3), sharing, separator(4), trash});
     const Ks::JSONRef header = menus["detailsHeaderContextMenu"];
     header["primary-actions-group"] = list({open, web, location});
     header["management-actions-group"] = list({upload});
@@ -453,9 +448,11 @@ Ks::HString getRightPanelContextMenus() {
                                        separator(1), cache, separator(2), trash});
     menus["projectContextMenu"] = project;
     menus["projInProjNavContextMenu"] = project;
-    menus["fileInProjNavContextMenu"] = list({open, web, details, separator(1), copy, move, trash, separator(2), sharing});
+    menus["fileInProjNavContextMenu"] =
+        list({open, web, details, separator(1), copy, move, trash, separator(2), sharing});
     menus["fileInDetailsPageContextMenu"] = list({open, web, sharing, conversion});
-    menus["usedInContextMenu"] = list({open, web, details, location, separator(1), anyVersion, cache, separator(2), sharing});
+    menus["usedInContextMenu"] =
+        list({open, web, details, location, separator(1), anyVersion, cache, separator(2), sharing});
     menus["searchContextMenu"] = acrossProjects(false);
     return menus.stringify();
 }

@@ -131,7 +131,8 @@ Ks::HString getFilesFolderOfflineSchema(bool withCaption) {
          {"milestone", {"FilesFolder_Milestone_Column", "Milestone", "Version"}, Cell::icon, 64},
          {"createdBy", {"FilesFolder_Owner_Column", "Owner"}, Cell::person, 167, false, "Owner Name"},
          {"size", {"FilesFolder_Size_Column", "Size"}, Cell::text, 167},
-         modifiedColumn}, withCaption);
+         modifiedColumn},
+        withCaption);
 }
 
 Ks::HString getFilesSampleFolderOfflineSchema() {
