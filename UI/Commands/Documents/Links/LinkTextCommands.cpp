@@ -57,7 +57,8 @@ Result derive(Document& design, const Parameters& parameters) {
         CommandContext context(CommandContext::programCode);
         context.addArgument("fileUri", Ks::ToIString(source));
         context.addArgument("IsPullDerive", 1);
-        const Result opened = CommandRun(L"CyclonOpenAttachmentCommand", context).documentResult(L"The source can't be opened.");
+        const Result opened = CommandRun(L"CyclonOpenAttachmentCommand", context)
+                                  .documentResult(L"The source can't be opened.");
         if (opened.code != 0)
             return opened;
     }
@@ -83,7 +84,8 @@ Result partNumber(Document& design, const Parameters& parameters) {
 
 const DesignTextCommand documentCommands[] = {
     {"Document", "Derive",
-     "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it. /open also opens the source.",
+     "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it. /open "
+     "also opens the source.",
      "Document.Derive <name or URN> [/open]", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},

@@ -100,8 +100,9 @@ void logOriginalVersion(const Ks::Document* document) {
     const auto version = Utils::DocumentUtils::detectHistoricVersion(document, true);
     if (!version.detected)
         return;
-    for (const Ks::HString& line : {Ks::HString("Save-as from historic: ") + (version.isHistoric ? "true" : "false"),
-                                    "Current version: " + version.versionUrn, "Tip version: " + version.tipVersionUrn})
+    for (const Ks::HString& line :
+         {Ks::HString("Save-as from historic: ") + (version.isHistoric ? "true" : "false"),
+          "Current version: " + version.versionUrn, "Tip version: " + version.tipVersionUrn})
         Ks::appLog(Ks::LogType::information, "[CWDr] " + line);
 }
 

@@ -15,7 +15,8 @@ namespace {
 Ks::Document* configuredDesign(const CommandContext& context) {
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
     const auto* const table = design ? Ks::ConfigurationTable::of(design) : nullptr;
-    return table && table->activeRow() && design->isCloud() && design->isConfiguredDesign() ? design : nullptr;
+    return table && table->activeRow() && design->isCloud() && design->isConfiguredDesign() ? design
+                                                                                            : nullptr;
 }
 
 void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
@@ -26,8 +27,9 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     const auto member = members.find(rowId);
     // The members in the project are those of the newest version.
     if (member == members.end() || !design->isTipVersion()) {
-        status.addError(localizedString("ConfigurationNeedsSave",
-                                        "The configuration is not in the project as you see it. Save the design first."));
+        status.addError(
+            localizedString("ConfigurationNeedsSave",
+                            "The configuration is not in the project as you see it. Save the design first."));
         return;
     }
     CloudPlace place;
