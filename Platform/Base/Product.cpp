@@ -137,8 +137,8 @@ IString ApplicationEditionService::productWhatsNewURL() const {
     if (ApplicationOptions::tryGet(L"InstallStream") != L"pre-production")
         return translated(address(L"shortLinkSite", L"/whatsnew"), "Bitly");
     const IString article = L"/project/article/default.html?cap=" +
-                            encoded(ApplicationOptions::tryGet(L"feedbackAccessCode")) +
-                            L"&arttypeid=" + encoded(ApplicationOptions::tryGet(L"feedbackArticleType"));
+                            encoded(ApplicationOptions::tryGet(L"feedbackAccessCode")) + L"&arttypeid=" +
+                            encoded(ApplicationOptions::tryGet(L"feedbackArticleType"));
     return translated(address(L"feedbackSite", article), "Bitly");
 }
 

@@ -380,7 +380,8 @@ void PythonManager::clearKorvanePythonException() {
 IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
     const auto code = FileUtil::readTextFile(file);
     if (!code)
-        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
+        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"),
+                        status);
     return runScript(*code, status, file.string());
 }
 

@@ -30,7 +30,8 @@ TextCommandResult sendInsight(const TextCommandParameters& parameters) {
     return {};
 }
 
-const TextCommandFunction insight("Service", "Insight", "<title> <text> The service sends a tip to the guide.", "%s%s",
+const TextCommandFunction insight("Service", "Insight",
+                                  "<title> <text> The service sends a tip to the guide.", "%s%s",
                                   sendInsight);
 
 }  // namespace
@@ -52,7 +53,8 @@ bool VDPWrapper::deliver(const HString& records) const {
 }
 
 std::filesystem::path VDPWrapper::profileFile(const IString& userId) {
-    return PathInfo::userDataDirectoryLocal() / ("Insights-" + Analytics::hash_of(ToHString(userId)) + ".json");
+    return PathInfo::userDataDirectoryLocal() /
+           ("Insights-" + Analytics::hash_of(ToHString(userId)) + ".json");
 }
 
 }  // namespace Ks

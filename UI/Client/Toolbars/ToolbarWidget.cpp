@@ -26,7 +26,8 @@ std::vector<ToolbarWidget*>& shownToolbars() {
 /// Tells context help which command is under the pointer; none with an empty id. Returns whether that command
 /// has a help page.
 bool pointAt(const QString& commandId) {
-    const CommandDefinition* help = CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
+    const CommandDefinition* help =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
     CommandContext context = CommandContext::activeContext(CommandContext::menu);
     context.addArgument("ToolTipCommandId", commandId.toStdWString());
     return help && help->isApplicable(&context);

@@ -76,8 +76,9 @@ Ks::IString preReleaseForm() {
     const auto setting = [](const wchar_t* name) {
         return Ks::ToIString(Ks::Uri::urlencode(Ks::ToHString(Ks::ApplicationOptions::tryGet(name))));
     };
-    return Edition::address(L"feedbackSite", L"/project/feedback/view.html?cap=" + setting(L"feedbackAccessCode") +
-                                                 L"&f=" + setting(L"feedbackFormId"));
+    return Edition::address(L"feedbackSite", L"/project/feedback/view.html?cap=" +
+                                                 setting(L"feedbackAccessCode") + L"&f=" +
+                                                 setting(L"feedbackFormId"));
 }
 
 bool hasExperts() {
@@ -95,29 +96,41 @@ const Link links[] = {
     {"APIHelp", "Veltra API", ofEdition<&Edition::productAPIHelpURL>, Link::strictlyOnline},
     {"Blog", "Blog", [] { return Edition::address(L"productSite", L"/products/veltra/blog"); },
      Link::strictlyOnline, "Blog."},
-    {.name = "Crewline", .text = "Connect with an Expert", .address = ofEdition<&Edition::crewLineURL>, .condition = hasExperts},
+    {.name = "Crewline",
+     .text = "Connect with an Expert",
+     .address = ofEdition<&Edition::crewLineURL>,
+     .condition = hasExperts},
     {"ExchangeAppStore", "Veltra App Store", ofEdition<&Edition::productExchangeAppStoreAddress>, inWindow},
     {"Feedback", "Get Support", ofEdition<&Edition::productFeedbackAddress>, Link::online, "Feedback.",
      [] { return !isPreRelease(); }},
     {"Forum", "Forum", ofEdition<&Edition::productDiscussionAddress>, inWindow},
     {"Gallery", "Gallery", ofEdition<&Edition::productGalleryAddress>, inWindow},
-    {"Help", "Self-Paced Learning", [] { return Edition::address(L"shortLinkSite", L"/getstartedwithveltra"); },
+    {"Help", "Self-Paced Learning",
+     [] { return Edition::address(L"shortLinkSite", L"/getstartedwithveltra"); },
      Link::strictlyOnline | Link::needsShell, "Help."},
-    {"JoinDiscussion", "Join Discussion", ofEdition<&Edition::productDiscussionAddress>, 0, "Join sDiscussion"},
-    {"PreReleaseFeedback", "Give Feedback", preReleaseForm, 0, "PreReleaseFeedback.", isPreRelease, isPreRelease},
-    {"QuickStart", "Quick Start", ofEdition<&Edition::productQuickStartURL>, Link::takesAddress, "QuickStart."},
+    {"JoinDiscussion", "Join Discussion", ofEdition<&Edition::productDiscussionAddress>, 0,
+     "Join sDiscussion"},
+    {"PreReleaseFeedback", "Give Feedback", preReleaseForm, 0, "PreReleaseFeedback.", isPreRelease,
+     isPreRelease},
+    {"QuickStart", "Quick Start", ofEdition<&Edition::productQuickStartURL>, Link::takesAddress,
+     "QuickStart."},
     {"ReleaseNotes", "Release Notes", ofEdition<&Edition::productReleaseNotesURL>, inWindow, nullptr,
      [] { return Ks::ApplicationOptions::tryGet(L"InstallStream") != L"pre-production"; }},
     {"SubmitAnIdea", "Vanguel Program", ofEdition<&Edition::productSubmitAnIdeaURL>, inWindow, nullptr,
      [] { return !Edition::get()->productDiscussionAddress().empty(); }},
     {"Tutorials", "Tutorials", ofEdition<&Edition::productTutorialsURL>, Link::takesAddress, "Tutorials."},
-    {.name = "Videos", .text = "Essential Videos", .address = ofEdition<&Edition::productVideosURL>,
-     .traits = Link::takesAddress, .usage = "Videos.", .icon = Resources::EssentialVideos},
+    {.name = "Videos",
+     .text = "Essential Videos",
+     .address = ofEdition<&Edition::productVideosURL>,
+     .traits = Link::takesAddress,
+     .usage = "Videos.",
+     .icon = Resources::EssentialVideos},
     {"WhatsNew", "What's New", ofEdition<&Edition::productWhatsNewURL>, inWindow},
 };
 
 void follow(const Link& link, const CommandContext& context) {
-    if ((link.has(Link::strictlyOnline) && !isNotOffline()) || (link.has(Link::needsShell) && !hasActiveShell()))
+    if ((link.has(Link::strictlyOnline) && !isNotOffline()) ||
+        (link.has(Link::needsShell) && !hasActiveShell()))
         return;
     const Ks::IString given = link.has(Link::takesAddress) ? context.argumentAsString("Address") : L"";
     open(given.empty() ? link.address() : given);
@@ -148,7 +161,8 @@ const SimpleCommands linkCommands(
 const SimpleCommands menuHeads{
     {"CommunityCmdDef", [] { return helpCommand("Community", "Community"); }},
     {"LearningAndHelpCmdDef", [] { return helpCommand("LearningAndHelp", "Learning and Documentation"); }},
-    {"SupportAndDiagnosticsCmdDef", [] { return helpCommand("SupportAndDiagnostics", "Support and Diagnostics"); }}};
+    {"SupportAndDiagnosticsCmdDef",
+     [] { return helpCommand("SupportAndDiagnostics", "Support and Diagnostics"); }}};
 
 void showDocumentation() {
     if (!isNotOffline())
@@ -157,7 +171,8 @@ void showDocumentation() {
     if (CommandDefinition* help = command(L"MoreHelpCommand"); help && help->isApplicable(&context))
         help->executeCommand(context);
     else
-        open(localizedString("productDocumentatUrl", Ks::ToHString(Edition::address(L"productSite", L"/veltra-help-enu"))));
+        open(localizedString("productDocumentatUrl",
+                             Ks::ToHString(Edition::address(L"productSite", L"/veltra-help-enu"))));
 }
 
 void openMusebox() {
@@ -197,8 +212,9 @@ void showScriptingDocumentation() {
     if (isThere(helpHtmlPath()))
         Ks::OS::openFile(helpHtmlPath());
     else
-        MessageBox::error(localizedString("ScriptingDocumentationCannotHelpHtmlFile", "Cannot find the help html at: ") +
-                          Ks::Strings::sanitizeName(Ks::ToIString(helpHtmlPath())));
+        MessageBox::error(
+            localizedString("ScriptingDocumentationCannotHelpHtmlFile", "Cannot find the help html at: ") +
+            Ks::Strings::sanitizeName(Ks::ToIString(helpHtmlPath())));
 }
 
 }  // namespace
@@ -278,7 +294,8 @@ public:
 
 private:
     void readCommandList() {
-        for (const Ks::JSONRef& entry : Ks::JSONNode(Resources::HelpCommandList()->asHString())["commands"].children()) {
+        for (const Ks::JSONRef& entry :
+             Ks::JSONNode(Resources::HelpCommandList()->asHString())["commands"].children()) {
             // Asking about itself would never end.
             if (const Ks::IString listed = entry.asIString(); !listed.empty() && listed != id())
                 m_listOfCommands.insert(listed);
@@ -298,7 +315,8 @@ private:
         remember(context);
         const Ks::IString site = Ks::Utility::getLocalizedHelpWebSiteBaseURL();
         if (!toolTipCommandId.empty() && !site.empty())
-            open(site + L"?contextId=LP-STEPS-" + Ks::ToIString(Ks::Uri::urlencode(Ks::ToHString(toolTipCommandId))));
+            open(site + L"?contextId=LP-STEPS-" +
+                 Ks::ToIString(Ks::Uri::urlencode(Ks::ToHString(toolTipCommandId))));
     }
 
     std::set<Ks::IString> m_listOfCommands;
@@ -322,12 +340,14 @@ public:
 private:
     static void search(const CommandContext& context) {
         if (hasActiveShell())
-            open(Edition::get()->productWikiHelpURL({.lookupKind = "Query", .query = context.argumentAsString("searchPhrase")}));
+            open(Edition::get()->productWikiHelpURL(
+                {.lookupKind = "Query", .query = context.argumentAsString("searchPhrase")}));
     }
     bool isInputControlCreated() override {
         if (!control_) {
             control_.reset(WidgetControl::make(info(), [this](QWidget* parent) {
-                return new QTSearchPanel(info(), {250, 30}, std::bind_front(&SearchCmdDef::onSearchPhraseChanged, id()), parent);
+                return new QTSearchPanel(info(), {250, 30},
+                                         std::bind_front(&SearchCmdDef::onSearchPhraseChanged, id()), parent);
             }));
             CmdDefUIUtility::setInputControlForCmdDefUI(this, control_.get());
         }

@@ -18,7 +18,8 @@ using Topic = Manual::Topic;
 Topic readTopic(const std::filesystem::path& file) {
     Topic topic{.id = Ks::toQString(file.stem().string()),
                 .text = Ks::toQString(Ks::FileUtil::readTextFile(file).value_or(""))};
-    static const QRegularExpression comment("^<!--(.*?)-->\\s*", QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression comment("^<!--(.*?)-->\\s*",
+                                            QRegularExpression::DotMatchesEverythingOption);
     if (const auto aliases = comment.match(topic.text); aliases.hasMatch()) {
         topic.aliases = aliases.captured(1).simplified().split(' ');
         topic.text.remove(0, aliases.capturedLength());
@@ -35,7 +36,8 @@ QString textCommandReference() {
     const auto* manager = Ks::TextCommandMgr::get();
     std::map<Ks::HString, QStringList> areas;
     for (const Ks::TextCommand* command : manager->commands())
-        areas[command->area()] += entry(Ks::toQString(command->area() + '.' + command->name()), command->help());
+        areas[command->area()] +=
+            entry(Ks::toQString(command->area() + '.' + command->name()), command->help());
     QString text;
     for (auto& [area, entries] : areas) {
         entries.sort(Qt::CaseInsensitive);
@@ -67,9 +69,11 @@ QString queryValue(const QUrl& address, const char* name) {
 
 /// The words of a phrase that tell what it is about, without a plural ending.
 QStringList keywords(const QString& phrase) {
-    static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)", QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)",
+                                            QRegularExpression::UseUnicodePropertiesOption);
     static const QStringList common =
-        QString("a an and are can do does for how i in is it me my of on or the to what where why with").split(' ');
+        QString("a an and are can do does for how i in is it me my of on or the to what where why with")
+            .split(' ');
     QStringList words;
     for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
         if (!common.contains(word))
@@ -79,14 +83,16 @@ QStringList keywords(const QString& phrase) {
 }
 
 int mentions(const QString& text, const QStringList& words) {
-    return int(std::ranges::count_if(words, [&](const QString& word) { return text.contains(word, Qt::CaseInsensitive); }));
+    return int(std::ranges::count_if(
+        words, [&](const QString& word) { return text.contains(word, Qt::CaseInsensitive); }));
 }
 
 /// The line of a topic that says most about the words. The manual's paragraphs are single lines.
 QString excerpt(const Topic& topic, const QStringList& words) {
     QStringList lines = topic.text.split('\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString& line) { return line.startsWith('#'); });
-    const auto best = std::ranges::max_element(lines, {}, [&](const QString& line) { return mentions(line, words); });
+    const auto best =
+        std::ranges::max_element(lines, {}, [&](const QString& line) { return mentions(line, words); });
     static const QRegularExpression bullet("^(-|\\d+\\.) ");
     return best != lines.end() ? best->remove(bullet) : QString();
 }
@@ -156,9 +162,11 @@ QString Manual::page(const QUrl& address) const {
     if (const QString phrase = queryValue(address, "query"); !phrase.isEmpty()) {
         const QString found = search(phrase, topics_.size());
         return "# " + localizedQString("ManualResults", "Results for “%1”").arg(literal(phrase)) + "\n\n" +
-               (found.isEmpty() ? localizedQString("ManualNoResults", "No page mentions these words.") : found);
+               (found.isEmpty() ? localizedQString("ManualNoResults", "No page mentions these words.")
+                                : found);
     }
-    return localizedQString("ManualNoPage", "# No page about this\n\nSearch the manual, or begin at its [contents](index).");
+    return localizedQString("ManualNoPage",
+                            "# No page about this\n\nSearch the manual, or begin at its [contents](index).");
 }
 
 QString Manual::search(const QString& phrase, std::size_t limit) const {
@@ -176,7 +184,8 @@ QString Manual::search(const QString& phrase, std::size_t limit) const {
     }
     QString list;
     for (auto hit = ranked.begin(); hit != ranked.end() && limit > 0; ++hit, --limit)
-        list += "**[" + hit->second->title + "](" + hit->second->id + ")**\n\n" + excerpt(*hit->second, words) + "\n\n";
+        list += "**[" + hit->second->title + "](" + hit->second->id + ")**\n\n" +
+                excerpt(*hit->second, words) + "\n\n";
     return list;
 }
 

@@ -50,9 +50,8 @@ ManualText::ManualText(std::function<void(const QUrl&)> follow, QWidget* parent)
     setOpenLinks(false);
     setStyleSheet("QTextBrowser { border: none; border-radius: 0; padding: 0; }");
     document()->setIndentWidth(20);
-    connect(this, &QTextBrowser::anchorClicked, this, [follow = std::move(follow)](const QUrl& link) {
-        follow(Manual::addressOf({}).resolved(link));
-    });
+    connect(this, &QTextBrowser::anchorClicked, this,
+            [follow = std::move(follow)](const QUrl& link) { follow(Manual::addressOf({}).resolved(link)); });
     using ToolbarFramework::Utility::UIRefreshNotifier;
     connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, this, [this] { markdown(text_); });
 }
@@ -153,7 +152,8 @@ void ManualWindow::showCurrent() {
     const Manual::Topic* const topic = manual_.topicAt(history_.back());
     const QSignalBlocker quiet(contents_);
     contents_->clearSelection();
-    if (const auto items = contents_->findItems(topic ? topic->title : QString(), Qt::MatchExactly); !items.isEmpty())
+    if (const auto items = contents_->findItems(topic ? topic->title : QString(), Qt::MatchExactly);
+        !items.isEmpty())
         contents_->setCurrentItem(items.first());
 }
 

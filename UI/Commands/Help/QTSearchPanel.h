@@ -44,7 +44,8 @@ private:
             return false;
         auto* const menu = qobject_cast<QMenu*>(parentWidget());
         // With nothing typed, Return is for the entry that the arrow keys have chosen.
-        if (menu && field_->text().isEmpty() && menu->activeAction() && !menu->activeAction()->text().isEmpty())
+        if (menu && field_->text().isEmpty() && menu->activeAction() &&
+            !menu->activeAction()->text().isEmpty())
             return false;
         const Ks::IString phrase = field_->text().toStdWString();
         field_->clear();

@@ -64,7 +64,8 @@ CoachMarkStep stepAt(const QWidget* widget, const QRect& window) {
 
 }  // namespace
 
-KorvaneWebWalkthroughClient::KorvaneWebWalkthroughClient(Ks::HString name, IKorvaneWebWalkthroughViewIntegration& view,
+KorvaneWebWalkthroughClient::KorvaneWebWalkthroughClient(Ks::HString name,
+                                                         IKorvaneWebWalkthroughViewIntegration& view,
                                                          IKorvaneWebWalkthroughJSIntegration& script)
     : name_(std::move(name)), view_(view), script_(script) {
     WalkthroughMgr::get()->clients_.push_back(this);
@@ -88,7 +89,8 @@ WalkthroughMgr* WalkthroughMgr::get() {
 
 bool WalkthroughMgr::isFeatureEnabled(bool manual) {
     const auto* flags = Ks::FlagsManager::get();
-    return flags->isOn("veltra-walkthrough") && (manual || flags->isOn("veltra-walkthrough-automatic", false));
+    return flags->isOn("veltra-walkthrough") &&
+           (manual || flags->isOn("veltra-walkthrough-automatic", false));
 }
 
 bool WalkthroughMgr::hasLanguage(const Ks::IString& language) {
@@ -106,7 +108,8 @@ bool WalkthroughMgr::canBeManuallyStartedInEnv(const Ks::IString& environment) {
     return entry->second;
 }
 
-void WalkthroughMgr::startForEnvironment(const Ks::IString& environment, bool manual, const Ks::IString& language) {
+void WalkthroughMgr::startForEnvironment(const Ks::IString& environment, bool manual,
+                                         const Ks::IString& language) {
     const Ks::IString id = environment.empty() ? activeEnvironmentId() : environment;
     const Ks::JSONNode shown(shownWalkthroughs()());
     const auto steps = configuration(id);
@@ -183,12 +186,13 @@ namespace Commands {
 class WalkthroughCmdDef : public SimpleCommand, EnvironmentEventSite {
 public:
     WalkthroughCmdDef()
-        : SimpleCommand({.id = "WalkthroughCommand",
-                         .name = localizedString("WalkthroughCommand", "Take a Tour"),
-                         .undisturbing = true,
-                         .visible = [] { return WalkthroughMgr::isFeatureEnabled(true); },
-                         .applies = canStart,
-                         .run = [] { WalkthroughMgr::get()->startForEnvironment({}, true, userLanguage()); }}) {
+        : SimpleCommand(
+              {.id = "WalkthroughCommand",
+               .name = localizedString("WalkthroughCommand", "Take a Tour"),
+               .undisturbing = true,
+               .visible = [] { return WalkthroughMgr::isFeatureEnabled(true); },
+               .applies = canStart,
+               .run = [] { WalkthroughMgr::get()->startForEnvironment({}, true, userLanguage()); }}) {
         EnvironmentEventSource::get()->subscribe(this);
     }
 
@@ -209,13 +213,15 @@ KU_ADDIN_MEMBER(WalkthroughCmdDef);
 /// Points at what is new in this version.
 struct ProductTourGuideCmdDef : SimpleCommand {
     ProductTourGuideCmdDef()
-        : SimpleCommand({.id = "ProductTourGuideCommand",
-                         .name = localizedString("ProductTourGuideCommand", "What's New"),
-                         .icon = Resources::TourGuide(),
-                         .textCommand = {"ProductTourGuideCmd", "Show the tour guide."},
-                         .undisturbing = true,
-                         .applies = [] { return EnvironmentDefinitionMgr::activeEnvironment(); },
-                         .run = [] { WalkthroughMgr::get()->startForEnvironment(L"WhatsNew", true, userLanguage()); }}) {}
+        : SimpleCommand(
+              {.id = "ProductTourGuideCommand",
+               .name = localizedString("ProductTourGuideCommand", "What's New"),
+               .icon = Resources::TourGuide(),
+               .textCommand = {"ProductTourGuideCmd", "Show the tour guide."},
+               .undisturbing = true,
+               .applies = [] { return EnvironmentDefinitionMgr::activeEnvironment(); },
+               .run =
+                   [] { WalkthroughMgr::get()->startForEnvironment(L"WhatsNew", true, userLanguage()); }}) {}
 };
 KU_ADDIN_MEMBER(ProductTourGuideCmdDef);
 

@@ -1,8 +1,8 @@
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"

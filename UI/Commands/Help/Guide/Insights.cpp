@@ -17,7 +17,8 @@ namespace Ku {
 namespace {
 
 const char* nameOf(InsightStatus status) {
-    static constexpr const char* names[] = {"none", "like", "unlike", "matched", "shown", "disabled", "submitted"};
+    static constexpr const char* names[] = {"none",  "like",     "unlike",   "matched",
+                                            "shown", "disabled", "submitted"};
     return names[int(status)];
 }
 
@@ -96,7 +97,8 @@ Ks::JSONNode InsightsManager::getInsights(bool samples) {
         Ks::JSONNode card;
         card["id"] = tip.name();
         for (const char* part : {"title", "text"})
-            card[part] = Commands::localizedString("Insight_" + tip.name() + '_' + part, tip[part].asHString());
+            card[part] =
+                Commands::localizedString("Insight_" + tip.name() + '_' + part, tip[part].asHString());
         card["url"] = Ks::Utility::getLocalizedHelpQueryWebSite(tip["topic"].asIString());
         card["tour"] = tip["tour"].asBool();
         card["sample"] = samples;
@@ -221,9 +223,10 @@ void LocalRulesEngine::evaluate() {
         if (insight.hasStatus(InsightStatus::disabled) || insight.hasStatus(InsightStatus::submitted))
             continue;
         const bool isKnown = runs(tip["unless"]) > 0;
-        const bool changes = insight.hasStatus(InsightStatus::matched)
-                                 ? isKnown
-                                 : !isKnown && !insight.isSnoozed() && runs(tip["after"]) >= tip["times"].asInt();
+        const bool changes =
+            insight.hasStatus(InsightStatus::matched)
+                ? isKnown
+                : !isKnown && !insight.isSnoozed() && runs(tip["after"]) >= tip["times"].asInt();
         if (!changes)
             continue;
         insight.recordStatus(isKnown ? InsightStatus::disabled : InsightStatus::matched);

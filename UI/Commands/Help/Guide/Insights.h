@@ -15,7 +15,15 @@ inline constexpr char guideFeatureFlag[] = "common-veltra-insights";
 
 /// `matched`: it fits what the user does. `submitted`: the user has closed it. `disabled`: the user has
 /// found out what it tells.
-enum class InsightStatus { none = 0, like = 1, unlike = 2, matched = 3, shown = 4, disabled = 5, submitted = 6 };
+enum class InsightStatus {
+    none = 0,
+    like = 1,
+    unlike = 2,
+    matched = 3,
+    shown = 4,
+    disabled = 5,
+    submitted = 6
+};
 
 /// What became of one tip. A view of its record in the user's profile.
 class Insight {
@@ -62,8 +70,8 @@ public:
     void fireUserLoggedOut(Ks::Event& event) { fire(&InsightsEventSite::userLoggedOut, event); }
 };
 
-/// The tips of Resources/Guide/insights.json, and the signed-in user's profile: which commands they have used,
-/// and what became of each tip.
+/// The tips of Resources/Guide/insights.json, and the signed-in user's profile: which commands they have
+/// used, and what became of each tip.
 class InsightsManager : Ks::PulsaroEventSite, ApplicationEventSite {
 public:
     static InsightsManager* get();
@@ -108,8 +116,8 @@ private:
     QTimer saving_;
 };
 
-/// Counts the commands that the user runs, and picks the tips that fit. A tip fits when the commands under its
-/// "after" have run "times" times together, and none under its "unless" ever has.
+/// Counts the commands that the user runs, and picks the tips that fit. A tip fits when the commands under
+/// its "after" have run "times" times together, and none under its "unless" ever has.
 class LocalRulesEngine : CommandEventSite {
 public:
     static LocalRulesEngine* get();
