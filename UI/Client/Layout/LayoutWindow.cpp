@@ -158,8 +158,10 @@ void PanelWindow::makeContents() {
 void PanelWindow::follow() {
     const QString title = titleOf(area_);
     setWindowTitle(title);
-    text_->setText(title);
-    strip_->setText(title);
+    // A dot tells that there is something new in a folded panel.
+    const bool hasNews = area_->collapsed() && area_->parameter(L"Badge") == L"true";
+    text_->setText(hasNews ? title + " \u25CF" : title);
+    strip_->setText(text_->text());
     // Contents are made when somebody wants to see them.
     if (area_->visible() && !hasContents())
         makeContents();
@@ -362,6 +364,10 @@ void LayoutWindow::placeInCentre(Area* area) {
     if (!widget)
         widget = standIns_[area] = new StartPage(centralWidget());
     const bool isBar = area->placement() == Area::top || area->placement() == Area::bottom;
+    if (area->placement() == Area::left) {
+        centre_->setDirection(QBoxLayout::LeftToRight);
+        widget->setFixedWidth(area->size().width());
+    }
     centre_->addWidget(widget, isBar ? 0 : 1);
     widget->setVisible(area->visible());
 }
