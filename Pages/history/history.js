@@ -7,7 +7,7 @@ import { batched, iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
-import { asSystemWrites, format, words } from "../common/texts.js";
+import { asSystemWrites, format, when, words } from "../common/texts.js";
 import { thumbnail } from "../common/thumbnails.js";
 import { commitOf, rowsOf, sampleHistory, timestampOf } from "./rows.js";
 
@@ -112,7 +112,6 @@ function goToDate({ target }) {
 
 // ---- what is shown
 
-const line = (...content) => make("div", { className: "clipped" }, ...content);
 const badge = (text) => make("span", { className: "badge" }, text);
 
 const list = new Collection({
@@ -122,7 +121,12 @@ const list = new Collection({
     picture: ({ versionUrn }) => thumbnail(versionUrn),
     caption: ({ shown, created, createdBy, grouped }) => [
         make("div", { className: "clipped description", title: shown }, shown),
-        line(`${asSystemWrites(input.dateAndTime, created)} · ${createdBy}`, grouped > 0 && ` · ${format(texts.grouped, grouped)}`),
+        make(
+            "div",
+            { className: "clipped", title: asSystemWrites(input.dateAndTime, created) },
+            `${when(created)} · ${createdBy}`,
+            grouped > 0 && ` · ${format(texts.grouped, grouped)}`,
+        ),
     ],
     badges: (row) => [
         row.isFlagged && icon(row.category === "revision" ? "check" : "flag", row.category === "revision" ? texts.revision : texts.milestone),

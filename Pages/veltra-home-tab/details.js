@@ -90,7 +90,7 @@ function history(file, versions) {
     const showAll = () => run("HistoryCommand", { datasets: JSON.stringify([{ id: file.id, versionUrn: versions[0].versionUrn }]) });
     return [
         make("h1", {}, file.name),
-        make("button", { onclick: showAll }, "Show Full History"),
+        make("button", { className: "whole-history", onclick: showAll }, "Show Full History"),
         make("ol", {}, versions.slice(0, newestShown).map(row)),
     ];
 }

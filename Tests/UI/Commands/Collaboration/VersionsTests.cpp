@@ -171,7 +171,7 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     ASSERT_TRUE(list);
     waitUntil([&] { return list->cellOf(1) && !list->cellOf(1)->findChildren<QLabel*>().isEmpty(); });
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "A");
-    EXPECT_EQ(list->cellOf(1)->accessibleName(), "Version 24");
+    EXPECT_EQ(list->cellOf(1)->accessibleName(), "Change 24");
     waitUntil([&] {
         return std::ranges::any_of(list->cellOf(1)->findChildren<QLabel*>(),
                                    [](const QLabel* label) { return label->pixmap(Qt::ReturnByValue).width() > 16; });

@@ -24,8 +24,6 @@ public:
     /// Lists anew, from the first page.
     void updateVersionsData(bool milestonesOnly);
 
-    /// -1: none.
-    int selectedVersion() const { return selectedVersion_; }
     /// Whether one is chosen, and to take it would change something.
     bool hasSelectedValidVersion() const { return selectedVersion_ >= 0 && selectedVersion_ != currentVersion_; }
     void confirmSelectedVersion(Ks::Status& status) const;
@@ -61,6 +59,7 @@ private:
     int offset_ = 0;
     bool hasNext_ = false;
     bool milestonesOnly_ = false;
+    /// -1: none.
     int selectedVersion_ = -1;
     /// -1 also when any version may be chosen.
     int currentVersion_ = -1;

@@ -2,7 +2,7 @@
 
 #include "Platform/Data/Cloud/Milestones.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtWidgets/QBoxLayout>
@@ -58,7 +58,8 @@ QTChooseVersionCell::QTChooseVersionCell() : QtWidgetsListViewCell(identifier) {
 }
 
 void QTChooseVersionCell::setItem(const VersionRecord& record, const QImage& thumbnail) {
-    const QString word = MilestoneCloudUtil::enabled() ? localizedQString("lclzVersionOfChooseVersionInput", "Version") + ' ' : "v";
+    // Where milestones are called "Version 3", a save must not be.
+    const QString word = MilestoneCloudUtil::enabled() ? Ks::toQString(worded("lclzVersionOfChooseVersionInput", "Version", "Change")) + ' ' : "v";
     const QString title = record.milestoneKind ? Ks::toQString(record.name) : word + QString::number(record.versionNumber);
     titleLabel_->setFullText(title);
     setAccessibleName(title);

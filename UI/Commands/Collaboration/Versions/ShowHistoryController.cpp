@@ -159,6 +159,7 @@ WebControl* ShowHistoryController::createWebControl(Area*, QWidget* parent) {
     webControl->getQWidget()->layout()->setSpacing(0);
 
     auto* const footer = new QWidget;
+    footer->setObjectName("commandDialogButtons");
     commitButton_ = new QPushButton;
     commitButton_->setObjectName("historyCommit");
     commitButton_->setDefault(true);
