@@ -18,7 +18,6 @@ constexpr int helped = 0, mistaken = 2, mayStart = 3;
 
 const Ks::CommandLineOption help("help", "Prints this text");
 const Ks::CommandLineOption standalone("standaloneKTestStartVeltra", "Says that the test tool started the program");
-const Ks::CommandLineOption serviceUtility("serviceUtil", "Says that the Service Utility command started the program");
 
 void printUsage() {
     std::cout << "Usage: veltra [OPTION ...] [execute LINE ...]\n\nOptions, besides Qt's own such as -platform:\n";

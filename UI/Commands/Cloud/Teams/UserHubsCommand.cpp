@@ -18,6 +18,7 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 
 #include <QtCore/QScopeGuard>
 #include <QtGui/QCursor>
@@ -89,6 +90,8 @@ protected:
             showMessageWhenSwitchNoAccessHub();
             return true;
         }
+        if (Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false))
+            return true;
         if (auto* jobs = QTJobManagerDlg::get())
             jobs->closeUI();
         appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");
