@@ -14,7 +14,7 @@ int reportProgress(void* self, curl_off_t total, curl_off_t done, curl_off_t, cu
     const auto& download = *static_cast<const Download*>(self);
     if (download.progress && total > 0)
         download.progress(double(done) / double(total));
-    return download.stop.stop_requested() ? 1 : 0;
+    return download.isCancelled && download.isCancelled() ? 1 : 0;
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include "Platform/Base/Status.h"
 
 #include <functional>
-#include <stop_token>
 
 namespace Ks {
 
@@ -19,7 +18,8 @@ struct Download {
     std::function<bool(std::string_view)> receive;
     /// From 0 to 1, when the size is known.
     std::function<void(double)> progress;
-    std::stop_token stop;
+    /// Asked at least once a second.
+    std::function<bool()> isCancelled;
 
     /// Blocks until the end, so not for the user-interface thread.
     Status run() const;

@@ -134,17 +134,15 @@ void LiveUpdateBase::openLogFile() const {
 
 // ---- the service's thread
 
-void LiveUpdateBase::run(Work work, std::function<void(const Status&)> done) {
-    working_ = true;
-    worker_ = std::jthread([this, work, done](const std::stop_token& stop) {
+void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const Status&)> done) {
+    stopping_ = false;
+    worker_ = std::thread([this, work, done, number = ++runs_] {
         const NamedThread thread("LiveUpdate");
-        const Status status = work(stop);
         Application::get()->tasks()->add(
-            [this, done, status, stop] {
-                if (stop.stop_requested())
+            [this, done, number, status = work()] {
+                if (stopping_ || number != runs_)
                     return;
                 worker_.join();
-                working_ = false;
                 // The last reports of progress come before the end.
                 DelayedEventMgr::get()->fireEvents();
                 done(status);
@@ -154,13 +152,15 @@ void LiveUpdateBase::run(Work work, std::function<void(const Status&)> done) {
 }
 
 void LiveUpdateBase::stop() {
-    worker_ = {};
+    stopping_ = true;
+    if (isWorking())
+        worker_.join();
     notifier_ = nullptr;
-    working_ = false;
 }
 
 /// Tries with the proxy login that is known, and once more with one that the user types.
 Status LiveUpdateBase::fetch(Download download) const {
+    download.isCancelled = [this] { return stopping_.load(); };
     Status status;
     for (const bool prompt : {false, true}) {
         const JSONNode login(ToHString(notifier_->notifyCredentials(
@@ -181,16 +181,15 @@ void LiveUpdateBase::fetchDescription(std::function<void(const Status&, const JS
     constexpr std::size_t longest = 65536;
     const auto content = std::make_shared<HString>();
     run(
-        [this, content, url = atSource("update.json")](const std::stop_token& stop) {
+        [this, content, url = atSource("update.json")] {
             const auto receive = [&](std::string_view bytes) { return content->append(bytes).size() < longest; };
-            return fetch({.url = url, .receive = receive, .stop = stop});
+            return fetch({.url = url, .receive = receive});
         },
         [content, done](const Status& status) { done(status, JSONNode(*content)); });
 }
 
 /// The file appears only when it is whole and its checksum is right.
-Status LiveUpdateBase::fetchPackage(const HString& url, const fs::path& file, const HString& sha256,
-                                    const std::stop_token& stop) const {
+Status LiveUpdateBase::fetchPackage(const HString& url, const fs::path& file, const HString& sha256) const {
     FileUtil::makePrivateFolder(file.parent_path());
     return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
         std::ofstream stream(beside, std::ios::binary);
@@ -203,7 +202,7 @@ Status LiveUpdateBase::fetchPackage(const HString& url, const fs::path& file, co
             if (std::exchange(told, int(fraction * 100)) != told)
                 notifier_->notifyProgress(fraction);
         };
-        const Status status = fetch({.url = url, .receive = receive, .progress = report, .stop = stop});
+        const Status status = fetch({.url = url, .receive = receive, .progress = report});
         if (!stream.flush())
             return FileUtil::failure(file, errno);
         if (status.isOk() && hash.result() != QByteArray::fromHex(sha256.c_str()))
@@ -226,7 +225,7 @@ void LiveUpdateBase::updateIfAvailable(bool userAsked) {
         events().fire(&Site::showUpdate, LiveUpdateEvent(L"1"));
     else
         userAsked_ |= userAsked;
-    if (working_)
+    if (isWorking())
         return;
     fetchDescription([this](Status status, const JSONNode& release) {
         const bool asked = std::exchange(userAsked_, false);
@@ -288,7 +287,7 @@ void LiveUpdateBase::offerMinor(bool isNews, bool userAsked) {
 }
 
 void LiveUpdateBase::snoozeCheckExpiration(LiveUpdateEvent&) {
-    if (working_ || LiveUpdateMgr::daysLeft() > 0)
+    if (isWorking() || LiveUpdateMgr::daysLeft() > 0)
         return;
     events().fire(&Site::stopCheckSnoozeExpirationTimer);
     events().fire(&Site::triggerUpdate);
@@ -304,14 +303,13 @@ void LiveUpdateBase::draconianDialogComplete(bool update) {
 }
 
 void LiveUpdateBase::download() {
-    if (!notifier_ || working_)
+    if (!notifier_ || isWorking())
         return;
     if (!isSound(release_))
         return updateIfAvailable(true);
     events().fire(&Site::updateProgress);
     run([this, url = atSource(release_["package"].asHString()), file = packageFile(),
-         sha256 = release_["sha256"].asHString()](
-            const std::stop_token& stop) { return fetchPackage(url, file, sha256, stop); },
+         sha256 = release_["sha256"].asHString()] { return fetchPackage(url, file, sha256); },
         [this](const Status& status) { finishDownload(status); });
 }
 
@@ -338,7 +336,7 @@ void LiveUpdateBase::finishDownload(const Status& status) {
 }
 
 void LiveUpdateBase::checkServerBlock() {
-    if (!notifier_ || working_)
+    if (!notifier_ || isWorking())
         return;
     const bool failed = stage_ == Stage::failed;
     fetchDescription([failed](const Status& status, const JSONNode&) {

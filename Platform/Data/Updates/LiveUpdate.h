@@ -56,7 +56,7 @@ public:
     void requestRestart(bool value) { restartRequested_ = value; }
     bool restartRequested() const { return restartRequested_; }
 
-    bool isWorking() const { return working_; }
+    bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
     /// Whether the update in hand has a higher first number than this program.
@@ -78,12 +78,10 @@ public:
 private:
     LiveUpdateBase();
 
-    using Work = std::function<Status(const std::stop_token&)>;
-    void run(Work work, std::function<void(const Status&)> done);
+    void run(std::function<Status()> work, std::function<void(const Status&)> done);
     void fetchDescription(std::function<void(const Status&, const JSONNode&)> done);
     Status fetch(Download download) const;
-    Status fetchPackage(const HString& url, const std::filesystem::path& file, const HString& sha256,
-                        const std::stop_token& stop) const;
+    Status fetchPackage(const HString& url, const std::filesystem::path& file, const HString& sha256) const;
     void decide(const JSONNode& release, bool userAsked);
     void offerMinor(bool isNews, bool userAsked);
     void finishDownload(const Status& status);
@@ -97,12 +95,14 @@ private:
     void snoozeCheckExpiration(LiveUpdateEvent&) override;
 
     IUpdateNotifier* notifier_ = nullptr;
-    std::jthread worker_;
+    std::thread worker_;
+    std::atomic<bool> stopping_{false};
+    /// Tells the end of stopped work from that of later work.
+    int runs_ = 0;
     JSONNode release_;
     Stage stage_ = Stage::none;
     double progress_ = 0;
     bool major_ = false;
-    bool working_ = false;
     /// A question about the last check is open.
     bool deciding_ = false;
     bool userAsked_ = false;
