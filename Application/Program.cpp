@@ -2,8 +2,10 @@
 
 #include "Application/Restart.h"
 #include "Application/Script.h"
+#include "Application/ServiceUtility.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
@@ -15,8 +17,6 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
-#include "Application/ServiceUtility.h"
-#include "Platform/Base/ApplicationOptions.h"
 
 #include <QtWidgets/QApplication>
 
@@ -27,7 +27,8 @@ namespace Veltra {
 namespace {
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
-const Ks::CommandLineOption serviceUtility("serviceUtil", "Opens only the tools for a program that does not start");
+const Ks::CommandLineOption serviceUtility("serviceUtil",
+                                           "Opens only the tools for a program that does not start");
 
 /// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
 /// signs in.

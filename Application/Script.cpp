@@ -2,13 +2,13 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
-#include "Platform/Base/SecretLines.h"
 
 #include <QtGui/QTextDocumentFragment>
 

@@ -30,8 +30,9 @@ QString gather() {
 void showServiceUtility() {
     QDialog dialog;
     dialog.setObjectName("ServiceUtility");
-    dialog.setWindowTitle(clientText("ServiceTitle", "%1 Service Utility")
-                              .arg(Ks::toQString(Ks::Services::ApplicationEditionService::get()->productName())));
+    dialog.setWindowTitle(
+        clientText("ServiceTitle", "%1 Service Utility")
+            .arg(Ks::toQString(Ks::Services::ApplicationEditionService::get()->productName())));
     dialog.setMinimumWidth(560);
     auto* const grid = new QGridLayout(&dialog);
     grid->setContentsMargins(24, 20, 24, 20);
@@ -45,7 +46,8 @@ void showServiceUtility() {
         grid->addWidget(label, row, column, 1, 2 - column);
         return label;
     };
-    const auto addTask = [&](int row, const char* name, const QString& text, const QString& explanation, auto run) {
+    const auto addTask = [&](int row, const char* name, const QString& text, const QString& explanation,
+                             auto run) {
         auto* const button = new QPushButton(text);
         button->setObjectName(name);
         button->setAutoDefault(false);
@@ -57,9 +59,10 @@ void showServiceUtility() {
     addLabel(dialog.windowTitle(), "title", 0, 0);
     QLabel* const outcome = addLabel({}, "caption", 4, 0);
     outcome->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    addTask(1, "gather", clientText("ServiceGather", "Gather Log Files"),
-            clientText("ServiceGatherText", "Puts the newest logs into one file, without passwords or tokens."),
-            [outcome] { outcome->setText(gather()); });
+    addTask(
+        1, "gather", clientText("ServiceGather", "Gather Log Files"),
+        clientText("ServiceGatherText", "Puts the newest logs into one file, without passwords or tokens."),
+        [outcome] { outcome->setText(gather()); });
     addTask(2, "logs", clientText("ServiceLogs", "Open Log Folder"),
             clientText("ServiceLogsText", "Each start of the program leaves a log there."),
             [] { Ks::OS::openFile(Ks::PathInfo::logDirectory()); });

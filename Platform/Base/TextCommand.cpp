@@ -2,8 +2,8 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/SecretLines.h"
+#include "Platform/Base/TextCommandEvents.h"
 
 #include <cwctype>
 

@@ -3,8 +3,8 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Scene/GraphicsOptions.h"
 
-#include <QtCore/QSysInfo>
 #include <embree3/rtcore_config.h>
+#include <QtCore/QSysInfo>
 
 #include <fstream>
 #include <thread>
@@ -34,7 +34,8 @@ GraphicsCard processor(bool isFallback) {
 
 const TextCommandFunction playCard(
     "Service", "GraphicsCard",
-    "Shows the diagnostics a machine that has just started with this card. Without a name: this machine again.",
+    "Shows the diagnostics a machine that has just started with this card. Without a name: this machine "
+    "again.",
     "Service.GraphicsCard [<name> <vendor id> <MB> <shared MB> [driver version] [yyyy-mm-dd]] [/integrated]",
     [](const TextCommandParameters& parameters) {
         played.reset();

@@ -13,8 +13,9 @@ int filesIn(const fs::path& folder) {
 
 TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copies) {
     const fs::path data = Tests::newFolder();
-    Tests::execute({"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"},
-                   data);
+    Tests::execute(
+        {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge"},
+        data);
     fs::create_directories(data / "local/web/stale");
     const fs::path backup = fs::directory_iterator(data / "recovery")->path() / "kept.v3d";
     fs::copy_file(Tests::sourceFolder() / "README.md", backup);
@@ -32,7 +33,8 @@ TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copie
 
 TEST(ServiceJourney, the_service_utility_gathers_logs_and_leaves_the_data_alone) {
     const fs::path data = Tests::newFolder();
-    const auto outcome = Tests::execute({"Test.Dialog gather click", "Test.Dialog close click"}, data, {"-serviceUtil"});
+    const auto outcome =
+        Tests::execute({"Test.Dialog gather click", "Test.Dialog close click"}, data, {"-serviceUtil"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     EXPECT_EQ(filesIn(data / "local/reports"), 1);
     EXPECT_EQ(filesIn(data / "data"), 0);

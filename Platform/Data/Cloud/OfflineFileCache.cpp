@@ -43,8 +43,10 @@ const TextCommandFunction offlineDays(
     "Service.OfflineDays <days>|unknown", [](const TextCommandParameters& parameters) -> TextCommandResult {
         if (!OfflineFileCache::get()->isOffline())
             return {1, L"Work offline first."};
-        OfflineOptions::get()->lastOnline(
-            parameters[0] == L"unknown" ? 0 : secondsSinceEpoch() - parameters.parameterAsDouble(0) * secondsPerDay);
+        OfflineOptions::get()->lastOnline(parameters[0] == L"unknown"
+                                              ? 0
+                                              : secondsSinceEpoch() -
+                                                    parameters.parameterAsDouble(0) * secondsPerDay);
         remindedOn = 0;
         OfflineFileCache::get()->checkOfflineTime();
         return {};

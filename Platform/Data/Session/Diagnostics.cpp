@@ -41,8 +41,8 @@ HString scrubbed(const HString& log) {
 HString systemDescription() {
     return Services::ApplicationEditionService::get()->productNameWithVersion() + "\n" +
            QString("%1, kernel %2, %3\nQt %4\n")
-               .arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QSysInfo::currentCpuArchitecture(),
-                    qVersion())
+               .arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(),
+                    QSysInfo::currentCpuArchitecture(), qVersion())
                .toStdString();
 }
 
@@ -59,33 +59,35 @@ std::vector<fs::path> newestLogs() {
     return logs;
 }
 
-fs::path write(const HString& name, const std::map<HString, HString>& files, const std::vector<fs::path>& logs,
-               Status& status) {
+fs::path write(const HString& name, const std::map<HString, HString>& files,
+               const std::vector<fs::path>& logs, Status& status) {
     const HString time = QDateTime::currentDateTime().toString("-yyyyMMdd-hhmmss-zzz").toStdString();
     const fs::path file =
         FileUtil::makePrivateFolder(PathInfo::userDataDirectoryLocal() / "reports") / (name + time + ".zip");
     const auto package = ZipPackage::create(file);
     bool saved = false;
-    LongWork::run(StringTable::getLocalizedString("KsData", "GatheringLogs", "Gathering log files"), [&](Progress&) {
-        package->getRoot()->addPart("system.txt", systemDescription());
-        for (const auto& [part, content] : files)
-            package->getRoot()->addPart(part, content);
-        for (const fs::path& log : logs) {
-            if (const auto text = FileUtil::readTextFile(log))
-                package->getRoot()->addPart("logs/" + log.filename().string(), scrubbed(*text));
-        }
-        saved = package->save(status);
-    });
+    LongWork::run(StringTable::getLocalizedString("KsData", "GatheringLogs", "Gathering log files"),
+                  [&](Progress&) {
+                      package->getRoot()->addPart("system.txt", systemDescription());
+                      for (const auto& [part, content] : files)
+                          package->getRoot()->addPart(part, content);
+                      for (const fs::path& log : logs) {
+                          if (const auto text = FileUtil::readTextFile(log))
+                              package->getRoot()->addPart("logs/" + log.filename().string(), scrubbed(*text));
+                      }
+                      saved = package->save(status);
+                  });
     return saved ? file : fs::path();
 }
 
-const TextCommandFunction gatherTool(
-    "Diagnostics", "GatherTool", "Gathers the log files in one file, and answers its path.", "",
-    [](const TextCommandParameters&) {
-        Status status;
-        const fs::path file = gatherLogs(status);
-        return file.empty() ? TextCommandResult(1, status.toString()) : TextCommandResult(0, ToIString(file));
-    });
+const TextCommandFunction gatherTool("Diagnostics", "GatherTool",
+                                     "Gathers the log files in one file, and answers its path.", "",
+                                     [](const TextCommandParameters&) {
+                                         Status status;
+                                         const fs::path file = gatherLogs(status);
+                                         return file.empty() ? TextCommandResult(1, status.toString())
+                                                             : TextCommandResult(0, ToIString(file));
+                                     });
 
 }  // namespace
 

@@ -182,7 +182,9 @@ void LiveUpdateBase::fetchDescription(std::function<void(const Status&, const JS
     const auto content = std::make_shared<HString>();
     run(
         [this, content, url = atSource("update.json")] {
-            const auto receive = [&](std::string_view bytes) { return content->append(bytes).size() < longest; };
+            const auto receive = [&](std::string_view bytes) {
+                return content->append(bytes).size() < longest;
+            };
             return fetch({.url = url, .receive = receive});
         },
         [content, done](const Status& status) { done(status, JSONNode(*content)); });
@@ -344,8 +346,9 @@ void LiveUpdateBase::checkServerBlock() {
             return;
         offer(failureNotice, text("FailedTitle", "The update has failed"),
               status.isOk() ? text("FailedText", "The update could not be downloaded. Try again later.")
-                            : text("Blocked", "The update server can't be reached. A firewall or a proxy may "
-                                              "be blocking it."),
+                            : text("Blocked",
+                                   "The update server can't be reached. A firewall or a proxy may "
+                                   "be blocking it."),
               text("ShowLog", "Show the Log"), OldNotificationType::failed);
     });
 }

@@ -68,7 +68,8 @@ public:
     /// Where downloaded packages lie.
     static std::filesystem::path packageFolder();
 
-    /// The client ids of the service's notices: a click on the first asks for a restart, on the other for the log.
+    /// The client ids of the service's notices: a click on the first asks for a restart, on the other for the
+    /// log.
     static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
 

@@ -98,14 +98,14 @@ const TextCommandFunction update(
         return {1, L"Unknown word: \"" + parameters[0] + L"\""};
     });
 
-const TextCommandFunction source("Service", "UpdateSource",
-                                 "Looks for updates at this folder or address, now and for the rest of the run.",
-                                 "Service.UpdateSource <folder or address>",
-                                 [](const TextCommandParameters& parameters) {
-                                     setOption("updateSource", ToHString(parameters[0]));
-                                     events().fire(&Site::triggerUpdate);
-                                     return whenSettled(parameters, {});
-                                 });
+const TextCommandFunction source(
+    "Service", "UpdateSource",
+    "Looks for updates at this folder or address, now and for the rest of the run.",
+    "Service.UpdateSource <folder or address>", [](const TextCommandParameters& parameters) {
+        setOption("updateSource", ToHString(parameters[0]));
+        events().fire(&Site::triggerUpdate);
+        return whenSettled(parameters, {});
+    });
 
 const TextCommandFunction hubVersion(
     "Service", "HubVersion", "The designs of a hub, or of all hubs, need this version of the program.",

@@ -1,7 +1,7 @@
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
-#include "Platform/Base/SecretLines.h"
 
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QLineEdit>

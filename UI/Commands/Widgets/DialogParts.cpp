@@ -65,7 +65,8 @@ QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& 
 QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText) {
     auto* const dialog = static_cast<QDialog*>(column->parentWidget());
     QHBoxLayout* const row = addButtonRow(column);
-    QPushButton* const cancel = addButton(row, "cancel", Commands::localizedQString("ButtonCancel", "Cancel"));
+    QPushButton* const cancel =
+        addButton(row, "cancel", Commands::localizedQString("ButtonCancel", "Cancel"));
     QPushButton* const ok = addButton(row, "okButton", okText, true);
     QObject::connect(cancel, &QPushButton::clicked, dialog, &QDialog::reject);
     QObject::connect(ok, &QPushButton::clicked, dialog, &QDialog::accept);

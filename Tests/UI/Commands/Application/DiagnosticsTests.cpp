@@ -29,7 +29,9 @@ protected:
         }
         return text;
     }
-    static Ku::InteractiveCommandBase* dialog() { return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand(); }
+    static Ku::InteractiveCommandBase* dialog() {
+        return Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    }
     static void set(const wchar_t* input, const wchar_t* value = L"") {
         dialog()->commandInputSet()->find(input)->valueFromText(value);
     }
@@ -46,10 +48,9 @@ TEST_F(Diagnostics, GatheredLogsHoldNoSecret) {
     Ks::BaseAuth::globalInstance()->getAccessToken(token);
     Ks::AppLogMgr::get()->clearHidden();
     const std::string withToken = "plain " + token;
-    for (const char* line :
-         {"before it was known: hush0", withToken.c_str(), "Authorization: Bearer hush1",
-          R"({"password":"a \"hush2\" b"})", "GET /a?access_token=hush3&page=7", "via http://me:hush4@proxy/",
-          "/ProductKey:hush5"})
+    for (const char* line : {"before it was known: hush0", withToken.c_str(), "Authorization: Bearer hush1",
+                             R"({"password":"a \"hush2\" b"})", "GET /a?access_token=hush3&page=7",
+                             "via http://me:hush4@proxy/", "/ProductKey:hush5"})
         Ks::appLog(Ks::LogType::information, line);
     Ks::NetworkOptionGroup::get()->proxyPassword(L"hush0");
 
@@ -68,13 +69,14 @@ TEST_F(Diagnostics, GatheredLogsHoldNoSecret) {
 
 TEST_F(Diagnostics, AProblemReportHoldsDescriptionScreenshotAndTheUsersNotes) {
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
-    for (const wchar_t* line :
-         {L"Test.Dialog note \"Here it hung\"", L"Test.Dialog okButton click", L"Commands.Start AnnotateLogFileCommand",
-          L"Commands.Start ReportProblemCmd", L"Test.Dialog description \"Größe is wrong\"",
-          L"Test.Dialog addScreenshot click", L"Test.Dialog okButton click"})
+    for (const wchar_t* line : {L"Test.Dialog note \"Here it hung\"", L"Test.Dialog okButton click",
+                                L"Commands.Start AnnotateLogFileCommand", L"Commands.Start ReportProblemCmd",
+                                L"Test.Dialog description \"Größe is wrong\"",
+                                L"Test.Dialog addScreenshot click", L"Test.Dialog okButton click"})
         play(line);
     EXPECT_FALSE(window("ReportProblemDialog"));
-    const std::string report = unpacked(*fs::directory_iterator(Ks::PathInfo::userDataDirectoryLocal() / "reports"));
+    const std::string report =
+        unpacked(*fs::directory_iterator(Ks::PathInfo::userDataDirectoryLocal() / "reports"));
     for (const char* expected : {"Größe is wrong", "screenshot-1.png\n\x89PNG", "Annotation: Here it hung"})
         EXPECT_NE(report.find(expected), std::string::npos) << expected;
 }
@@ -100,7 +102,8 @@ TEST_F(Diagnostics, GraphicsSayThatTheProcessorDrawsAndWhatIsHeldBack) {
     newDesign(L"Bracket");
     play(L"Graphics.ThrottleEffect GroundShadow");
     const std::string report = graphicsReport();
-    EXPECT_THAT(report, testing::ContainsRegex("^.GPU Information.\nGPU Device: .*processor.\nGPU Driver API: Embree"));
+    EXPECT_THAT(report, testing::ContainsRegex(
+                            "^.GPU Information.\nGPU Device: .*processor.\nGPU Driver API: Embree"));
     EXPECT_THAT(report, HasSubstr("Ambient Occlusion: On\nObject Shadow: Off\nGround Shadow: Off\n"));
     EXPECT_FALSE(dialog()->commandInputSet()->find(L"GraphicsRendererMode"));
 
@@ -114,9 +117,10 @@ TEST_F(Diagnostics, GraphicsSayThatTheProcessorDrawsAndWhatIsHeldBack) {
 TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
     newDesign(L"Bracket");
     play(L"Service.GraphicsCard Old_Card 8086 512 2048 31.0 2019-03-15 /integrated");
-    EXPECT_THAT(graphicsReport(),
-                testing::AllOf(HasSubstr("GPU Device: Old Card\nDedicated GPU RAM: 512 MB (Integrated card)\n"),
-                               HasSubstr("GPU Driver Date: 03/15/2019\n")));
+    EXPECT_THAT(
+        graphicsReport(),
+        testing::AllOf(HasSubstr("GPU Device: Old Card\nDedicated GPU RAM: 512 MB (Integrated card)\n"),
+                       HasSubstr("GPU Driver Date: 03/15/2019\n")));
     EXPECT_TRUE(dialog()->commandInputSet()->find(L"LearnMore"));
     set(L"GraphicsRendererMode", L"true");
     answer(L"Restart");
@@ -130,8 +134,8 @@ TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {
     const fs::path script = Tests::newFolder() / "mark.py", mark = Tests::newFolder() / "ran";
     Ks::FileUtil::writeFile(script, "open('" + mark.string() + "', 'w').close()");
     answer(Ks::ToIString(script).c_str());
-    for (const wchar_t* line : {L"Test.Dialog add click", L"Test.Dialog startup click", L"Test.Dialog okButton click",
-                                L"Commands.Start ScriptsManagerCommand"})
+    for (const wchar_t* line : {L"Test.Dialog add click", L"Test.Dialog startup click",
+                                L"Test.Dialog okButton click", L"Commands.Start ScriptsManagerCommand"})
         play(line);
     EXPECT_TRUE(fs::exists(script));
     EXPECT_TRUE(fs::exists(Ks::PathInfo::scriptsDirectory() / "startup/mark.py"));
@@ -140,7 +144,8 @@ TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {
 
 TEST_F(Diagnostics, AutomaticSignInChecksThePasswordAndNeverShowsIt) {
     Ks::HString token;
-    ASSERT_TRUE(Ks::Accounts::get()->create(L"Ada", L"Byron", L"ada@example.org", L"right-secret", token).isOk());
+    ASSERT_TRUE(
+        Ks::Accounts::get()->create(L"Ada", L"Byron", L"ada@example.org", L"right-secret", token).isOk());
     const fs::path state = Tests::dataFolder() / "Web Services/LoginState.xml";
     std::wstring shown;
     auto* const commands = Ks::TextCommandMgr::get();

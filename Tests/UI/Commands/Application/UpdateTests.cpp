@@ -27,8 +27,9 @@ protected:
     }
     static int packages() {
         std::error_code none;
-        return int(std::ranges::count_if(fs::recursive_directory_iterator(LiveUpdateBase::packageFolder(), none),
-                                         [](const auto& entry) { return entry.is_regular_file(); }));
+        return int(
+            std::ranges::count_if(fs::recursive_directory_iterator(LiveUpdateBase::packageFolder(), none),
+                                  [](const auto& entry) { return entry.is_regular_file(); }));
     }
     LiveUpdateBase& service = *LiveUpdateBase::get();
 };
@@ -44,8 +45,9 @@ TEST_F(Updates, ACheckByHandSaysWhatItFound) {
     play(L"Service.UpdateSource " + Ks::ToIString(source));
     checkByHand();
     EXPECT_THAT(notices(), HasSubstr("The check failed"));
-    Ks::FileUtil::writeFile(source / "update.json",
-                            R"({"version":"1.5","package":"../../escape","sha256":")" + std::string(64, 'a') + "\"}");
+    Ks::FileUtil::writeFile(
+        source / "update.json",
+        R"({"version":"1.5","package":"../../escape","sha256":")" + std::string(64, 'a') + "\"}");
     checkByHand();
     EXPECT_THAT(notices(), HasSubstr("can't be read"));
     EXPECT_EQ(service.stage(), Stage::none);
@@ -162,7 +164,8 @@ TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
     EXPECT_EQ(Ks::NetworkOptionGroup::get()->proxyUser(), L"an \"odd\" name");
     EXPECT_THAT(log.lines, testing::Not(HasSubstr("The check failed")));
     Ks::OptionMgr::get()->save();
-    EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()), testing::Not(HasSubstr("open-sesame")));
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
+                testing::Not(HasSubstr("open-sesame")));
 }
 
 TEST_F(Updates, NoThreadOutlivesTheAddIn) {

@@ -47,20 +47,22 @@ IString driverDownloadUrl(int vendor) {
 }
 
 IString articleUrl(bool isSoftwareRenderer) {
-    return pageOfSite(L"supportSite",
-                      isSoftwareRenderer
-                          ? L"/support/article/The-software-renderer-is-being-used-it-could-be-due-to-that-the-"
-                            L"graphics-card-is-not-powerful-enough-or-its-driver-is-not-installed.html"
-                          : L"/support/article/How-to-update-graphics-driver-for-Veltra-in-Windows.html",
-                      L"graphics");
+    return pageOfSite(
+        L"supportSite",
+        isSoftwareRenderer
+            ? L"/support/article/The-software-renderer-is-being-used-it-could-be-due-to-that-the-"
+              L"graphics-card-is-not-powerful-enough-or-its-driver-is-not-installed.html"
+            : L"/support/article/How-to-update-graphics-driver-for-Veltra-in-Windows.html",
+        L"graphics");
 }
 
 void offerRestart() {
     MessageBox box;
     box.icon(MessageBox::informationIcon);
     box.title(localizedString("GraphicsDiagnosticsRendererChangedTitle", "<b>Restart required</b>"));
-    box.text(localizedString("GraphicsDiagnosticsRendererChangedMessage",
-                             "Graphics renderer device type changed. This change requires Veltra to restart."));
+    box.text(
+        localizedString("GraphicsDiagnosticsRendererChangedMessage",
+                        "Graphics renderer device type changed. This change requires Veltra to restart."));
     box.addButton(localizedString("GraphicsDiagnosticsRendererChangeNotNow", "Not Now"), true);
     const int restart = box.addButton(localizedString("GraphicsDiagnosticsRendererChangeRestart", "Restart"));
     if (box.show() == restart)
@@ -72,8 +74,8 @@ class GraphicsDiagnosticsCmd : public DialogCommand {
 public:
     GraphicsDiagnosticsCmd(CommandDefinition* definition, const CommandContext& context)
         : DialogCommand(definition, context) {
-        getCmdUIData()->setCmdDialogCategory(Ks::UniqueString::find("GraphicsDiagnosticsDialogCategory", true),
-                                             {360, 560}, {360, 250});
+        getCmdUIData()->setCmdDialogCategory(
+            Ks::UniqueString::find("GraphicsDiagnosticsDialogCategory", true), {360, 560}, {360, 250});
         createCommandInputs();
     }
 
@@ -87,14 +89,16 @@ protected:
     }
 
     void onCommandInputEventSink(CommandInputEvent& event) override {
-        if (const auto action = actions_.find(event.commandInput()); action != actions_.end() && event.isValueChange())
+        if (const auto action = actions_.find(event.commandInput());
+            action != actions_.end() && event.isValueChange())
             action->second();
     }
 
     void onEnd(ETerminationReason reason) override {
         if (reason == completed && rendererModeCheckBox_) {
             const bool wantsSoftware = rendererModeCheckBox_->value();
-            GraphicsOptionGroup::get()->deviceType(wantsSoftware ? Ks::Scene::softwareDevice : Ks::Scene::hardwareDevice);
+            GraphicsOptionGroup::get()->deviceType(wantsSoftware ? Ks::Scene::softwareDevice
+                                                                 : Ks::Scene::hardwareDevice);
             if (wantsSoftware != card_.isSoftwareRenderer)
                 offerRestart();
         }
@@ -133,7 +137,8 @@ private:
     void loadHardwareInfoBlock() {
         addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information"),
                  localizedString("GPUInfo", "GPU Information"));
-        addNameValue(named("GPUDevice", "GPU Device"), Ks::toQString(card_.name).replace('_', ' ').toStdWString());
+        addNameValue(named("GPUDevice", "GPU Device"),
+                     Ks::toQString(card_.name).replace('_', ' ').toStdWString());
         if (!card_.isSoftwareRenderer)
             addMemory();
         addNameValue(named("GPUDriverAPI", "GPU Driver API"), card_.api);
@@ -141,31 +146,37 @@ private:
             addDriver();
         if (card_.isFallback)
             return addLearnMore();
-        rendererModeCheckBox_ = add<BoolValueCommandInput>(named("GraphicsRendererMode", "Use Software Renderer"));
-        rendererModeCheckBox_->value(GraphicsOptionGroup::get()->deviceType() == Ks::Scene::softwareDevice, false);
+        rendererModeCheckBox_ =
+            add<BoolValueCommandInput>(named("GraphicsRendererMode", "Use Software Renderer"));
+        rendererModeCheckBox_->value(GraphicsOptionGroup::get()->deviceType() == Ks::Scene::softwareDevice,
+                                     false);
     }
 
     void addMemory() {
         const IString unit = localizedString("MegaByteUserName", " MB");
-        addNameValue(named("GPUDedicatedRAM", "Dedicated GPU RAM"),
-                     std::to_wstring(card_.dedicatedMegabytes) + unit +
-                         (card_.isIntegrated ? localizedString("IntegratedCardUserName", " (Integrated card)") : L""));
+        addNameValue(
+            named("GPUDedicatedRAM", "Dedicated GPU RAM"),
+            std::to_wstring(card_.dedicatedMegabytes) + unit +
+                (card_.isIntegrated ? localizedString("IntegratedCardUserName", " (Integrated card)") : L""));
         addNameValue(named("GPUSharedRAM", "Shared GPU RAM"), std::to_wstring(card_.sharedMegabytes) + unit);
     }
 
     void addDriver() {
         addNameValue(named("GPUDriverVersion", "GPU Driver Version"),
-                     card_.driverVersion.empty() ? localizedString("GenralValueUnknown", "Unknown") : card_.driverVersion);
+                     card_.driverVersion.empty() ? localizedString("GenralValueUnknown", "Unknown")
+                                                 : card_.driverVersion);
         const QDate& date = card_.driverDate;
-        auto* const row =
-            addNameValue(named("GPUDriverDate", "GPU Driver Date"),
-                         date.isValid() ? date.toString(userLanguage() == L"zh-CN" ? "yyyy.MM.dd" : "MM/dd/yyyy").toStdWString()
-                                        : localizedString("DriverDateUnkownUserName", "Unknown"));
+        auto* const row = addNameValue(
+            named("GPUDriverDate", "GPU Driver Date"),
+            date.isValid()
+                ? date.toString(userLanguage() == L"zh-CN" ? "yyyy.MM.dd" : "MM/dd/yyyy").toStdWString()
+                : localizedString("DriverDateUnkownUserName", "Unknown"));
         if (!date.isValid() || card_.isDriverTooOld()) {
-            row->info()->tooltip({localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
-                                  localizedString("OutdatedDriverDescription",
-                                                  "Download the latest drivers for optimal performance. Click on "
-                                                  "\"Learn More\" for instructions to update drivers.")});
+            row->info()->tooltip(
+                {localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
+                 localizedString("OutdatedDriverDescription",
+                                 "Download the latest drivers for optimal performance. Click on "
+                                 "\"Learn More\" for instructions to update drivers.")});
             // LOOK
             addLearnMore();
         }
@@ -176,15 +187,20 @@ private:
         addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings"),
                  localizedString("GraphicsEffectSettings", "Graphics Effects Settings"));
         const auto& options = *GraphicsOptionGroup::get();
-        const auto addEffect = [this](const char* key, const char* name, bool chosen, Throttler::PriotizedEffects effect) {
+        const auto addEffect = [this](const char* key, const char* name, bool chosen,
+                                      Throttler::PriotizedEffects effect) {
             addNameValue(named(key, name), chosen && !Throttler::get()->IsEffectThrottled(effect)
                                                ? localizedString("TurnOnUserName", "On")
                                                : localizedString("TurnOffUserName", "Off"));
         };
-        addEffect("AntiAliasingEffect", "Anti Aliasing", Ks::Scene::DisplayOptionGroup::get()->MSAA(), Throttler::MSAA);
-        addEffect("AOEffect", "Ambient Occlusion", options.ambientOccludedEnabled(), Throttler::ambientOcclusion);
-        addEffect("ObjectShadowEffect", "Object Shadow", options.objectShadowType() != 0, Throttler::objectShadow);
-        addEffect("GroundShadowEffect", "Ground Shadow", options.groundShadowEnabled(), Throttler::groundShadow);
+        addEffect("AntiAliasingEffect", "Anti Aliasing", Ks::Scene::DisplayOptionGroup::get()->MSAA(),
+                  Throttler::MSAA);
+        addEffect("AOEffect", "Ambient Occlusion", options.ambientOccludedEnabled(),
+                  Throttler::ambientOcclusion);
+        addEffect("ObjectShadowEffect", "Object Shadow", options.objectShadowType() != 0,
+                  Throttler::objectShadow);
+        addEffect("GroundShadowEffect", "Ground Shadow", options.groundShadowEnabled(),
+                  Throttler::groundShadow);
         addEffect("GroundReflectionEffect", "Ground Reflection", options.groundReflectionEnabled(),
                   Throttler::groundReflection);
         constexpr int simpleSelection = 4;
@@ -201,7 +217,8 @@ private:
                   [this] { QGuiApplication::clipboard()->setText(Ks::toQString(report_) + '\n'); });
         addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings"), [this] {
             // After the click, which must not outlast this dialog.
-            Ks::Application::get()->tasks()->add([] { UIApplication::showPreferences("GraphicsOptionGroup"); });
+            Ks::Application::get()->tasks()->add(
+                [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
             cancelAndEndCommand();
         });
         if (Throttler::get()->IsEffectThrottled(Throttler::lowMemory))
@@ -211,7 +228,8 @@ private:
     void addLowMemoryMessage() {
         auto* const message = add<TextAreaCommandInput>(
             named("GraphicsDiagCmdEffectSettingsInformation",
-                  "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these effects by "
+                  "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
+                  "effects by "
                   "clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option."));
         message->value(message->info()->name(), false);
         message->readOnly(true);
@@ -233,8 +251,9 @@ private:
 
 struct GraphicsDiagnosticsCmdDef : DialogCommandDefinition<GraphicsDiagnosticsCmd> {
     GraphicsDiagnosticsCmdDef()
-        : DialogCommandDefinition({.id = "GraphicsDiagnosticsCommand",
-                                   .name = localizedString("GraphicsDiagnosticsCommand", "Graphics Diagnostic")}) {}
+        : DialogCommandDefinition(
+              {.id = "GraphicsDiagnosticsCommand",
+               .name = localizedString("GraphicsDiagnosticsCommand", "Graphics Diagnostic")}) {}
 };
 KU_ADDIN_MEMBER(GraphicsDiagnosticsCmdDef);
 

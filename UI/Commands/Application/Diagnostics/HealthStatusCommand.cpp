@@ -62,15 +62,16 @@ void showRecentErrors(const CommandContext&, Ks::Status& status) {
 class HealthStatusCmdDef : public SimpleCommand, private Ks::OptionEventSite {
 public:
     HealthStatusCmdDef()
-        : SimpleCommand({.id = "HealthStatusCommand",
-                         .name = localizedString("HealthStatusCommand", "0 E - 0 W"),
-                         .tooltip = {localizedString("HealthStatusTooltip",
-                                                     "Errors and warnings in the log. Click to see the errors.")},
-                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .undisturbing = true,
-                         .visible = [this] { return isShown(); },
-                         .applies = [this] { return isShown(); },
-                         .run = showRecentErrors}) {
+        : SimpleCommand(
+              {.id = "HealthStatusCommand",
+               .name = localizedString("HealthStatusCommand", "0 E - 0 W"),
+               .tooltip = {localizedString("HealthStatusTooltip",
+                                           "Errors and warnings in the log. Click to see the errors.")},
+               .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+               .undisturbing = true,
+               .visible = [this] { return isShown(); },
+               .applies = [this] { return isShown(); },
+               .run = showRecentErrors}) {
         timer_.setInterval(2000);
         QObject::connect(&timer_, &QTimer::timeout, [this] { refresh(); });
         Ks::OptionEventSource::get()->subscribe(this);
@@ -120,10 +121,10 @@ const Preference counter{Preference::general, "healthStatus", "Count errors and 
                          }};
 
 Ks::TextCommandResult chooseVisibility(const Ks::TextCommandParameters& parameters) {
-    static constexpr std::tuple<const char*, Options::HealthStatusVisibilityEnum, const wchar_t*> choices[] = {
-        {"show", Options::healthShow, L"HealthStatusVisibilityShow"},
-        {"hide", Options::healthHide, L"HealthStatusVisibilityHide"},
-        {"default", Options::healthDefault, L"HealthStatusVisibilityDefault"}};
+    static constexpr std::tuple<const char*, Options::HealthStatusVisibilityEnum, const wchar_t*> choices[] =
+        {{"show", Options::healthShow, L"HealthStatusVisibilityShow"},
+         {"hide", Options::healthHide, L"HealthStatusVisibilityHide"},
+         {"default", Options::healthDefault, L"HealthStatusVisibilityDefault"}};
     for (const auto& [flag, value, name] : choices) {
         if (parameters.hasFlag(flag)) {
             visibility()(value);
@@ -145,9 +146,11 @@ Ks::TextCommandFunction::Body logs(Ks::LogType type, const char* text) {
 }
 
 const Ks::TextCommandFunction textCommands[] = {
-    {"Commands", "healthStatusVisibility", "Toggle visibility of health status command", "", chooseVisibility},
+    {"Commands", "healthStatusVisibility", "Toggle visibility of health status command", "",
+     chooseVisibility},
     {"Commands", "logError", "Log an error entry", "", logs(Ks::LogType::error, "test error log entry")},
-    {"Commands", "logWarning", "Log a warning entry", "", logs(Ks::LogType::warning, "test warning log entry")}};
+    {"Commands", "logWarning", "Log a warning entry", "",
+     logs(Ks::LogType::warning, "test warning log entry")}};
 
 }  // namespace
 }  // namespace Ku::Commands

@@ -26,17 +26,19 @@ QTReportProblemDialog::QTReportProblemDialog()
     setObjectName("ReportProblemDialog");
     setAttribute(Qt::WA_DeleteOnClose);
     auto* const column = addHeader(this, localizedQString("ReportProblemCmd", "Report a Problem"), 480);
-    addText(column, localizedQString("ReportProblem_Text",
-                                     "The report becomes a file on this computer, for you to pass on. Nothing is sent."));
+    addText(column, localizedQString(
+                        "ReportProblem_Text",
+                        "The report becomes a file on this computer, for you to pass on. Nothing is sent."));
     description_->setObjectName("description");
-    description_->setPlaceholderText(
-        localizedQString("ReportProblem_Description", "What did you do, what happened, and what did you expect?"));
+    description_->setPlaceholderText(localizedQString(
+        "ReportProblem_Description", "What did you do, what happened, and what did you expect?"));
     description_->setAccessibleName(description_->placeholderText());
     description_->setTabChangesFocus(true);
     description_->setFixedHeight(140);
     column->addWidget(description_);
 
-    add_ = addButton(thumbnails_, "addScreenshot", localizedQString("ReportProblem_Screenshot", "Add Screenshot"));
+    add_ = addButton(thumbnails_, "addScreenshot",
+                     localizedQString("ReportProblem_Screenshot", "Add Screenshot"));
     connect(add_, &QPushButton::clicked, this, &QTReportProblemDialog::addScreenshot);
     thumbnails_->setSpacing(8);
     thumbnails_->addStretch();
@@ -44,7 +46,8 @@ QTReportProblemDialog::QTReportProblemDialog()
     withLogs_->setObjectName("withLogs");
     withLogs_->setChecked(true);
     column->addWidget(withLogs_);
-    enableWhileFilled(addOkAndCancel(column, localizedQString("ReportProblem_Save", "Save Report")), description_);
+    enableWhileFilled(addOkAndCancel(column, localizedQString("ReportProblem_Save", "Save Report")),
+                      description_);
 }
 
 /// Of the program's window as it is now. A click on its thumbnail takes it out again.
@@ -55,7 +58,8 @@ void QTReportProblemDialog::addScreenshot() {
     const QPixmap picture = screenshots_.emplace_back(parentWidget()->grab());
     auto* const thumbnail = new QToolButton;
     thumbnail->setIconSize({96, 60});
-    thumbnail->setIcon(picture.scaled(thumbnail->iconSize() * 2, Qt::KeepAspectRatio, Qt::SmoothTransformation));
+    thumbnail->setIcon(
+        picture.scaled(thumbnail->iconSize() * 2, Qt::KeepAspectRatio, Qt::SmoothTransformation));
     thumbnail->setToolTip(localizedQString("ReportProblem_Remove", "Remove this screenshot"));
     thumbnail->setAccessibleName(thumbnail->toolTip());
     thumbnails_->insertWidget(thumbnails_->count() - 1, thumbnail);
@@ -84,10 +88,11 @@ void QTReportProblemDialog::accept() {
     }
     hide();
     const QPointer<QDialog> alive(this);
-    showSupportFile(windowTitle().toStdWString(),
-                    localizedString("ReportProblem_Saved", "Your report has been saved as %1%. It has not been sent.",
-                                    Ks::ToIString(file.filename())),
-                    file);
+    showSupportFile(
+        windowTitle().toStdWString(),
+        localizedString("ReportProblem_Saved", "Your report has been saved as %1%. It has not been sent.",
+                        Ks::ToIString(file.filename())),
+        file);
     if (alive)
         deleteLater();
 }

@@ -39,26 +39,29 @@ void gatherLogs() {
     const auto result = Ks::TextCommandMgr::get()->executeCommand(L"Diagnostics.GatherTool");
     if (result.code != 0) {
         Ks::appLog(Ks::LogType::error, L"Diagnostics.GatherTool: " + result.message);
-        MessageBox::information(localizedString("DiagnosticsGatherToolFailed", "Gathering of diagnostic logs failed"));
+        MessageBox::information(
+            localizedString("DiagnosticsGatherToolFailed", "Gathering of diagnostic logs failed"));
         return;
     }
     const auto file = Ks::toPath(result.message);
     showSupportFile(
         localizedString("DiagnosticsGatherToolTitle", "Diagnostic Log Files"),
-        localizedString("DiagnosticsGatherTool",
-                        "Your %1% log files have been collected in %2%.\n\nThese log files help %1% Support "
-                        "diagnose product issues.",
-                        Ks::ToIString(Ks::Services::ApplicationEditionService::get()->frontFacingProductName()),
-                        Ks::ToIString(file.filename())),
+        localizedString(
+            "DiagnosticsGatherTool",
+            "Your %1% log files have been collected in %2%.\n\nThese log files help %1% Support "
+            "diagnose product issues.",
+            Ks::ToIString(Ks::Services::ApplicationEditionService::get()->frontFacingProductName()),
+            Ks::ToIString(file.filename())),
         file);
 }
 
 void clearUserCache() {
     MessageBox box;
     box.title(localizedString("ClearUserLocalStorage", "Clear user cache data"));
-    box.text(localizedString("ClearUserCache-Msg",
-                             "Are you sure you want to clear all non-design cache data?\n\nYou cannot undo this "
-                             "action. Varnholt Veltra will restart to complete the task."));
+    box.text(
+        localizedString("ClearUserCache-Msg",
+                        "Are you sure you want to clear all non-design cache data?\n\nYou cannot undo this "
+                        "action. Varnholt Veltra will restart to complete the task."));
     box.icon(MessageBox::question);
     const int restart = box.addButton(localizedString("ClearUserCache-Restart", "Restart to clear cache"));
     box.addButton(MessageBox::cancel, true);
@@ -90,9 +93,10 @@ Ks::Status launchPerfFeedbackAgent() {
             localizedString("PerfFeedbackAgentMissing", "The performance feedback agent is not installed."));
     const auto* const edition = Smeltar::SmeltarApplicationEditionService::get();
     const QWidget* const window = Utility::UI::topLevelWidget();
-    const bool isProduction = Ks::BaseAuth::globalInstance()->targetType() == Ks::NimboConfiguration::production;
-    const Ks::IString key =
-        Ks::ApplicationOptions::tryGet(isProduction ? L"perfFeedbackProductionKey" : L"perfFeedbackStagingKey");
+    const bool isProduction =
+        Ks::BaseAuth::globalInstance()->targetType() == Ks::NimboConfiguration::production;
+    const Ks::IString key = Ks::ApplicationOptions::tryGet(isProduction ? L"perfFeedbackProductionKey"
+                                                                        : L"perfFeedbackStagingKey");
     return startDetached(agent, {"/ProductName:\"" + toQString(edition->productName()) + '"',
                                  "/product_line:" + toQString(edition->productLineCode()),
                                  "/release:" + toQString(Ks::SoftwareVersion::productReleaseId()),
@@ -103,12 +107,16 @@ Ks::Status launchPerfFeedbackAgent() {
                                  "/ProductKey:" + toQString(key)});
 }
 
-const Ks::TextCommandSubjectArea perfFeedback("PerformanceFeedback", "Commands used for Performance Feedback");
-const Ks::TextCommandFunction startPerfFeedback(
-    "PerformanceFeedback", "start", "Start Performance Feedback Recorder", "", [](const Ks::TextCommandParameters&) {
-        const Ks::Status status = launchPerfFeedbackAgent();
-        return status.isOk() ? Ks::TextCommandResult(0, L"Started") : Ks::TextCommandResult(status);
-    });
+const Ks::TextCommandSubjectArea perfFeedback("PerformanceFeedback",
+                                              "Commands used for Performance Feedback");
+const Ks::TextCommandFunction startPerfFeedback("PerformanceFeedback", "start",
+                                                "Start Performance Feedback Recorder", "",
+                                                [](const Ks::TextCommandParameters&) {
+                                                    const Ks::Status status = launchPerfFeedbackAgent();
+                                                    return status.isOk()
+                                                               ? Ks::TextCommandResult(0, L"Started")
+                                                               : Ks::TextCommandResult(status);
+                                                });
 
 const SimpleCommands commands{
     {"ReportProblemCmdDef",
@@ -145,12 +153,13 @@ const SimpleCommands commands{
                  .run = startServiceUtility};
      }},
     {"PerfFeedbackRecorderCmdDef", []() -> CommandDeclaration {
-         return {.id = "PerfFeedbackRecorderCmd",
-                 .name = localizedString("PerformanceFeedbackRecorderCmd", "Report Performance Issue"),
-                 .tooltip = {localizedString("PerfFeedbackRecorderCmdTooltip", "Report Performance Issue")},
-                 .undisturbing = true,
-                 .applies = [] { return isOnDesktop() && Ks::OfflineFileCache::get()->isOnline(); },
-                 .run = [](const CommandContext&, Ks::Status& status) { status += launchPerfFeedbackAgent(); }};
+         return {
+             .id = "PerfFeedbackRecorderCmd",
+             .name = localizedString("PerformanceFeedbackRecorderCmd", "Report Performance Issue"),
+             .tooltip = {localizedString("PerfFeedbackRecorderCmdTooltip", "Report Performance Issue")},
+             .undisturbing = true,
+             .applies = [] { return isOnDesktop() && Ks::OfflineFileCache::get()->isOnline(); },
+             .run = [](const CommandContext&, Ks::Status& status) { status += launchPerfFeedbackAgent(); }};
      }}};
 
 }  // namespace

@@ -8,13 +8,13 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Commands/Application/Updates/UpdateDialogs.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
-#include "Platform/Data/Updates/LiveUpdate.h"
-#include "UI/Commands/Application/Updates/UpdateDialogs.h"
 
 namespace Ku::Commands {
 

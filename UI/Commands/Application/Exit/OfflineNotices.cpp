@@ -26,9 +26,10 @@ bool isDebugBuild() {
 
 IString reminderText(double days) {
     const double remaining = std::max(0.0, Ks::GeneralOptionGroup::get()->offlineExpiredPeriod() - days);
-    const auto [suffix, unit, count] = remaining > 1         ? std::tuple("", "days", remaining)
-                                       : remaining * 24 >= 1 ? std::tuple("2", "hour(s)", remaining * 24)
-                                                             : std::tuple("3", "minutes", remaining * 24 * 60);
+    const auto [suffix, unit, count] = remaining > 1 ? std::tuple("", "days", remaining)
+                                       : remaining * 24 >= 1
+                                           ? std::tuple("2", "hour(s)", remaining * 24)
+                                           : std::tuple("3", "minutes", remaining * 24 * 60);
     const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     return localizedString(
         Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix + (rebranded ? "_ccy" : ""),
@@ -62,30 +63,35 @@ void exitWith(const IString& text) {
 
 IString whyOnline(const Ks::OfflineEvent& event) {
     if (event.cachedTimeInfoMissing)
-        return localizedString("OfflineWorkingTimeMissing",
-                               "Sufficient data not found to switch to Offline mode. Application will go online now.");
+        return localizedString(
+            "OfflineWorkingTimeMissing",
+            "Sufficient data not found to switch to Offline mode. Application will go online now.");
     if (event.noHubsOrProjects)
-        return localizedString("OfflineHubsOrProjectsMissing",
-                               "Sorry, Veltra was unable to save sufficient data for Offline mode and needs to go "
-                               "Online. Please make sure you have a working Internet connection to continue.");
-    return localizedString("OfflineWorkingTimeExpired",
-                           "You have been working in offline mode for more than the allowed period of 2 weeks. "
-                           "Application will go online now.");
+        return localizedString(
+            "OfflineHubsOrProjectsMissing",
+            "Sorry, Veltra was unable to save sufficient data for Offline mode and needs to go "
+            "Online. Please make sure you have a working Internet connection to continue.");
+    return localizedString(
+        "OfflineWorkingTimeExpired",
+        "You have been working in offline mode for more than the allowed period of 2 weeks. "
+        "Application will go online now.");
 }
 
 void endOfflineWork(const Ks::OfflineEvent& event) {
     if (UIApplication::isMajorUpdateAvailable())
-        return exitWith(localizedString(
-            "OfflineMajorUpdateAvailable",
-            "You've been working in offline mode for more than 2 weeks with an old version of the program. Please "
-            "update to the latest version and log in again to continue."));
+        return exitWith(localizedString("OfflineMajorUpdateAvailable",
+                                        "You've been working in offline mode for more than 2 weeks with an "
+                                        "old version of the program. Please "
+                                        "update to the latest version and log in again to continue."));
     if (event.HDSOutageOrMaintenanceAndLocalCacheMissing)
-        return exitWith(localizedString(
-            "OfflineHDSDownAndLocalCacheMissing",
-            "Veltra is unable to launch due to an unexpected service issue that is impacting key stages of the "
-            "launch process. We are working on fixing the issue - see <a href=\"%1%\">this support article </a> for "
-            "more details.",
-            Ks::Strings::sanitizeName(pageOfSite(L"shortLinkSite", L"/veltra_launch_issue", L"offline-time"))));
+        return exitWith(localizedString("OfflineHDSDownAndLocalCacheMissing",
+                                        "Veltra is unable to launch due to an unexpected service issue that "
+                                        "is impacting key stages of the "
+                                        "launch process. We are working on fixing the issue - see <a "
+                                        "href=\"%1%\">this support article </a> for "
+                                        "more details.",
+                                        Ks::Strings::sanitizeName(pageOfSite(
+                                            L"shortLinkSite", L"/veltra_launch_issue", L"offline-time"))));
 
     MessageBox::error(whyOnline(event));
     auto* const controller = Ks::OnlineStatusController::get();

@@ -66,7 +66,8 @@ public:
         list_->header()->resizeSection(1, 150);
         list_->setFixedHeight(220);
         column->addWidget(list_);
-        empty_ = addText(column, localizedQString("ScriptsNone", "You have no scripts yet. Add a Python file."));
+        empty_ =
+            addText(column, localizedQString("ScriptsNone", "You have no scripts yet. Add a Python file."));
         startup_->setObjectName("startup");
         column->addWidget(startup_);
         if (!legacyScriptsDialog())
@@ -77,11 +78,13 @@ public:
         run_ = addOkAndCancel(column, localizedQString("ScriptsRun", "Run"));
         auto* const row = static_cast<QHBoxLayout*>(column->itemAt(column->count() - 1)->layout());
         QPushButton* const add = addButton(row, "add", localizedQString("ScriptsAdd", "Add..."));
-        QPushButton* const folder = addButton(row, "folder", localizedQString("ScriptsFolder", "Open Folder"));
+        QPushButton* const folder =
+            addButton(row, "folder", localizedQString("ScriptsFolder", "Open Folder"));
         row->insertWidget(0, add);
         row->insertWidget(1, folder);
         connect(add, &QPushButton::clicked, this, &ScriptsDialog::addScript);
-        connect(folder, &QPushButton::clicked, this, [] { Ks::OS::openFile(Ks::PathInfo::scriptsDirectory()); });
+        connect(folder, &QPushButton::clicked, this,
+                [] { Ks::OS::openFile(Ks::PathInfo::scriptsDirectory()); });
         connect(startup_, &QCheckBox::clicked, this, &ScriptsDialog::startWithProgram);
         connect(list_, &QTreeWidget::currentItemChanged, this, &ScriptsDialog::follow);
         connect(list_, &QTreeWidget::itemDoubleClicked, this, &QDialog::accept);
@@ -97,8 +100,9 @@ private:
     void fill(const fs::path& current) {
         list_->clear();
         for (const fs::path& folder : {Ks::PathInfo::scriptsDirectory(), startupFolder()}) {
-            const QString starts = folder == startupFolder() ? localizedQString("ScriptsAtStart", "With the program")
-                                                             : localizedQString("ScriptsByHand", "By hand");
+            const QString starts = folder == startupFolder()
+                                       ? localizedQString("ScriptsAtStart", "With the program")
+                                       : localizedQString("ScriptsByHand", "By hand");
             for (const fs::path& file : filesIn(folder, ".py")) {
                 auto* const item = new QTreeWidgetItem(list_, {Ks::toQString(file.stem().string()), starts});
                 item->setData(0, Qt::UserRole, Ks::toQString(file.string()));
@@ -128,7 +132,8 @@ private:
         else
             fs::rename(file, target, error);
         if (error)
-            MessageBox::error(Ks::Strings::sanitizeName(Ks::FileUtil::failure(target, error.value()).toString()));
+            MessageBox::error(
+                Ks::Strings::sanitizeName(Ks::FileUtil::failure(target, error.value()).toString()));
         fill(error ? file : target);
     }
 
@@ -137,17 +142,21 @@ private:
             put(Ks::toPath(path), Ks::PathInfo::scriptsDirectory(), true);
     }
 
-    void startWithProgram(bool on) { put(chosen(), on ? startupFolder() : Ks::PathInfo::scriptsDirectory(), false); }
+    void startWithProgram(bool on) {
+        put(chosen(), on ? startupFolder() : Ks::PathInfo::scriptsDirectory(), false);
+    }
 
     QTreeWidget* const list_ = new QTreeWidget;
-    QCheckBox* const startup_ = new QCheckBox(localizedQString("ScriptsStartup", "Start this script with the program"));
+    QCheckBox* const startup_ =
+        new QCheckBox(localizedQString("ScriptsStartup", "Start this script with the program"));
     QLabel* empty_;
     QPushButton* run_;
 };
 
 class ScriptsManagerCmd : public Command {
 public:
-    ScriptsManagerCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    ScriptsManagerCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -176,9 +185,10 @@ public:
                              return !Ks::Utility::isAppStreamMachine() && context.assetSession();
                          }}) {
         if (Ks::Utility::isAppStreamMachine())
-            setTooltip({localizedString("ScriptManagerCmdDisabledToolTip",
-                                        "Currently, Scripts and Add-Ins are not supported in the web browser.\nTo use "
-                                        "this feature, try the desktop version of Veltra."),
+            setTooltip({localizedString(
+                            "ScriptManagerCmdDisabledToolTip",
+                            "Currently, Scripts and Add-Ins are not supported in the web browser.\nTo use "
+                            "this feature, try the desktop version of Veltra."),
                         L" "});
     }
 

@@ -94,8 +94,9 @@ public:
         Ks::NimboEventSource::get()->subscribe(this);
         ApplicationEventSource::get()->subscribe(this);
         QObject::connect(&checkTimer_, &QTimer::timeout, checkForUpdates);
-        QObject::connect(&snoozeTimer_, &QTimer::timeout,
-                         [] { Ks::LiveUpdateEventSource::get()->fire(&LiveUpdateEventSite::snoozeCheckExpiration); });
+        QObject::connect(&snoozeTimer_, &QTimer::timeout, [] {
+            Ks::LiveUpdateEventSource::get()->fire(&LiveUpdateEventSite::snoozeCheckExpiration);
+        });
         showTimer_.setSingleShot(true);
         QObject::connect(&showTimer_, &QTimer::timeout,
                          [this] { queue("ShowUpdateInJobStatusTask", showUpdateInJobStatus); });
@@ -187,7 +188,8 @@ private:
 
     /// The event takes the report over to the user-interface thread.
     void notifyProgress(double fraction) override {
-        Ks::LiveUpdateEventSource::get()->fire(&LiveUpdateEventSite::updateProgress, LiveUpdateEvent({}, fraction));
+        Ks::LiveUpdateEventSource::get()->fire(&LiveUpdateEventSite::updateProgress,
+                                               LiveUpdateEvent({}, fraction));
     }
     void updateProgress(LiveUpdateEvent&) override {
         if (!service().majorUpdate())

@@ -41,7 +41,8 @@ struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
 };
 KU_ADDIN_MEMBER(UpdateNowCmdDef);
 
-/// Keeps the names of the updates that wait. A run notes them in the log, from a thread that stays for a while.
+/// Keeps the names of the updates that wait. A run notes them in the log, from a thread that stays for a
+/// while.
 class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
 public:
     SubscriptionCmdDef()
@@ -101,14 +102,16 @@ Ks::TextCommandFunction::Body fires(void (Site::*handler)(LiveUpdateEvent&), con
 Ks::TextCommandResult fireProgress(const Ks::TextCommandParameters& parameters) {
     if (parameters.parameters() == 0)
         return {1, L"No update value parameter setting"};
-    Ks::LiveUpdateEventSource::get()->fire(&Site::updateProgress, LiveUpdateEvent({}, parameters.parameterAsDouble(0)));
+    Ks::LiveUpdateEventSource::get()->fire(&Site::updateProgress,
+                                           LiveUpdateEvent({}, parameters.parameterAsDouble(0)));
     return {};
 }
 
 const Ks::TextCommandFunction debugCommands[] = {
     {"DebugCommands", "DownloadError", "Shows update download error for test purpose", "",
      fires(&Site::updateDownloadError, L"logs/live-update.log")},
-    {"DebugCommands", "MinorUpdate", "Trigger minor update for test purpose", "", fires(&Site::minorUpdateRequested)},
+    {"DebugCommands", "MinorUpdate", "Trigger minor update for test purpose", "",
+     fires(&Site::minorUpdateRequested)},
     {"DebugCommands", "UpdateComplete", "Shows update complete for test purpose", "",
      fires(&Site::updateDownloadCompleted)},
     {"DebugCommands", "UpdateNoaction", "Test for live update no acton event process", "",

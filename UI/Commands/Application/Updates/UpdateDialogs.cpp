@@ -67,11 +67,12 @@ void showSystemTooOld() {
     box.icon(MessageBox::errorIcon);
     box.title(localizedString("DraconianUpdateSystemDlg_Title",
                               "Looks like you need to update the Operating System"));
-    box.text(localizedString("DraconianUpdateSystemDlg_Text",
-                             "Veltra no longer supports the operating system you're using. See the <a href='%1%' "
-                             "target='_blank'>latest system requirements</a>.<br/><br/>We recommend you update "
-                             "your OS, and then start Veltra again.",
-                             Ks::Strings::sanitizeName(page)));
+    box.text(
+        localizedString("DraconianUpdateSystemDlg_Text",
+                        "Veltra no longer supports the operating system you're using. See the <a href='%1%' "
+                        "target='_blank'>latest system requirements</a>.<br/><br/>We recommend you update "
+                        "your OS, and then start Veltra again.",
+                        Ks::Strings::sanitizeName(page)));
     box.addButton(localizedString("DraconianUpdateSystemDlgBtn_Quit", "Quit %1%", product()));
     box.show();
 }
@@ -88,11 +89,12 @@ void closeDataPanel() {
 /// Returns what the user did, for the report.
 const wchar_t* askAtStart() {
     const bool update = askToUpdate(
-        localizedString("HubCompatibilityDlg_StartVeltra_Text",
-                        "Multiple changes have been made to %1% since you last updated. You need to update to the "
-                        "latest version.<br/><br/>Do you want to update now, or do you want to quit and do it "
-                        "later?",
-                        product()),
+        localizedString(
+            "HubCompatibilityDlg_StartVeltra_Text",
+            "Multiple changes have been made to %1% since you last updated. You need to update to the "
+            "latest version.<br/><br/>Do you want to update now, or do you want to quit and do it "
+            "later?",
+            product()),
         quitAndUpdateLater());
     const bool isShared = Ks::LiveUpdateBase::queryGlobal();
     if (update && !isShared)
@@ -118,12 +120,13 @@ const wchar_t* askAtSwitch() {
 void Commands::UpdateDialogs::showBlocked(const Ks::LiveUpdateDraconianBlockEvent& event) {
     if (event.blockType == Ks::LiveUpdateDraconianBlockEvent::systemTooOld)
         showSystemTooOld();
-    else if (askToUpdate(localizedString("DraconianUpdateVersionDlg_Text",
-                                         "Many versions of %1% have been released since you last updated, and you "
-                                         "need to get the latest version to continue.<br/><br/>Do you want to "
-                                         "update now, or do you want to quit and do it later?",
-                                         product()),
-                         quitAndUpdateLater()))
+    else if (askToUpdate(
+                 localizedString("DraconianUpdateVersionDlg_Text",
+                                 "Many versions of %1% have been released since you last updated, and you "
+                                 "need to get the latest version to continue.<br/><br/>Do you want to "
+                                 "update now, or do you want to quit and do it later?",
+                                 product()),
+                 quitAndUpdateLater()))
         openInstallerPage();
     exitOnIdle("blockedByDraconian");
 }
@@ -132,13 +135,15 @@ void Commands::UpdateDialogs::askAboutMajorUpdate() {
     closeDataPanel();
     MessageBox box;
     box.title(localizedString("MajorUpdateNotificationDlgTitle_Update", "Update %1%", product()));
-    box.text(localizedString("MajorUpdateNotificationDlgText_Update",
-                             "As we continue to enhance and evolve the %1% experience, updating the software will "
-                             "keep your work compatible with new features and enhancements.<br/><br/>For details, "
-                             "see <a href='%2%'>What's New</a> on our learning site.",
-                             product(), whatsNewAddress()));
+    box.text(
+        localizedString("MajorUpdateNotificationDlgText_Update",
+                        "As we continue to enhance and evolve the %1% experience, updating the software will "
+                        "keep your work compatible with new features and enhancements.<br/><br/>For details, "
+                        "see <a href='%2%'>What's New</a> on our learning site.",
+                        product(), whatsNewAddress()));
     box.addButton(localizedString("MajorUpdateNotificationDlgBtn_UpdateNow", "Update Now"), true);
-    const int quit = box.addButton(localizedString("MajorUpdateNotificationDlgBtn_Quit", "Quit %1%", product()));
+    const int quit =
+        box.addButton(localizedString("MajorUpdateNotificationDlgBtn_Quit", "Quit %1%", product()));
     const bool update = box.show() != quit;
     if (!update)
         exitOnIdle("majorUpdateRequested");
@@ -161,18 +166,19 @@ void Commands::UpdateDialogs::promptOnExit() {
     MessageBox box;
     box.icon(MessageBox::informationIcon);
     box.title(localizedString("AppClose_UpdateTitle", "Veltra needs to update"));
-    box.text(
-        localizedString("AppClose_UpdateText",
-                        "<b>A new version of Veltra has landed.</b><br>\t\t\t\t\t\tTo download and install the new "
-                        "version the next time you start Veltra, click Update Next Session.<br><br>\t\t\t\t\t\tTo "
-                        "delay the new version for %1% days and exit Veltra, click Update Later.<br><br>"
-                        "\t\t\t\t\t\tIf you click Update Later, you can still get the new version any time before "
-                        "the %2% days end. In the Job Status menu, click Update Now, and restart Veltra when "
-                        "prompted.",
-                        days, days) +
-        localizedString("AppClose_WhatsNew", "<br><br><a href='%1%'>What's New</a>", whatsNewAddress()));
+    box.text(localizedString(
+                 "AppClose_UpdateText",
+                 "<b>A new version of Veltra has landed.</b><br>\t\t\t\t\t\tTo download and install the new "
+                 "version the next time you start Veltra, click Update Next Session.<br><br>\t\t\t\t\t\tTo "
+                 "delay the new version for %1% days and exit Veltra, click Update Later.<br><br>"
+                 "\t\t\t\t\t\tIf you click Update Later, you can still get the new version any time before "
+                 "the %2% days end. In the Job Status menu, click Update Now, and restart Veltra when "
+                 "prompted.",
+                 days, days) +
+             localizedString("AppClose_WhatsNew", "<br><br><a href='%1%'>What's New</a>", whatsNewAddress()));
     const int later = box.addButton(localizedString("AppClose_UpdateLater", "Update Later"));
-    const int next = box.addButton(localizedString("AppClose_UpdateNextSession", "Update Next Session"), true);
+    const int next =
+        box.addButton(localizedString("AppClose_UpdateNextSession", "Update Next Session"), true);
     const int answer = box.show();
     if (answer == later) {
         track(updateLater, exitPrompt);
@@ -190,10 +196,10 @@ UpdateProgressDialog::UpdateProgressDialog()
     setObjectName("UpdateProgressDialog");
     auto* const column =
         DialogParts::addHeader(this, localizedQString("UpdateProgressTitle", "Updating %1%", product()), 380);
-    DialogParts::addText(column,
-                         localizedQString("UpdateProgressText",
-                                          "The new version is being downloaded. Then you are asked about unsaved "
-                                          "work, and the program restarts."));
+    DialogParts::addText(
+        column, localizedQString("UpdateProgressText",
+                                 "The new version is being downloaded. Then you are asked about unsaved "
+                                 "work, and the program restarts."));
     column->addWidget(bar_);
     auto* const button = DialogParts::addButton(DialogParts::addButtonRow(column), "hide",
                                                 localizedQString("UpdateProgressHide", "Hide"), true);
@@ -208,7 +214,8 @@ void UpdateProgressDialog::displayProgress(double fraction) {
 void QTProxyLoginDialog::ProxyLogin(const IString& reason, IString& user, IString& password) {
     QTFrameWindow dialog(QApplication::activeWindow());
     dialog.setObjectName("ProxyLoginDialog");
-    auto* const column = DialogParts::addHeader(&dialog, localizedQString("ProxyLoginTitle", "Proxy Login"), 380);
+    auto* const column =
+        DialogParts::addHeader(&dialog, localizedQString("ProxyLoginTitle", "Proxy Login"), 380);
     DialogParts::addText(column, Ks::toQString(Ks::Strings::sanitizeName(reason)));
     auto* const form = new QFormLayout;
     column->addLayout(form);

@@ -29,7 +29,8 @@ void saveLoginState(Ks::Status& status) {
     const Ks::XMLNode session = document.root().append(document.createNode("LoginSession"));
     session["UserId"] = std::wstring_view(userId);
     session.append(document.createNode("ClientId"));
-    const auto folder = Ks::FileUtil::makePrivateFolder(Ks::PathInfo::cloudCacheDirectory().parent_path() / "Web Services");
+    const auto folder =
+        Ks::FileUtil::makePrivateFolder(Ks::PathInfo::cloudCacheDirectory().parent_path() / "Web Services");
     if (document.save(folder / "LoginState.xml", status))
         Ks::appLog(Ks::LogType::information, "AUTOSIGNIN: Login info has been saved into LoginState.xml.");
 }
@@ -46,13 +47,15 @@ void signOut() {
     constexpr int patience = 30000;
     CommandMgr::get()->executeCommand(L"CloseAllDocumentsAndLogoutCommand",
                                       CommandContext::activeContext(CommandContext::programCode));
-    Ks::waitFor([] { return !Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut); },
-                patience);
+    Ks::waitFor(
+        [] { return !Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut); },
+        patience);
 }
 
 void signIn(const CommandContext& context, Ks::Status& status) {
     if (Ks::OfflineFileCache::get()->isOffline())
-        return status.addError(localizedString("AutoLoginOffline", "Nobody can sign in while working offline."));
+        return status.addError(
+            localizedString("AutoLoginOffline", "Nobody can sign in while working offline."));
     const IString username = context.argumentAsString("username");
     const IString password = context.argumentAsString("password");
     Ks::AppLogMgr::get()->hide(Ks::ToHString(password));

@@ -12,13 +12,13 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/AutologinData.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/SignIn.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
-#include "Platform/Data/Session/AutologinData.h"
-#include "Platform/Data/Updates/LiveUpdate.h"
 
 namespace Ku {
 
@@ -34,15 +34,17 @@ void trackCancelledLogin() {
 }
 
 /// The hub, or another one when it needs a newer program. When all do, the user is told and the program ends.
-std::shared_ptr<Ks::CloudBrowser::Tenant> compatibleHub(const std::shared_ptr<Ks::CloudBrowser::Tenant>& wanted) {
+std::shared_ptr<Ks::CloudBrowser::Tenant> compatibleHub(
+    const std::shared_ptr<Ks::CloudBrowser::Tenant>& wanted) {
     const auto* const compatibility = Ks::HubCompatibilityMgr::get();
     if (compatibility->isCompatible(wanted->hubId()))
         return wanted;
     for (const auto& hub : Ks::CloudBrowser::Browser::get()->getTenants()) {
         if (!compatibility->isCompatible(hub->hubId()))
             continue;
-        appLog(LogType::warning,
-               "HubCompatibility: Selworth starts, selected hub isn't compatible, pick first hub in the list.");
+        appLog(
+            LogType::warning,
+            "HubCompatibility: Selworth starts, selected hub isn't compatible, pick first hub in the list.");
         return hub;
     }
     appLog(LogType::warning, "HubCompatibility: Selworth starts, no hub is compatible, trigger update build");

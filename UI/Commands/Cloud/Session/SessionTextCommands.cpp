@@ -41,17 +41,21 @@ protected:
 } sessionStartUp;
 
 const Ks::TextCommandFunction startDateEstimate(
-    "Debug", "StartDateEstimate", "Prints millisecond string estimating when the current user first used Veltra", "",
+    "Debug", "StartDateEstimate",
+    "Prints millisecond string estimating when the current user first used Veltra", "",
     [](const Ks::TextCommandParameters&) {
         const Ks::HString estimate = Ks::CloudBrowser::Browser::get()->startDateEstimate();
         return Ks::TextCommandResult(0, estimate.empty() ? L"Failed to estimate." : Ks::ToIString(estimate));
     });
 
-const Ks::TextCommandSubjectArea cloudWorkflow("cloudworkflow", "Internal commands for testing cloud workflows");
-const Ks::TextCommandFunction dataPath(
-    "cloudworkflow", "datapath", "report the test data folder ", "", [](const Ks::TextCommandParameters&) {
-        return Ks::TextCommandResult(0, Ks::ToIString(Ks::PathInfo::testSampleDirectory() / "CloudWorkFlowsData"));
-    });
+const Ks::TextCommandSubjectArea cloudWorkflow("cloudworkflow",
+                                               "Internal commands for testing cloud workflows");
+const Ks::TextCommandFunction dataPath("cloudworkflow", "datapath", "report the test data folder ", "",
+                                       [](const Ks::TextCommandParameters&) {
+                                           return Ks::TextCommandResult(
+                                               0, Ks::ToIString(Ks::PathInfo::testSampleDirectory() /
+                                                                "CloudWorkFlowsData"));
+                                       });
 
 }  // namespace
 }  // namespace Ku

@@ -23,7 +23,8 @@ QString describe(Stage stage) {
     if (stage == Stage::downloading)
         return localizedQString("JMUpdateDownloading", "Downloading %1%", name);
     if (stage == Stage::downloaded)
-        return localizedQString("JMUpdateDownloaded", "%1% has been downloaded. Veltra does not install it.", name);
+        return localizedQString("JMUpdateDownloaded", "%1% has been downloaded. Veltra does not install it.",
+                                name);
     if (stage == Stage::failed)
         return localizedQString("JMUpdateFailed", "%1% could not be downloaded.", name);
     if (LiveUpdateMgr::snoozeStatus() == LiveUpdateMgr::snoozed)
@@ -46,7 +47,8 @@ public:
         row->addWidget(text_, 1);
         bar_->setFixedWidth(240);
         row->addWidget(bar_);
-        later_ = DialogParts::addButton(row, "updateLater", localizedQString("AppClose_UpdateLater", "Update Later"));
+        later_ = DialogParts::addButton(row, "updateLater",
+                                        localizedQString("AppClose_UpdateLater", "Update Later"));
         now_ = DialogParts::addButton(row, "updateNow", localizedQString("JMUpdateNow", "Update Now"));
         folder_ = DialogParts::addButton(row, "updateFolder",
                                          localizedQString("DiagnosticsFolderOpenWin", "Open File Location"));
@@ -58,7 +60,8 @@ public:
             track(updateNow, jobStatus);
             LiveUpdateBase::get()->download();
         });
-        connect(folder_, &QPushButton::clicked, this, [] { Ks::OS::openFile(LiveUpdateBase::packageFolder()); });
+        connect(folder_, &QPushButton::clicked, this,
+                [] { Ks::OS::openFile(LiveUpdateBase::packageFolder()); });
         // This makes the service, which must hear of each event before this strip does.
         follow();
         Ks::LiveUpdateEventSource::get()->subscribe(this);
