@@ -13,6 +13,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
@@ -144,6 +145,14 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     choose(7);
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+}
+
+TEST_F(Versions, ADerivedDesignIsTakenFromTheChosenVersion) {
+    Document* const casting = design("Casting");
+    ASSERT_TRUE(LinkedDesigns::derive(*casting, lineage).isOk());
+    choose(3);
+    EXPECT_EQ(inserted(casting)->targetComponent()->bodies().size(), 3u);
+    EXPECT_EQ(LinkedDesigns::outOfDateLinks(*casting).size(), 1u);
 }
 
 TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
