@@ -5,6 +5,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
@@ -91,6 +92,15 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    // An import that fails leaves the queue.
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        const Ks::JSONNode json;
+        job->toJSON(json);
+        if (job->status() != "failed" || !json.exists("targetFolderId"))
+            continue;
+        failed_ = true;
+        std::cerr << json["name"].asHString() << ": " << json["workerLog"].asHString() << std::endl;
+    }
     if (store->isOffline())
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {

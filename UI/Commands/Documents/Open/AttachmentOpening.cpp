@@ -9,6 +9,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -284,6 +285,7 @@ void detach(Ks::Document* document) {
     Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
     if (name.starts_with(L'_'))
         name.erase(0, 1);
+    Ks::CloudService::discardTranslation(Ks::ToHString(document->lineageId()));
     document->setDocumentNameSilently(name);
     document->url(L"");
     document->lineageUrl(L"");
