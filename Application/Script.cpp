@@ -5,9 +5,9 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <QtGui/QTextDocumentFragment>

@@ -47,7 +47,9 @@ Status extract(const ZipPart& part, const fs::path& target) {
     });
     if (!stream.flush())
         return FileUtil::failure(target, errno);
-    return read ? Status() : Progress::current().isCancelled() ? LongWork::cancelled() : damaged(part.getName());
+    return read                                ? Status()
+           : Progress::current().isCancelled() ? LongWork::cancelled()
+                                               : damaged(part.getName());
 }
 
 /// All files of an archive lie in its top folder. `room` is how much may still be unpacked.
@@ -55,7 +57,8 @@ Status extractZipContents(const fs::path& file, const fs::path& folder, std::uin
     Status status;
     const auto package = ZipPackage::open(file, status);
     if (!package)
-        return refusal("ArchiveUnreadable", "The file is damaged or no archive. ", ToHString(status.toString()));
+        return refusal("ArchiveUnreadable", "The file is damaged or no archive. ",
+                       ToHString(status.toString()));
     const std::vector<ZipPart*> parts = package->getRoot()->parts();
     for (const ZipPart* part : parts) {
         if (part->size() > room)
@@ -160,15 +163,16 @@ Status ArchiveImport::place(V3zNode& node) {
     }
     for (const auto& [id, relationship] : node.relationships) {
         if (!map_.find(id) && isRepaired(node, relationship) && relationship.workflow != V3z::Manyform)
-            return refusal("ArchiveLacksReference", "The archive lacks a design that this one refers to: ",
-                           node.friendlyName);
+            return refusal("ArchiveLacksReference",
+                           "The archive lacks a design that this one refers to: ", node.friendlyName);
     }
     const Path source = folder_ / node.downloadAs;
     std::error_code error;
     if (Path(node.downloadAs).has_parent_path() || node.downloadAs.find('\0') != HString::npos ||
         !fs::is_regular_file(source, error))
         return refusal("ArchiveLacksFile", "The archive lacks a file: ", node.downloadAs);
-    node.localPath = FileUtil::makePrivateFolder(folder_.parent_path() / std::to_string(node.id)) / node.downloadAs;
+    node.localPath =
+        FileUtil::makePrivateFolder(folder_.parent_path() / std::to_string(node.id)) / node.downloadAs;
     fs::rename(source, node.localPath, error);
     return error ? FileUtil::failure(source, error.value()) : Status();
 }
@@ -259,9 +263,8 @@ Status ArchiveImport::rewrite(bool asFiles) {
         if (!updater.updateDocumentPropertiesStream(node.localPath, node.about))
             return damaged(node.downloadAs);
         updater.files[node.localPath].placedInCache = true;
-        updater.updateLinkInfoOnDisk(
-            node.localPath,
-            {.lineageUrn = ToIString(node.newLineage), .displayName = ToIString(node.friendlyName)});
+        updater.updateLinkInfoOnDisk(node.localPath, {.lineageUrn = ToIString(node.newLineage),
+                                                      .displayName = ToIString(node.friendlyName)});
         repairLinks(node, asFiles, updater);
     }
     if (updater.saveAllToDisk())
@@ -288,7 +291,8 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBat
             updater.files[host.localPath].unrepairedLinkNames.insert(link->name());
             continue;
         }
-        const HString version = target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
+        const HString version =
+            target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
         updater.updateLinkInfoOnDisk(host.localPath, {.name = link->name(),
                                                       .path = asFiles ? ToIString(target->localPath) : L"",
                                                       .lineageUrn = ToIString(target->newLineage),
@@ -337,7 +341,9 @@ Store::NewVersion ArchiveImport::versionOf(const V3zNode& design) const {
         version.references.push_back(
             {.toItemId = ToHString(link->lineageId()),
              .toVersion = Store::numberOfVersion(ToHString(link->versionUrn())),
-             .kind = drawing ? "DRAWING" : link->linkType() == LinkInfo::derived ? "DERIVED" : "XREF",
+             .kind = drawing                                 ? "DRAWING"
+                     : link->linkType() == LinkInfo::derived ? "DERIVED"
+                                                             : "XREF",
              .name = ToHString(link->attributeValue(LinkUtility::DocDisplayNameAttribute))});
     }
     const Path picture = Path(design.localPath).replace_extension("png");

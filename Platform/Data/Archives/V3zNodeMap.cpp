@@ -122,7 +122,8 @@ HString V3zNode::extension() const {
 void V3zNodeMap::operator<<(V3zNode node) {
     if (node.id < 1 || node.downloadAs.empty() || node.friendlyName.empty() || node.lineage.empty() ||
         node.about.empty())
-        return appLog(LogType::warning, "The archive describes design " + std::to_string(node.id) + " in part.");
+        return appLog(LogType::warning,
+                      "The archive describes design " + std::to_string(node.id) + " in part.");
     nodes.try_emplace(node.id, std::move(node));
 }
 
@@ -135,7 +136,8 @@ bool V3zNodeMap::read(const JSONRef& description) {
     const auto single = [](const JSONRef& list) { return list.isArray() && list.size() == 1; };
     const JSONRef graphs = description["designDescription"]["designGraphs"];
     const JSONRef objects = graphs[0]["designObjects"];
-    if (!single(graphs) || !single(graphs[0]["rootIds"]) || !objects.isArray() || objects.size() > mostDesigns)
+    if (!single(graphs) || !single(graphs[0]["rootIds"]) || !objects.isArray() ||
+        objects.size() > mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
     for (const JSONRef& object : objects.children()) {

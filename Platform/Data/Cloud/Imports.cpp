@@ -42,8 +42,8 @@ Status checkFolder(const HString& id) {
 
 QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Store::Item* existing) {
     const HString type = request["type"].asHString();
-    const QStringList sources =
-        type == ImportType::assembly ? toQString(source.string()).split(';') : QStringList(toQString(source.string()));
+    const QStringList sources = type == ImportType::assembly ? toQString(source.string()).split(';')
+                                                             : QStringList(toQString(source.string()));
     const fs::path first = sources.first().toStdString();
 
     QueueItem item;
@@ -81,14 +81,16 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const IString name = arguments["itemName"].asIString(ToIString(source.stem()));
     std::optional<Store::Item> existing = service().item(itemId);
     if (!existing && replaceExisting)
-        existing = service().itemByName(arguments["parentFolder"].asHString(), ToHString(name), extensionOf(source));
+        existing =
+            service().itemByName(arguments["parentFolder"].asHString(), ToHString(name), extensionOf(source));
     const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
     if (!isSignedIn() &&
         refuses(StatusCode::makeError(
             text("CyclonNotAuthenticated", "No valid login session, try logging in again."), "SIGN_IN")))
         return false;
     if (!itemId.empty() && !existing &&
-        refuses(StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
+        refuses(
+            StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
         return false;
     if (refuses(checkFolder(existing ? existing->folderId : arguments["parentFolder"].asHString())))
         return false;
@@ -102,8 +104,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
 
     if (type == ImportType::part || type == ImportType::assembly || type == ImportType::archive) {
         const QueueItem item = queueItemOf(source, arguments, existing ? &*existing : nullptr);
-        return !refuses(data_->queue.add(item, false)) &&
-               answer(item.lineageUrn, item.name, sourceOf(item));
+        return !refuses(data_->queue.add(item, false)) && answer(item.lineageUrn, item.name, sourceOf(item));
     }
 
     std::error_code error;
@@ -116,9 +117,10 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (existing) {
         file = describe(*existing);
     } else {
-        Store::Item item{.id = isOfArchive ? arguments["v3zDocIdentifier"].asHString() : Store::newLineageId(),
-                         .folderId = arguments["parentFolder"].asHString(),
-                         .name = ToHString(Strings::trimmed(arguments["v3zItemName"].asIString(name)))};
+        Store::Item item{
+            .id = isOfArchive ? arguments["v3zDocIdentifier"].asHString() : Store::newLineageId(),
+            .folderId = arguments["parentFolder"].asHString(),
+            .name = ToHString(Strings::trimmed(arguments["v3zItemName"].asIString(name)))};
         item.projectId = service().folder(item.folderId).value_or(Store::Folder()).projectId;
         followItem(file, item);
         file.lineageUrn = item.id;
@@ -126,7 +128,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         file.assetType = arguments["CyclonAssetType"].asHString();
     }
     const auto cached = data_->cache.byId(file.lineageUrn);
-    file.localPath = cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    file.localPath =
+        cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
     const JSONNode version(arguments["v3zVersion"].stringify());
     file.isConfiguredDesign |= version.exists("subType");
     if (refuses(copyFile(source, file.localPath)) || refuses(data_->cache.save(file)))
@@ -134,8 +137,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (const Path picture = Path(source).replace_extension("png"); isOfArchive && fs::exists(picture, error))
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
-    if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes, info,
-                            version.isObject() ? version : JSONNode())))
+    if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
+                            info, version.isObject() ? version : JSONNode())))
         return false;
     if (temporaryFile)
         fs::remove(source, error);

@@ -6,8 +6,9 @@
 
 #include <filesystem>
 
-/// Files from outside on their way into a project. The "type" of a request to `CloudFileStore::importDocument`
-/// says how they get there; with any other than these, a copy of the file is queued as it is.
+/// Files from outside on their way into a project. The "type" of a request to
+/// `CloudFileStore::importDocument` says how they get there; with any other than these, a copy of the file is
+/// queued as it is.
 namespace Ks::CloudService::ImportType {
 
 // These are read where they lie when their turn comes, and are never changed. Each has a job.

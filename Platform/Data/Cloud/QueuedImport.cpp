@@ -81,7 +81,8 @@ Status QueuedImport::translate(const fs::path& source) {
     design->setDocumentNameSilently(item_.name);
     // Others know an item by its part number.
     const auto former = existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
-    PartNumbers::set(*design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
+    PartNumbers::set(
+        *design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
     if (!DesignFile::write(*design, ToIString(design_.path()), status))
         return status;
     return status += add({.itemId = item_.lineageUrn,
@@ -99,8 +100,8 @@ Status QueuedImport::keepAsTheyAre() {
             .itemId = lineage, .name = file.stem().string(), .extension = extensionOf(file), .file = file};
     };
     Store::NewVersion top = versionOf(item_.lineageUrn, sourceOf(item_));
-    isUntranslated_ = item_.arguments["wantsDesign"].asBool() &&
-                      !isNativeDesignMimeType(Store::mimeTypeOf(top.extension));
+    isUntranslated_ =
+        item_.arguments["wantsDesign"].asBool() && !isNativeDesignMimeType(Store::mimeTypeOf(top.extension));
     Status status;
     const JSONRef sources = item_.arguments["sources"];
     for (std::size_t i = 1; i < sources.size(); ++i) {

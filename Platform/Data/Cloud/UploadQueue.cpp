@@ -72,7 +72,8 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
 bool isWhole(const QueueItem& item) {
     std::error_code ignored;
     return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
-           item.uploadPath.stem() == "content" && (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
+           item.uploadPath.stem() == "content" &&
+           (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
 }
 
 /// Without its record nobody knows where a saved file belongs, but it may be the only copy.
@@ -125,7 +126,7 @@ bool endsImport(const Status& status) {
 
 JobManager::Job::Type jobTypeOf(const QueueItem& item) {
     using JobManager::Job;
-    return !isImport(item)                           ? Job::cloudSave
+    return !isImport(item)                          ? Job::cloudSave
            : item.arguments["isNewDesign"].asBool() ? Job::fileImport
            : item.arguments["isArchive"].asBool()   ? Job::keepsArchiveName
                                                     : Job::upload;
@@ -145,7 +146,8 @@ void describeImport(const QueueItem& item, const JSONRef& job) {
 
 /// Jobs tell of imports, but their list may be closed. Notices of one kind replace each other.
 void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
-    const IString message = (isImport(item) ? ToIString(sourceOf(item).filename()) : item.name) + L": " + text;
+    const IString message =
+        (isImport(item) ? ToIString(sourceOf(item).filename()) : item.name) + L": " + text;
     NotificationStore::get()->createNotification({.type = type,
                                                   .presentation = NotificationInfo::unstickyToast,
                                                   .id = L"import" + std::to_wstring(type),

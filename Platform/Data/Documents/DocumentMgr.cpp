@@ -1,9 +1,9 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 
-#include "Platform/Base/Zip.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"

@@ -15,7 +15,8 @@ public:
     /// `converts` is the standard design that becomes the first row's member. It keeps its lineage, so that
     /// designs and drawings that refer to it now refer to that row. `lineages` are those that new members of
     /// these rows must get, since other designs name them already.
-    explicit DesignVersion(NewVersion version, HString converts = {}, std::map<HString, HString> lineages = {})
+    explicit DesignVersion(NewVersion version, HString converts = {},
+                           std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
 
     /// Writes the members' files. It takes time, so it comes before any transaction.

@@ -18,9 +18,10 @@ struct Origin {
 };
 
 const Origin* originOf(const Ks::IString& path) {
-    static constexpr Origin origins[] = {{"Generative Design - Generative Design", "FromVGDManyformToVeltra", ""},
-                                         {"Generative Design - Veltra Native", "FromNativeGDToVeltra", ""},
-                                         {"Generative Design - Veltra", "FromVGDToVeltra", "File From Generative"}};
+    static constexpr Origin origins[] = {
+        {"Generative Design - Generative Design", "FromVGDManyformToVeltra", ""},
+        {"Generative Design - Veltra Native", "FromNativeGDToVeltra", ""},
+        {"Generative Design - Veltra", "FromVGDToVeltra", "File From Generative"}};
     // A binary file may have no end of line at all.
     constexpr int lines = 4, longestLine = 4096;
     QFile file(Ks::toPath(path));
@@ -53,12 +54,13 @@ void sendAnalyticsReport(const Ks::IString& path, const Ks::HString& context, co
         if (!id.empty())
             report.addAttribute(Ks::Analytics::hash_of(id), name);
     }
-    constexpr const wchar_t* outcomes[] = {L"NoComputeError", L"BoundaryFillComputeFailed", L"CombineComputeFailed",
-                                           L"BoundaryFillAndCombineComputeFailed"};
+    constexpr const wchar_t* outcomes[] = {L"NoComputeError", L"BoundaryFillComputeFailed",
+                                           L"CombineComputeFailed", L"BoundaryFillAndCombineComputeFailed"};
     if (computeStatus < std::size(outcomes))
         report.addAttribute(outcomes[computeStatus], "VGDImportComputeStatus");
     Ks::appLog(Ks::LogType::information, Ks::HString("Analytics report sent with event label ") +
-                                             origin->componentType + " and event action " + origin->componentName);
+                                             origin->componentType + " and event action " +
+                                             origin->componentName);
     Ks::Analytics::trackEvent(report);
 }
 

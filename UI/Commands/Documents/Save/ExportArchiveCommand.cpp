@@ -14,7 +14,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Writes a copy of the design, alone or with all that it refers to, to a file that the user chooses. The design stays where it is.
+/// Writes a copy of the design, alone or with all that it refers to, to a file that the user chooses. The
+/// design stays where it is.
 class SaveDocumentCopyAsCmd : public Command {
 public:
     SaveDocumentCopyAsCmd(CommandDefinition* definition, const CommandContext& context)

@@ -42,9 +42,9 @@ Ks::IString writableTypes() {
 
 ConfigExport configExportOf(Ks::Document* document) {
     ConfigExport options;
-    options.offerConfiguredDesigns = std::ranges::any_of(
-        Ks::Utility::getTopologicallySortedChildren(document),
-        [](const Ks::Document* component) { return component->isConfigMember(); });
+    options.offerConfiguredDesigns =
+        std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(document),
+                            [](const Ks::Document* component) { return component->isConfigMember(); });
     options.asConfiguredDesigns = options.offerConfiguredDesigns;
     const auto* const table = document->isConfiguredDesign() ? Ks::ConfigurationTable::of(document) : nullptr;
     if (!table || !table->activeRow())
@@ -60,8 +60,9 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     if (const Archive archive(Ks::toPath(path)); archive.isValid())
-        return archive.write(document, {.configuredComponents = options.asConfiguredDesigns,
-                                        .activeConfiguration = options.type == ConfigExport::activeConfiguration});
+        return archive.write(document,
+                             {.configuredComponents = options.asConfiguredDesigns,
+                              .activeConfiguration = options.type == ConfigExport::activeConfiguration});
     Ks::Status status;
     if (const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path))
         translator->save(document.activeAsset(), path, status);
@@ -76,16 +77,16 @@ void listAsJob(const Ks::IString& path) {
     const Ks::JSONNode job(R"({"status": "complete", "fileExport": true, "suppressUI": true})");
     job["name"] = Ks::toPath(path).filename().string();
     job["location"] = path;
-    Ks::JobManager::Manager::get()->add(
-        std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::fileExport, "export " + Ks::ToHString(path), job));
+    Ks::JobManager::Manager::get()->add(std::make_shared<Ks::JobManager::Job>(
+        Ks::JobManager::Job::fileExport, "export " + Ks::ToHString(path), job));
     appLog(Ks::LogType::information, L"Exported to " + path);
 }
 
 /// The dialog has said that an archive holds a saved version.
 Ks::Status saveChanges(Ks::Document& document, const SaveQuestion& answer) {
     DocumentSession* const session = SessionMgr::documentSession(&document);
-    if (!answer.fileType.ends_with(Archive::extension() + L")") || !document.isDirty() || document.isReadOnly() ||
-        !session)
+    if (!answer.fileType.ends_with(Archive::extension() + L")") || !document.isDirty() ||
+        document.isReadOnly() || !session)
         return {};
     session->activateDocument();
     const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(
@@ -105,8 +106,9 @@ Ks::Status exportTo(Ks::Document& document, const SaveQuestion& answer) {
         return status;
     const Ks::TemporaryFile file(Ks::ToHString(answer.cloud.type));
     status = write(document, Ks::ToIString(file.path()), answer.configExport);
-    return status.isOk() ? Ks::GenericFileUploader::uploadDocument(file.path(), answer.cloud.importDocumentArgs())
-                         : status;
+    return status.isOk()
+               ? Ks::GenericFileUploader::uploadDocument(file.path(), answer.cloud.importDocumentArgs())
+               : status;
 }
 
 void exportDesign(const CommandContext& context, Ks::Status& status) {
@@ -142,7 +144,8 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
 
 }  // namespace
 
-/// Writes the bodies of a design for other programs, or the whole of it as an archive: to this computer, into a project, or both.
+/// Writes the bodies of a design for other programs, or the whole of it as an archive: to this computer, into
+/// a project, or both.
 struct ExportCmdDef : SimpleCommand {
     ExportCmdDef()
         : SimpleCommand({.id = "ExportCommand",

@@ -22,11 +22,11 @@ QTSaveFileDestinationOffline::QTSaveFileDestinationOffline(QWidget* parent, bool
     : QTFrameWindow(parent), projectCombo_(new QComboBox) {
     using namespace DialogParts;
     setObjectName("dlgSaveFileOptions");
-    QVBoxLayout* const column =
-        addHeader(this,
-                  projectOnly ? localizedQString("QTSaveFileOptionsProjectOnly", "Save to a project in the cloud")
-                              : localizedQString("QTSaveFileOptions", "Save As"),
-                  400);
+    QVBoxLayout* const column = addHeader(
+        this,
+        projectOnly ? localizedQString("QTSaveFileOptionsProjectOnly", "Save to a project in the cloud")
+                    : localizedQString("QTSaveFileOptions", "Save As"),
+        400);
     auto* const form = new QFormLayout;
     column->addLayout(form);
     const auto addRow = [form](const char* labelName, const QString& text, const char* name, QWidget* field) {
@@ -49,7 +49,8 @@ QTSaveFileDestinationOffline::QTSaveFileDestinationOffline(QWidget* parent, bool
         if (!project->isExcluded() && project->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
             projectCombo_->addItem(Ks::toQString(project->name()), Ks::toQString(project->id()));
     }
-    projectCombo_->setCurrentIndex(std::max(0, projectCombo_->findData(Ks::toQString(browser.getLastUsedProjectId()))));
+    projectCombo_->setCurrentIndex(
+        std::max(0, projectCombo_->findData(Ks::toQString(browser.getLastUsedProjectId()))));
 
     QHBoxLayout* const buttons = addButtonRow(column);
     addButton(buttons, "CancelBtn", localizedQString("dlgOfflineSaveCancel", "Cancel"));
@@ -77,7 +78,8 @@ void QTSaveFileDestinationOffline::proposeName(const QString& name) {
 }
 
 std::shared_ptr<Ks::CloudBrowser::Folder> QTSaveFileDestinationOffline::rootFolder() const {
-    const auto project = Browser::get()->getGroupByIdAsync(projectCombo_->currentData().toString().toStdString());
+    const auto project =
+        Browser::get()->getGroupByIdAsync(projectCombo_->currentData().toString().toStdString());
     return project ? project->rootFolder() : nullptr;
 }
 

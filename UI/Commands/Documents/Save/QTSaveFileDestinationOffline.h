@@ -8,7 +8,8 @@ class QLineEdit;
 
 namespace Ku {
 
-/// A small question for offline work, in place of the folder browser: a name and a project, or a project only.
+/// A small question for offline work, in place of the folder browser: a name and a project, or a project
+/// only.
 class QTSaveFileDestinationOffline : public QTFrameWindow {
     Q_OBJECT
 public:

@@ -106,7 +106,8 @@ int askOffline(SaveQuestion& question) {
     QTSaveFileDestinationOffline dialog;
     dialog.proposeName(Ks::toQString(question.name));
     if (dialog.doModal() == 0)
-        return dialog.isCancelled() || !question.offerDontSave ? SaveFileDialog::cancelled : SaveFileDialog::dontSave;
+        return dialog.isCancelled() || !question.offerDontSave ? SaveFileDialog::cancelled
+                                                               : SaveFileDialog::dontSave;
     SaveFileDialogCloud& cloud = question.cloud;
     cloud.accepted = cloud.chosen = true;
     // The time that stands in for a name holds these.
@@ -174,7 +175,8 @@ void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
             owner->deleteLater();
         },
         Qt::QueuedConnection);
-    QObject::connect(QCoreApplication::instance(), &QCoreApplication::aboutToQuit, owner, &QObject::deleteLater);
+    QObject::connect(QCoreApplication::instance(), &QCoreApplication::aboutToQuit, owner,
+                     &QObject::deleteLater);
     panel->setModal(false);
     panel->show();
 }

@@ -45,7 +45,8 @@ JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HStri
 /// are made ready here and are uploaded one by one.
 class V3ZFileImportCmd {
 public:
-    V3ZFileImportCmd(const CommandContext& context, Ks::Status& status) : context_(context), status_(status) {}
+    V3ZFileImportCmd(const CommandContext& context, Ks::Status& status)
+        : context_(context), status_(status) {}
 
     void run() {
         if (!CloudFileStore::get()->isSignedIn())
@@ -53,7 +54,8 @@ public:
                 localizedString("V3Znotauthenticated", "No valid login session, try logging in again."));
         const bool needsServer = Ks::Utility::isConfigurationsExportConfigurableAssemblyEnabled() &&
                                  !argument("pimManifestVersion").empty();
-        Ks::appLog(Ks::LogType::information, "Import options - doesImportFromServer: " + std::to_string(needsServer));
+        Ks::appLog(Ks::LogType::information,
+                   "Import options - doesImportFromServer: " + std::to_string(needsServer));
         const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
         // A design by itself needs no unpacking.
         if (onServer && !Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") &&
@@ -98,14 +100,16 @@ private:
     void queue(const std::filesystem::path& file, const JSONNode& request) {
         const auto shared = std::make_shared<JSONNode>(request);
         Ks::Status own;
-        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"),
-                          [&](Ks::Progress&) { CloudFileStore::get()->importDocument(file, shared, {}, own); });
+        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
+            CloudFileStore::get()->importDocument(file, shared, {}, own);
+        });
         status_ += own;
         if (own.isError())
             return;
         hasStarted_ = true;
         // It ends with the upload of this file.
-        Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import).start(request["uploadFile"].asIString());
+        Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import)
+            .start(request["uploadFile"].asIString());
         FileImport::tellDataPanel(request);
         FileImport::waitWhileReplaying(request, status_);
     }
@@ -121,12 +125,14 @@ private:
     void importHere() {
         const auto item = Ks::LocalService::get()->item(replacedItem());
         // A design of another kind becomes an item of its own.
-        const bool replaces = item && item->extension == archive_.root().extension() && item->subType.empty() &&
-                              archive_.root().subTypes.empty();
+        const bool replaces = item && item->extension == archive_.root().extension() &&
+                              item->subType.empty() && archive_.root().subTypes.empty();
         std::vector<std::pair<std::filesystem::path, JSONNode>> requests;
         const bool prepared = succeeds([&] {
-            const Ks::Status status = archive_.prepareForProject(replaces ? item->id : Ks::Store::newLineageId());
-            for (const Ks::V3zNode* design : status.isOk() ? archive_.designs() : decltype(archive_.designs())())
+            const Ks::Status status =
+                archive_.prepareForProject(replaces ? item->id : Ks::Store::newLineageId());
+            for (const Ks::V3zNode* design :
+                 status.isOk() ? archive_.designs() : decltype(archive_.designs())())
                 requests.emplace_back(design->localPath, requestFor(*design));
             return status;
         });

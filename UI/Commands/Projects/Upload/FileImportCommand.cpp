@@ -22,10 +22,12 @@ using Ks::CloudService::CloudFileStore;
 
 void FileImport::tellDataPanel(const Ks::JSONNode& request) {
     if (!request.exists("CyclonItemId")) {
-        const bool isPlain = request["CyclonAssetType"].asHString() == Ks::CloudFileUtility::nonCADAssetTypeIdentifier;
+        const bool isPlain =
+            request["CyclonAssetType"].asHString() == Ks::CloudFileUtility::nonCADAssetTypeIdentifier;
         return Utils::DocumentUtils::createTempSidePanelItem(
             request["uploadFile"].asIString(), request["CyclonAssetType"].asIString(),
-            request["parentFolder"].asIString(), request[isPlain ? "itemFileName" : "itemName"].asIString(), {});
+            request["parentFolder"].asIString(), request[isPlain ? "itemFileName" : "itemName"].asIString(),
+            {});
     }
     const Ks::JSONNode news;
     news["itemProgress"] = Browser::kThumbnail;
@@ -42,7 +44,8 @@ void FileImport::waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& sta
         return;
     const Ks::Status arrived = Ks::CloudService::waitForImport(request["lineageUrn"].asHString(), seconds);
     if (arrived.isError())
-        status.addError(withArguments(L"Upload %1% failed : %2%", {request["itemName"].asIString(), arrived.toString()}));
+        status.addError(
+            withArguments(L"Upload %1% failed : %2%", {request["itemName"].asIString(), arrived.toString()}));
 }
 
 namespace {
@@ -68,7 +71,8 @@ private:
             (*request)[name->name()] = context.argumentAsString(name);
         const Ks::IString file = context.argumentAsString("fileUri");
         // The files of an assembly are known by the first one.
-        const Ks::IString key = (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
+        const Ks::IString key =
+            (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
         tracker().start(key);
         Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
             CloudFileStore::get()->importDocument(Ks::toPath(file), request, {}, status);
@@ -79,7 +83,8 @@ private:
         if (!request->exists("NewDesignFromLocalWithCloud"))
             FileImport::tellDataPanel(*request);
         FileImport::waitWhileReplaying(*request, status);
-        for (const char* name : {"type", "description", "zpj", "versionNotes", "CyclonAssetType", "UploadFileName"})
+        for (const char* name :
+             {"type", "description", "zpj", "versionNotes", "CyclonAssetType", "UploadFileName"})
             context.argumentTranscriptSupport(name, false);
     }
 
@@ -123,7 +128,9 @@ private:
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::failed));
     }
     void fileUploaded(Ks::CloudFileStoreEvent& event) override { tracker().end(event.queuedFilePath); }
-    void uploadCanceled(Ks::CloudFileStoreEvent& event) override { tracker().cancelWorkflow(event.queuedFilePath); }
+    void uploadCanceled(Ks::CloudFileStoreEvent& event) override {
+        tracker().cancelWorkflow(event.queuedFilePath);
+    }
 };
 KU_ADDIN_MEMBER(CyclonFileImportCmdDef);
 

@@ -165,8 +165,8 @@ QWidget* QTUploadFileOptions::makeDragZone() {
     auto* const row = new QHBoxLayout(dragZoneFrame);
     row->setContentsMargins(24, 8, 8, 8);
     row->setSpacing(24);
-    selectButton =
-        DialogParts::addButton(row, "selectButton", localizedQString("UploadFileOptionsSelectFiles", "Select Files"));
+    selectButton = DialogParts::addButton(row, "selectButton",
+                                          localizedQString("UploadFileOptionsSelectFiles", "Select Files"));
     row->addWidget(named<QLabel>("orText", localizedQString("UploadFileOptionsOrText", "or")));
     auto* const zone = new QTUploadFileOptionsDragZone;
     zone->setText(localizedQString("UploadFileOptionsDragDropHere", "Drag and Drop Here").toHtmlEscaped());
@@ -219,10 +219,11 @@ QWidget* QTUploadFileOptions::makeLocation() {
     auto* const label =
         named<QLabel>("locationLabel", localizedQString("UploadFileOptionsUploadingTo", "Location") + ":");
     caption->addWidget(label);
-    caption->addWidget(locationWarning = hint("locationWarning", "error",
-                                              localizedQString("QTUploadFileOptions_NoWriteAccessWarning",
-                                                               "You do not have permission to upload to this location.")),
-                       1);
+    caption->addWidget(
+        locationWarning = hint("locationWarning", "error",
+                               localizedQString("QTUploadFileOptions_NoWriteAccessWarning",
+                                                "You do not have permission to upload to this location.")),
+        1);
     column->addLayout(caption);
 
     auto* const row = new QHBoxLayout;
@@ -250,7 +251,8 @@ QWidget* QTUploadFileOptions::makeActions() {
     actionsRow = new QHBoxLayout(frame);
     actionsRow->setContentsMargins(0, 8, 0, 0);
     actionsRow->addStretch();
-    connect(DialogParts::addButton(actionsRow, "cancelButton", localizedQString("UploadFileOptionsCancel", "Cancel")),
+    connect(DialogParts::addButton(actionsRow, "cancelButton",
+                                   localizedQString("UploadFileOptionsCancel", "Cancel")),
             &QPushButton::clicked, this, &QDialog::reject);
     uploadButton = DialogParts::addButton(actionsRow, "uploadButton",
                                           localizedQString("UploadFileOptionsUpload", "Upload"), true);
@@ -282,7 +284,8 @@ void QTUploadFileOptions::on_selectButton_clicked() {
     // Files without a dot count as all files, too.
     const QString filter = Ks::toQString(setup.types.fileFilter()).replace("(*.*)", "(*)");
     FileDialog::Filenames paths;
-    if (FileDialog::getFilenamesForOpen(filter.toStdWString(), paths, isInstallation ? documents.toStdWString() : L""))
+    if (FileDialog::getFilenamesForOpen(filter.toStdWString(), paths,
+                                        isInstallation ? documents.toStdWString() : L""))
         dragDrop(paths);
 }
 
@@ -333,7 +336,8 @@ void QTUploadFileOptions::initDefaultLocation() {
     }
     // The data panel lists the projects: the last one that was used will do, or any.
     for (const auto& project : Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant())) {
-        if (!project->isExcluded() && (folders.empty() || project->id() == Browser::get()->getLastUsedProjectId()))
+        if (!project->isExcluded() &&
+            (folders.empty() || project->id() == Browser::get()->getLastUsedProjectId()))
             startIn(project->rootFolder());
     }
 }
@@ -381,7 +385,8 @@ void QTUploadFileOptions::checkProject(const Group* project, int projectCount) {
         demoProjectLabel->setText(localizedQString(
             "QTUploadFileOptions_DemoProjectWarning",
             "%1% is usually used for trying out project features such as data uploads, project settings, and "
-            "so on.\nAlthough you can save your design in %1%, consider using or creating a different project.",
+            "so on.\nAlthough you can save your design in %1%, consider using or creating a different "
+            "project.",
             Ks::ToIString(project->name())));
     const bool refused = !folders.empty() && !mayWrite();
     locationWarning->setHidden(!refused);
@@ -398,8 +403,8 @@ void QTUploadFileOptions::updateUploadButton() {
 }
 
 void QTUploadFileOptions::updateHubOnboardingWidget() {
-    // TODO(teams): with `hasNonDestructivePart`, invite the administrator of `projectId` to a team, by a widget
-    // at the start of `actionsRow`.
+    // TODO(teams): with `hasNonDestructivePart`, invite the administrator of `projectId` to a team, by a
+    // widget at the start of `actionsRow`.
 }
 
 Ks::HString QTUploadFileOptions::getMergedProjectJson() const {

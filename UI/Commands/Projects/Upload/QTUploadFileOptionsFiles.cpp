@@ -61,13 +61,15 @@ QIcon iconOf(const Ks::ImageResource* image) {
 QTableWidgetItem* outcomeOf(const UploadFile& file) {
     auto* const item = new QTableWidgetItem;
     if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {
-        item->setIcon(iconOf(file.isConfiguredDesign ? Resources::ConfiguredFileImage() : Resources::VeltraFileImage()));
+        item->setIcon(iconOf(file.isConfiguredDesign ? Resources::ConfiguredFileImage()
+                                                     : Resources::VeltraFileImage()));
         item->setToolTip(
             localizedQString("UploadFolderIconTooltip", "This file will be translated into a Veltra Design"));
     } else {
         item->setIcon(Theme::get()->picture("information", 16));
-        item->setToolTip(localizedQString("UploadNotTranslatedTooltip",
-                                          "Files of this kind can't be translated. It will be stored as it is."));
+        item->setToolTip(
+            localizedQString("UploadNotTranslatedTooltip",
+                             "Files of this kind can't be translated. It will be stored as it is."));
     }
     return item;
 }
@@ -116,12 +118,12 @@ void QTUploadFileOptions::addFolder(const Ks::IString& path) {
     const Ks::IString shown = Ks::Strings::sanitizeName(path);
     FileDialog::Filenames paths;
     if (Ks::toQString(path).contains(".lpdf", Qt::CaseInsensitive))
-        MessageBox::warning(localizedString("UploadFolderIsPackage",
-                                            "The folder is a package and can not be uploaded: \n %1%.", shown));
+        MessageBox::warning(localizedString(
+            "UploadFolderIsPackage", "The folder is a package and can not be uploaded: \n %1%.", shown));
     else if (!collectFolderFiles(Ks::toQString(path), paths))
         MessageBox::warning(localizedString(
-            "UploadFolderTooLarge", "%1% holds more than %2% files. Add the folders inside it one by one.", shown,
-            mostFilesOfAFolder));
+            "UploadFolderTooLarge", "%1% holds more than %2% files. Add the folders inside it one by one.",
+            shown, mostFilesOfAFolder));
     else
         std::ranges::for_each(paths, [this](const Ks::IString& each) { addFile(each); });
 }
@@ -168,25 +170,29 @@ QString QTUploadFileOptions::warningAbout(const UploadFile& file) const {
     if (setup.types.reImport && Ks::Utility::isVersionRebrandingEnabled())
         return localizedQString(
             "cdReImportWarningTooltip_ccy",
-            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new changes of existing "
+            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new changes of "
+            "existing "
             "designs.</br><br></br><br>Select a Standard Design to import as a new change.</br>");
     if (setup.types.reImport)
         return localizedQString(
             "cdReImportWarningTooltip",
-            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new versions of existing "
+            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new versions of "
+            "existing "
             "designs.</br><br></br><br>Select a Standard Design to import as a new version.</br>");
     if (!canCreateConfiguredDesigns())
         return localizedQString(
             "cdPersonalHubWarningTooltip",
             "<b>Cannot Upload Configured Design</b><br>Cannot upload Configured Designs to Single-User "
-            "Storage.</br><br></br><br>Move your projects from Single-User Storage to a Veltra Team to upload "
+            "Storage.</br><br></br><br>Move your projects from Single-User Storage to a Veltra Team to "
+            "upload "
             "Configured Designs and access configurations capabilities.</br>");
     if (!needsApplicationUpdate(file))
         return {};
     return localizedQString(
         "cdOldPIMSchemaTooltip",
         "<b>Veltra update required</b><br/><br/>Cannot upload this Configured Design until you update "
-        "Veltra.<br/><br/>In the upper-right corner of Veltra, expand the Help menu, Check For Updates, and retry "
+        "Veltra.<br/><br/>In the upper-right corner of Veltra, expand the Help menu, Check For Updates, and "
+        "retry "
         "the upload once Veltra is up-to-date");
 }
 
@@ -214,7 +220,8 @@ QRadioButton* QTUploadFileOptions::topChoice(int row) const {
 UploadFiles QTUploadFileOptions::readRows() const {
     UploadFiles files;
     for (int row = 0; row < filesTable->rowCount(); ++row) {
-        UploadFile& file = files.emplace_back(listed.at(filesTable->item(row, nameColumn)->data(pathRole).toString()));
+        UploadFile& file =
+            files.emplace_back(listed.at(filesTable->item(row, nameColumn)->data(pathRole).toString()));
         if (!isPartsOnly())
             file.isTopLevel = isAssembly(file) && topChoice(row)->isChecked();
         else if (UploadFileTypes::isPartOrAssemblyType(file.fileType))
@@ -264,7 +271,8 @@ void QTUploadFileOptions::updateIdentificationMessage() {
     const auto top = std::ranges::find_if(files, &UploadFile::isTopLevel);
     if (top == files.end() || files.size() < 2)
         return showMessage({});
-    QString text = localizedQString("QTUploadFileOptionsUploadedAs", "Assembly {0} will be uploaded as a Veltra Design");
+    QString text =
+        localizedQString("QTUploadFileOptionsUploadedAs", "Assembly {0} will be uploaded as a Veltra Design");
     if (!Ks::CloudService::canConvert(Ks::ToHString(top->fileType)))
         text += localizedQString("QTUploadFileOptionsNotTranslated",
                                  ", but not translated: its files are stored as they are");
@@ -273,7 +281,8 @@ void QTUploadFileOptions::updateIdentificationMessage() {
 
 void QTUploadFileOptions::autoSelectTopLevelAssembly() {
     const UploadFiles files = readRows();
-    const auto row = std::ranges::any_of(files, &UploadFile::isTopLevel) ? std::nullopt : obviousTopLevel(files);
+    const auto row =
+        std::ranges::any_of(files, &UploadFile::isTopLevel) ? std::nullopt : obviousTopLevel(files);
     if (QRadioButton* const choice = row ? topChoice(*row) : nullptr)
         choice->setChecked(true);
 }
@@ -287,8 +296,9 @@ void QTUploadFileOptions::updatePartsOnlyCheckbox() {
             return partsOnlyCheckbox->hide();
     }
     types.removeDuplicates();
-    partsOnlyCheckbox->setText(localizedQString("QTUploadFileOptionsPartsOnly", "{0} files are not assembly files")
-                                   .replace("{0}", types.join('/')));
+    partsOnlyCheckbox->setText(
+        localizedQString("QTUploadFileOptionsPartsOnly", "{0} files are not assembly files")
+            .replace("{0}", types.join('/')));
     partsOnlyCheckbox->setHidden(types.isEmpty() || listed.size() == 1);
 }
 
@@ -298,8 +308,9 @@ bool QTUploadFileOptions::validateFiles() {
     const UploadFiles files = readRows();
     const bool hasTop = std::ranges::any_of(files, &UploadFile::isTopLevel);
     // A part that is kept as it came is a part of its assembly all the same.
-    const auto parts = std::ranges::count_if(
-        files, [](const auto& file) { return isForeignDesign(file) && UploadFileTypes::isPartType(file.fileType); });
+    const auto parts = std::ranges::count_if(files, [](const auto& file) {
+        return isForeignDesign(file) && UploadFileTypes::isPartType(file.fileType);
+    });
     if (hasTop && parts == 0) {
         showMessage(localizedQString("QTUploadFileOptionsSelectSub",
                                      "Please select required reference parts and sub-assemblies"),
@@ -322,12 +333,15 @@ bool QTUploadFileOptions::validateFiles() {
 
 QString QTUploadFileOptions::checkDifferentFileType(const UploadFiles& files) const {
     const Ks::IString& wanted = setup.types.rootFileExtension;
-    const auto fits = [&](const UploadFile& file) { return Ks::Strings::equalIgnoringCase(file.fileType, wanted); };
+    const auto fits = [&](const UploadFile& file) {
+        return Ks::Strings::equalIgnoringCase(file.fileType, wanted);
+    };
     if (wanted.empty() || std::ranges::all_of(files, fits))
         return {};
-    return localizedQString("DifferentFileType",
-                            "The selected file type is different than the original. Please use the %1% file type.",
-                            Ks::toQString(wanted).toUpper().toStdWString());
+    return localizedQString(
+        "DifferentFileType",
+        "The selected file type is different than the original. Please use the %1% file type.",
+        Ks::toQString(wanted).toUpper().toStdWString());
 }
 
 QString QTUploadFileOptions::checkPackagesAndNameLength(const UploadFiles& files, bool hasTop) {
@@ -335,14 +349,17 @@ QString QTUploadFileOptions::checkPackagesAndNameLength(const UploadFiles& files
         return {};
     for (const UploadFile& file : files) {
         if (QFileInfo(Ks::toQString(file.filePath)).isDir())
-            return localizedQString("UploadFilenameIsPackage", "The following is a package and can not be uploaded:") +
+            return localizedQString("UploadFilenameIsPackage",
+                                    "The following is a package and can not be uploaded:") +
                    Ks::toQString(file.fileName);
     }
     const bool tooLong = markRed(files, [hasTop](const UploadFile& file) {
-        const bool namesADesign = file.kind == Kind::native || (isForeignDesign(file) && (!hasTop || file.isTopLevel));
+        const bool namesADesign =
+            file.kind == Kind::native || (isForeignDesign(file) && (!hasTop || file.isTopLevel));
         return namesADesign && Ks::LoquoUtilities::maxUploadFileNameLengthEncoded(file.fileName);
     });
-    return tooLong ? localizedQString("UploadFilenameTooLong", "The following file name(s) are too long") : QString();
+    return tooLong ? localizedQString("UploadFilenameTooLong", "The following file name(s) are too long")
+                   : QString();
 }
 
 QString QTUploadFileOptions::checkSingleDesign(const UploadFiles& files) const {
@@ -354,15 +371,17 @@ QString QTUploadFileOptions::checkSingleDesign(const UploadFiles& files) const {
 }
 
 QString QTUploadFileOptions::checkInvalidCharacters(const UploadFiles& files) {
-    const bool invalid = markRed(
-        files, [](const UploadFile& file) { return Ks::CloudBrowser::SystemForbiddenChars::check(file.fileName); });
+    const bool invalid = markRed(files, [](const UploadFile& file) {
+        return Ks::CloudBrowser::SystemForbiddenChars::check(file.fileName);
+    });
     return invalid ? localizedQString("UploadFileHasInvalidDiskCharacters",
                                       "The highlighted files have invalid characters and cannot be uploaded, "
                                       "please rename them")
                    : QString();
 }
 
-bool QTUploadFileOptions::markRed(const UploadFiles& files, const std::function<bool(const UploadFile&)>& isWrong) {
+bool QTUploadFileOptions::markRed(const UploadFiles& files,
+                                  const std::function<bool(const UploadFile&)>& isWrong) {
     // All are found first: a changed item may move its row.
     std::vector<QTableWidgetItem*> names;
     int row = 0;

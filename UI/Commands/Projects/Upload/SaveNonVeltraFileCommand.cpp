@@ -40,7 +40,8 @@ bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const ISt
 
 void saveFile(const CommandContext& context, Ks::Status& status) {
     if (!Ks::CloudBrowser::Browser::get()->isOnline())
-        return status.addError(localizedString("ErrorInNetworkConnectivity", "Error In Network Connectivity"));
+        return status.addError(
+            localizedString("ErrorInNetworkConnectivity", "Error In Network Connectivity"));
     std::filesystem::path file = Ks::toPath(context.argumentAsString("FilePath"));
     if (Ks::TranscriptMgr::get()->replaying() || Ks::TranscriptMgr::get()->recording())
         Ks::Test::TestMgr::get()->toAbsolutePath(file);
@@ -51,7 +52,8 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
     CloudPlace place;
     const bool saveAs = context.argumentAsString("NonVeltraFileCommandType") == L"Save As";
     const IString title = saveAs ? localizedString("SaveAs", "Save As") : localizedString("Save", "Save");
-    const bool isKnown = !saveAs && askForPlace(place, file, title, false) && checkIfFileIsPresent(place, file);
+    const bool isKnown =
+        !saveAs && askForPlace(place, file, title, false) && checkIfFileIsPresent(place, file);
     if (!isKnown && !askForPlace(place, file, title, isInteractive()))
         return;
     const IString usual = localizedString("UserSavedDescription", "User Saved");
@@ -80,14 +82,17 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
 /// Saves a file of another program into a project, as it is.
 struct CyclonSaveNonVeltraFileCmdDef : SimpleCommand {
     CyclonSaveNonVeltraFileCmdDef()
-        : SimpleCommand({.id = "CyclonSaveNonVeltraFileCommand",
-                         .name = localizedString("CyclonSaveNonVeltraFileCommand", "SaveNonVeltra"),
-                         .textCommand = {"CyclonSaveNonVeltraFileCmd", "Save non-Veltra file command", {},
-                                         [](const Ks::TextCommandParameters& parameters, CommandContext& context) {
-                                             context.addArgument("FilePath", parameters[0]);
-                                             context.addArgument("NonVeltraFileCommandType", parameters[1]);
-                                         }},
-                         .run = saveFile}) {}
+        : SimpleCommand(
+              {.id = "CyclonSaveNonVeltraFileCommand",
+               .name = localizedString("CyclonSaveNonVeltraFileCommand", "SaveNonVeltra"),
+               .textCommand = {"CyclonSaveNonVeltraFileCmd",
+                               "Save non-Veltra file command",
+                               {},
+                               [](const Ks::TextCommandParameters& parameters, CommandContext& context) {
+                                   context.addArgument("FilePath", parameters[0]);
+                                   context.addArgument("NonVeltraFileCommandType", parameters[1]);
+                               }},
+               .run = saveFile}) {}
 };
 KU_ADDIN_MEMBER(CyclonSaveNonVeltraFileCmdDef);
 

@@ -78,7 +78,9 @@ UploadFiles take(UploadFiles& files, const Is& is) {
 }
 
 void reportOfflineUpload(const UploadFiles& files) {
-    const auto count = [&](const wchar_t* type) { return std::ranges::count(files, type, &UploadFile::fileType); };
+    const auto count = [&](const wchar_t* type) {
+        return std::ranges::count(files, type, &UploadFile::fileType);
+    };
     Ks::Analytics::Report report(L"UploaderAnalytics");
     report.setOption(0, L"OfflineUpload", L"OfflineUploadWorkflows");
     report.addAttribute(L"v3zCount", count(L"v3z"));
@@ -160,7 +162,8 @@ Ks::Status UploadCmd::readArguments() {
     for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
         paths_.push_back(each.asIString());
     if (paths_.empty()) {
-        for (const QString& each : Ks::toQString(argument(CommandContext::pathArgumentName())).split(';', Qt::SkipEmptyParts))
+        for (const QString& each :
+             Ks::toQString(argument(CommandContext::pathArgumentName())).split(';', Qt::SkipEmptyParts))
             paths_.push_back(each.toStdWString());
     }
     for (IString& each : paths_) {
@@ -178,21 +181,24 @@ Ks::Status UploadCmd::readArguments() {
 QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
     IString mimeType = argument("mimeType"), fileName = argument("rootFileName");
     // A caller need not say what the item knows.
-    if (const auto item = reImport_ && mimeType.empty() ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr) {
-        mimeType = Ks::CloudFileUtility::isNativeFile(item->mimeType()) ? Ks::ToIString(item->mimeType()) : L"*";
+    if (const auto item =
+            reImport_ && mimeType.empty() ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr) {
+        mimeType =
+            Ks::CloudFileUtility::isNativeFile(item->mimeType()) ? Ks::ToIString(item->mimeType()) : L"*";
         fileName = Ks::ToIString(item->name() + "." + item->extension());
     }
     const auto dot = reImport_ && mimeType == L"*" ? fileName.rfind(L'.') : IString::npos;
     const QWidgetList widgets = QApplication::allWidgets();
     const auto parent = std::ranges::find(widgets, commandContext().voidPointerArgument("parentWidget"));
-    return {.types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
-            .dmsId = dmsId_,
-            .folderId = folderId_,
-            .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
-            .projectGroupId = Ks::ToHString(argument("projectGroupId")),
-            .publicShare = isSet("publicShare"),
-            .filesAvailableToUpload = isSet("filesAvailableToUpload"),
-            .parent = parent == widgets.end() ? nullptr : *parent};
+    return {
+        .types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
+        .dmsId = dmsId_,
+        .folderId = folderId_,
+        .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
+        .projectGroupId = Ks::ToHString(argument("projectGroupId")),
+        .publicShare = isSet("publicShare"),
+        .filesAvailableToUpload = isSet("filesAvailableToUpload"),
+        .parent = parent == widgets.end() ? nullptr : *parent};
 }
 
 Ks::Status UploadCmd::gather() {
@@ -246,7 +252,9 @@ void UploadCmd::dispatch() {
     std::optional<Ks::LongWork::Series> series;
     if (!isReplaying())
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));
-    const auto isKind = [](Kind kind) { return [kind](const UploadFile& file) { return file.kind == kind; }; };
+    const auto isKind = [](Kind kind) {
+        return [kind](const UploadFile& file) { return file.kind == kind; };
+    };
     UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
     // An item has one next version.
     if (reImport_ && plain.size() > 1)
@@ -260,7 +268,8 @@ void UploadCmd::dispatch() {
         if (series && series->isCancelled())
             return;
         const bool isArchive = file.fileType == L"v3z";
-        if (file.kind == Kind::native && (isArchive || (Ks::Utility::Pim::isResilientSaveEnabled() && !isNewDesign_)))
+        if (file.kind == Kind::native &&
+            (isArchive || (Ks::Utility::Pim::isResilientSaveEnabled() && !isNewDesign_)))
             VeltraArchiveHelper(file);
         else
             UploadCommandHelper(file);
@@ -277,7 +286,8 @@ void UploadCmd::uploadAssembly(UploadFiles group) {
     for (const UploadFile& file : group) {
         if (file.filePath.find(L';') != IString::npos)
             return failures_.addError(localizedString(
-                "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%", file.filePath));
+                "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%",
+                file.filePath));
     }
     group.splice(group.begin(), group, top);
     UploadCommandHelper(group.front(), joinedPaths(group));
@@ -332,8 +342,9 @@ void UploadCmd::runImport(const wchar_t* command, const CommandContext& context,
     const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
     constexpr std::size_t mostTold = 10;
     if (status.isOk())
-        Ks::appLog(Ks::LogType::information, withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
-                                                           {file.displayName, file.filePath, std::to_wstring(reImport_)}));
+        Ks::appLog(Ks::LogType::information,
+                   withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
+                                 {file.displayName, file.filePath, std::to_wstring(reImport_)}));
     else if (!Ks::LongWork::wasCancelled(status) && failures_.codes().size() < mostTold)
         failures_.addError(file.fileName + L": " + status.toString());
 }

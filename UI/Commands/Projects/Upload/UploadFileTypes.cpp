@@ -53,11 +53,16 @@ constexpr struct {
     int lists;
 } filterRows[] = {
     {"UploadFileFilterAllFiles", "All Files", "*.*", newUpload},
-    {"UploadFileFilterDesign", "Design Files", "*.srfx *.dwg *.v3d *.v3z *.zam *.zpt *.CATProduct *.CATPart *.dxf *.fbx *.ige *.iges *.igs *.prt *.asm *.par *.obj *.x_b *.x_t *.prt* *.asm* *.g *.neu *.3dm *.sab *.sat *.smb *.smt *.sldprt *.ste *.step *.stp *.3mf *.stl", design},
+    {"UploadFileFilterDesign", "Design Files",
+     "*.srfx *.dwg *.v3d *.v3z *.zam *.zpt *.CATProduct *.CATPart *.dxf *.fbx *.ige *.iges *.igs *.prt *.asm "
+     "*.par *.obj *.x_b *.x_t *.prt* *.asm* *.g *.neu *.3dm *.sab *.sat *.smb *.smt *.sldprt *.ste *.step "
+     "*.stp *.3mf *.stl",
+     design},
     {"UploadFileFilterContoura", "Contoura Files", "*.srfx", newUpload | design},
     {"UploadFileFilterDWG", "DWG Files", "*.dwg", newUpload | design},
     {"UploadFileFilterOsprel", "Circuit Files", "*.sch *.brd *.lbr", newUpload},
-    {"UploadFileFilterVeltra", "Varnholt Veltra Archive Files", "*.v3d *.v3z *.vsch *.vbrd *.vlbr *.v2t", newUpload},
+    {"UploadFileFilterVeltra", "Varnholt Veltra Archive Files", "*.v3d *.v3z *.vsch *.vbrd *.vlbr *.v2t",
+     newUpload},
     {"UploadFileFilterVeltra", "Varnholt Veltra Archive Files", "*.v3d *.v3z", design},
     {"UploadFileFilterArtifexParts", "Varnholt Artifex Files", "*.zam *.zpt", newUpload | design},
     {"UploadFileFilterCATIA", "CATIA V5 Files", "*.CATProduct *.CATPart", newUpload | design},
@@ -65,12 +70,14 @@ constexpr struct {
     {"UploadFileFilterFBX", "FBX Files", "*.fbx", newUpload | design},
     {"UploadFileFilterIGES", "IGES Files", "*.ige *.iges *.igs", newUpload | design},
     {"UploadFileFilterJT", "JT Files", "*.jt", newUpload | design},
-    {"UploadFileFilterKiCAD", "KiCad Files", "*.kicad_pro *.kicad_sch *.kicad_pcb *.kicad_sym *.kicad_mod", newUpload},
+    {"UploadFileFilterKiCAD", "KiCad Files", "*.kicad_pro *.kicad_sch *.kicad_pcb *.kicad_sym *.kicad_mod",
+     newUpload},
     {"UploadFileFilterNX", "NX Files", "*.prt", newUpload | design},
     {"UploadFileFilterOBJ", "OBJ Files", "*.obj", newUpload | design},
     {"UploadFileFilterParasolidBinary", "Parasolid Binary Files", "*.x_b", newUpload | design},
     {"UploadFileFilterParasolidText", "Parasolid Text Files", "*.x_t", newUpload | design},
-    {"UploadFileFilterProCreo", "Pro/ENGINEER and Creo Parametric Files", "*.asm* *.prt*", newUpload | design},
+    {"UploadFileFilterProCreo", "Pro/ENGINEER and Creo Parametric Files", "*.asm* *.prt*",
+     newUpload | design},
     {"UploadFileFilterProGranite", "Pro/ENGINEER Granite Files", "*.g", newUpload | design},
     {"UploadFileFilterProNeutral", "Pro/ENGINEER Neutral Files", "*.neu*", newUpload | design},
     {"UploadFileFilterRhino", "Rhino Files", "*.3dm", newUpload | design},
@@ -131,14 +138,16 @@ void UploadFileTypes::initFileTypes() {
         acceptedExtensions_ = {L"*"};
         for (const Types* some : {&extensions().native, &extensions().assembly, &extensions().part})
             acceptedExtensions_.insert(some->begin(), some->end());
-        std::erase_if(acceptedExtensions_,
-                      [this](const IString& type) { return reImport && extensions().notMechanical.contains(type); });
+        std::erase_if(acceptedExtensions_, [this](const IString& type) {
+            return reImport && extensions().notMechanical.contains(type);
+        });
         fileFilter_ = filterOf(reImport ? design : newUpload);
     } else if (mimeType == L"*") {
         acceptedExtensions_ = {L"*", rootFileExtension};
         if (!rootFileExtension.empty())
             fileFilter_ = Commands::withArguments(
-                localizedString("UploadFileFilterOriginalFile", "%1% files") + L" (*.%1%);;", {rootFileExtension});
+                localizedString("UploadFileFilterOriginalFile", "%1% files") + L" (*.%1%);;",
+                {rootFileExtension});
         fileFilter_ += localizedString("UploadFileFilterAllFiles", "All Files") + L" (*.*)";
     }
     for (const auto& [type, list] : {std::pair(L"sch", schematic), {L"brd", board}, {L"lbr", library}}) {
@@ -172,7 +181,8 @@ UploadFile UploadFileTypes::classifyFile(const IString& path) const {
 }
 
 UploadFileKind UploadFileTypes::kindOf(const IString& type) const {
-    if (Ks::GeneralOptionGroup::get()->enableNonDestructiveUpload() && extensions().nonDestructive.contains(type))
+    if (Ks::GeneralOptionGroup::get()->enableNonDestructiveUpload() &&
+        extensions().nonDestructive.contains(type))
         return UploadFileKind::nonDestructive;
     if (extensions().native.contains(type) || (reImport && type == L"v2d"))
         return UploadFileKind::native;
@@ -188,10 +198,10 @@ Ks::HString UploadFileTypes::assetTypeOf(const UploadFile& file) const {
     if (file.kind == UploadFileKind::other || file.kind == UploadFileKind::nonDestructive)
         return nonCADAssetTypeIdentifier;
     static const std::map<IString, Ks::HString> special{
-        {L"vcam", toolPathAssetTypeIdentifier},         {L"v2d", veltra2DDrawingsAssetTypeIdentifier},
-        {L"v2t", veltra2DDrawingsAssetTypeIdentifier},  {L"vsch", veltraVoltariSchAssetTypeIdentifier},
-        {L"sch", veltraVoltariSchAssetTypeIdentifier},  {L"vbrd", veltraVoltariPcbAssetTypeIdentifier},
-        {L"brd", veltraVoltariPcbAssetTypeIdentifier},  {L"vlbr", veltraVoltariLbrAssetTypeIdentifier},
+        {L"vcam", toolPathAssetTypeIdentifier},        {L"v2d", veltra2DDrawingsAssetTypeIdentifier},
+        {L"v2t", veltra2DDrawingsAssetTypeIdentifier}, {L"vsch", veltraVoltariSchAssetTypeIdentifier},
+        {L"sch", veltraVoltariSchAssetTypeIdentifier}, {L"vbrd", veltraVoltariPcbAssetTypeIdentifier},
+        {L"brd", veltraVoltariPcbAssetTypeIdentifier}, {L"vlbr", veltraVoltariLbrAssetTypeIdentifier},
         {L"lbr", veltraVoltariLbrAssetTypeIdentifier}};
     const auto found = special.find(file.fileType);
     return found != special.end() ? found->second : veltraAssetTypeIdentifier;
@@ -213,7 +223,8 @@ bool UploadFileTypes::isPartOrAssemblyType(const IString& type) {
 }
 
 std::optional<int> obviousTopLevel(const UploadFiles& files) {
-    if (const auto single = only(files, [](const auto& file) { return file.kind == UploadFileKind::assembly; }))
+    if (const auto single =
+            only(files, [](const auto& file) { return file.kind == UploadFileKind::assembly; }))
         return single;
     const auto isAsm = [](const UploadFile& file) { return file.fileType == L"asm"; };
     if (std::ranges::any_of(files, isAsm))
