@@ -28,13 +28,13 @@
 namespace Ku {
 
 UploadFilesSource* UploadFilesSource::get() {
-    static auto* const instance = new UploadFilesSource;
-    return instance;
+    static UploadFilesSource instance;
+    return &instance;
 }
 
 TranslationOptionsEventSource* TranslationOptionsEventSource::get() {
-    static auto* const instance = new TranslationOptionsEventSource;
-    return instance;
+    static TranslationOptionsEventSource instance;
+    return &instance;
 }
 
 namespace Commands {
