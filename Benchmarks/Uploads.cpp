@@ -18,8 +18,8 @@
 
 namespace {
 
-/// Gives the upload dialog a file or folder and presses Upload. Measures until the dialog is on the screen, and
-/// from then until all has arrived.
+/// Gives the upload dialog a file or folder and presses Upload. Measures until the dialog is on the screen,
+/// and from then until all has arrived.
 Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     Ks::waitFor([] { return false; }, 2500);
     const Ks::JSONNode files("[]");
@@ -51,8 +51,8 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     return {0, (reportOf(listed) + "\n" + reportOf(arrived)).toStdWString()};
 }
 
-const Ks::TextCommandFunction uploadText{"Benchmark", "Upload", "Upload a file or folder and measure it.", "%s",
-                                         upload};
+const Ks::TextCommandFunction uploadText{"Benchmark", "Upload", "Upload a file or folder and measure it.",
+                                         "%s", upload};
 
 /// Nothing after a failure.
 std::vector<Measurement> measureUpload(benchmark::State& state, const QString& path) {

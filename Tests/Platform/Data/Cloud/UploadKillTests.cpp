@@ -59,7 +59,8 @@ TEST(OtherProgram, DISABLED_Uploads) {
 TEST(OtherProgram, DISABLED_Imports) {
     const HString folder = goOn();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
-    for (const auto& file : std::filesystem::directory_iterator(qEnvironmentVariable("VELTRA_TEST_FILES").toStdString())) {
+    for (const auto& file :
+         std::filesystem::directory_iterator(qEnvironmentVariable("VELTRA_TEST_FILES").toStdString())) {
         const auto request = std::make_shared<Ks::JSONNode>(R"({"type": "part"})");
         (*request)["parentFolder"] = folder;
         Ks::Status status;

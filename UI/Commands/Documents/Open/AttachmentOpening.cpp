@@ -1,10 +1,10 @@
 #include "UI/Commands/Documents/Open/AttachmentOpening.h"
 
-#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
@@ -277,7 +277,8 @@ bool saveToThisComputer(AttachmentOpening& opening) {
     DataPanel::showWaitCursor(false);
     Ks::IString target = file->fileName();
     const Ks::IString title = localizedString("DownloadFileTitle", "Download %1%", target);
-    if (FileDialog::getFilenameForSave(localizedString("UploadFileFilterAllFiles", "All Files") + L" (*)", target, {}, title))
+    if (FileDialog::getFilenameForSave(localizedString("UploadFileFilterAllFiles", "All Files") + L" (*)",
+                                       target, {}, title))
         Ks::LongWork::run(title, [&](Ks::Progress&) {
             opening.status = Ks::CloudService::copyFile(opening.path, Ks::toPath(target));
         });
@@ -468,7 +469,8 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     tracker.step(lineageUri, "downloaded");
     if (saveToThisComputer(opening)) {
         tracker.end(lineageUri);
-        Ks::NonVeltraCADDocumentEvent event(opening.file ? opening.file->parentFolderUrn() : "", Ks::ToHString(lineageUri));
+        Ks::NonVeltraCADDocumentEvent event(opening.file ? opening.file->parentFolderUrn() : "",
+                                            Ks::ToHString(lineageUri));
         Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(event);
         return nullptr;
     }

@@ -74,7 +74,8 @@ protected:
                 EXPECT_EQ(target.projectId, projectId) << ToHString(link->name());
                 EXPECT_EQ(link->name(), link->lineageId());
                 EXPECT_EQ(link->toPath(), L"");
-                const HString to = link->versionUrn().empty() ? target.tipVersionId() : ToHString(link->versionUrn());
+                const HString to =
+                    link->versionUrn().empty() ? target.tipVersionId() : ToHString(link->versionUrn());
                 if (seen.insert(to).second)
                     open.push_back(to);
             }
@@ -132,7 +133,8 @@ TEST_P(ArchiveImports, ACircleOfReferencesImports) {
     upload({archive});
     EXPECT_THAT(names(inbox.id), ElementsAre("Inner", "Outer"));
     EXPECT_EQ(expectAllInside(item("Outer", inbox.id).tipVersionId(), inbox.projectId), 2u);
-    EXPECT_EQ(service.references(item("Inner", inbox.id).tipVersionId()).at(0).toItemId, item("Outer", inbox.id).id);
+    EXPECT_EQ(service.references(item("Inner", inbox.id).tipVersionId()).at(0).toItemId,
+              item("Outer", inbox.id).id);
 }
 
 TEST_P(ArchiveImports, TwoVersionsOfADesignBecomeTwoVersionsOfOneItem) {
@@ -180,7 +182,8 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
         SCOPED_TRACE(reason);
         const Status status = start({archive});
         waitForUploads();
-        EXPECT_THAT(ToHString(status.toString()) + job("Whole.v3z")["workerLog"].asHString(), HasSubstr(reason));
+        EXPECT_THAT(ToHString(status.toString()) + job("Whole.v3z")["workerLog"].asHString(),
+                    HasSubstr(reason));
         EXPECT_TRUE(names(inbox.id).empty());
         const Path unpacked = TemporaryFile().path().parent_path() / "V3z";
         Tests::waitUntil([&] { return is_empty(unpacked); });
@@ -233,7 +236,8 @@ TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     CloudService::CloudFileStore::get()->clearCache();
     Document* const sheet = open(cart);
     sheet->linkMgr()->linkInfo(ToIString(bolt))->resolveToDocument(nullptr);
-    EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message), HasSubstr("Bolt"));
+    EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
+                HasSubstr("Bolt"));
     EXPECT_FALSE(exists(archive));
 }
 

@@ -55,9 +55,11 @@ TEST(UploadFileTypes, AnItemDecidesWhatItsNextVersionMayBe) {
     const auto takes = [](const UploadFileTypes& types, const wchar_t* name) {
         return types.isUploadable(types.classifyFile(name));
     };
-    const UploadFileTypes any, board(true, IString(designType) + L"brd"), drawing(true, IString(designType) + L"doc");
+    const UploadFileTypes any, board(true, IString(designType) + L"brd"),
+        drawing(true, IString(designType) + L"doc");
     EXPECT_TRUE(takes(any, L"notes.txt") && takes(board, L"a.vbrd"));
-    EXPECT_FALSE(takes(any, L"THUMBS.DB") || takes(any, L"notes._") || takes(board, L"a.v3d") || takes(drawing, L"a.v3d"));
+    EXPECT_FALSE(takes(any, L"THUMBS.DB") || takes(any, L"notes._") || takes(board, L"a.v3d") ||
+                 takes(drawing, L"a.v3d"));
     EXPECT_EQ(UploadFileTypes(true, L"*", L"step").fileFilter(), L"step files (*.step);;All Files (*.*)");
     EXPECT_TRUE(UploadFileTypes(true, designType).fileFilter().starts_with(L"Design Files"));
 }
@@ -103,7 +105,8 @@ TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
     check({"a.neu.1", "a.neu", "a.neu.2"}, any, "Assembly a.neu will be uploaded", true);
     check({"a.v3d", "b.step"}, design, "Please select a single design.", false);
     check({"a.step", "b.step"}, design, "Identify one part file", false);
-    check({"a.STP"}, plain, "The selected file type is different than the original. Please use the STEP", false);
+    check({"a.STP"}, plain, "The selected file type is different than the original. Please use the STEP",
+          false);
     check({"a.Step"}, plain, "", true);
     check({longName.c_str()}, any, "The following file name(s) are too long", false);
     check({"a\tb.txt"}, any, "The highlighted files have invalid characters", false);
@@ -139,7 +142,8 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
         show({});
         QMimeData data;
         data.setUrls({QUrl("https://example.com/a.stl"), QUrl::fromLocalFile(toQString(local.string()))});
-        QDragEnterEvent enter({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QDragEnterEvent enter({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton,
+                              Qt::ShiftModifier);
         QDropEvent event({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
         QApplication::sendEvent(find<QLabel>("dragZone"), &enter);
         QApplication::sendEvent(find<QLabel>("dragZone"), &event);
@@ -185,7 +189,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
         ASSERT_TRUE(design && design->isCloud()) << name;
         EXPECT_FALSE(visibleBodies(design->activeAsset()).empty());
     }
-    EXPECT_EQ(service.version(item("Wedge", inbox.id).tipVersionId())->description, "Imported from Wedge.stl");
+    EXPECT_EQ(service.version(item("Wedge", inbox.id).tipVersionId())->description,
+              "Imported from Wedge.stl");
     EXPECT_TRUE(job("Hull.3dm")["notTranslated"].asBool());
     EXPECT_FALSE(job("item.json").exists("notTranslated"));
     EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
@@ -202,7 +207,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
 
 TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
     upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt")});
-    EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId, item("Bolt", inbox.id).id);
+    EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId,
+              item("Bolt", inbox.id).id);
     EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError()) << "neither is the top one";
 
     CloudService::CloudFileStore::get()->stopUploadThreads();
@@ -251,7 +257,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     EXPECT_EQ(root(open(id))->children<Geometry::Body>().at(0)->name(), L"Block");
 
     upload({file("Plan.pdf", "one")});
-    upload({file("Other.pdf", "two"), file("Third.pdf")}, {{"reImport", "true"}, {"dmsId", item("Plan", inbox.id).id}});
+    upload({file("Other.pdf", "two"), file("Third.pdf")},
+           {{"reImport", "true"}, {"dmsId", item("Plan", inbox.id).id}});
     EXPECT_THAT(names(inbox.id), ElementsAre("Plan"));
     EXPECT_EQ(stored("Plan"), "two");
 }
@@ -272,8 +279,10 @@ TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
     upload({file("cancelled.txt")});
     upload({file("taken.txt"), sample("Wedge.stl")});
     ASSERT_THAT(names(inbox.id), ElementsAre("Wedge"));
-    EXPECT_EQ(JSONNode(service.version(item("Wedge", inbox.id).tipVersionId())->properties)["translationOptions"].stringify(),
-              R"({"sourceOptions":{"unit":"mm"},"targetOptions":{"wantWireframeSketch":"no"}})");
+    EXPECT_EQ(
+        JSONNode(service.version(item("Wedge", inbox.id).tipVersionId())->properties)["translationOptions"]
+            .stringify(),
+        R"({"sourceOptions":{"unit":"mm"},"targetOptions":{"wantWireframeSketch":"no"}})");
 }
 
 TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {

@@ -20,7 +20,8 @@ protected:
     static Path sample(const char* name) { return sourceFolder() / "Tests/Files" / name; }
 
     /// Without the dialog, unless the arguments ask for it.
-    Ks::Status start(const std::vector<Path>& paths, const std::map<Ks::HString, Ks::HString>& arguments = {}) {
+    Ks::Status start(const std::vector<Path>& paths,
+                     const std::map<Ks::HString, Ks::HString>& arguments = {}) {
         const Ks::JSONNode list("[]");
         for (const Path& path : paths)
             list.push_back(path.string());
