@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -57,8 +58,9 @@ void Script::next() {
 
 void Script::run(const Ks::IString& line) {
     mayFail_ = line.starts_with(L'-');
-    line_ = line.substr(mayFail_ ? 1 : 0);
-    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line_);
+    const Ks::IString command = line.substr(mayFail_ ? 1 : 0);
+    line_ = Ks::withoutSecrets(command);
+    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(command);
     if (result.code != 0)
         return fail(result.message);
     if (!result.message.empty())

@@ -13,6 +13,7 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -78,6 +79,7 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
     column->addWidget(makeHeader());
+    column->addWidget(makeUpdateStatus(this));
     tabs_->setObjectName("tabWidget");
     tabs_->addTab(makeUploads(), Commands::localizedQString("JMUploads", "Data"));
     column->addWidget(tabs_, 1);
