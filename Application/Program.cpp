@@ -10,6 +10,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -165,6 +166,7 @@ void Program::shutDown() {
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
+    Ks::CloudService::CloudFileStore::get()->stopUploadThreads();
     Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <QtGui/QTextDocumentFragment>
@@ -93,6 +94,15 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    // An import that fails leaves the queue.
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        const Ks::JSONNode json;
+        job->toJSON(json);
+        if (job->status() != "failed" || !json.exists("targetFolderId"))
+            continue;
+        failed_ = true;
+        std::cerr << json["name"].asHString() << ": " << json["workerLog"].asHString() << std::endl;
+    }
     if (store->isOffline())
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {

@@ -198,9 +198,10 @@ void QTJobManagerDlg::refill() {
 }
 
 QTreeWidgetItem* QTJobManagerDlg::itemOf(const Ks::IString& id) const {
+    const QString wanted = Ks::toQString(id);
     for (int i = 0; i < uploads_->topLevelItemCount(); ++i) {
         QTreeWidgetItem* const item = uploads_->topLevelItem(i);
-        if (item->data(nameColumn, idRole).toString().toStdWString() == id)
+        if (item->data(nameColumn, idRole).toString() == wanted)
             return item;
     }
     return nullptr;
@@ -303,7 +304,7 @@ void QTJobManagerDlg::follow(const Ks::JSONNode& json) {
     if (item)
         return show(item, *job);
     if (filled_)
-        refill();
+        uploads_->topLevelItemCount() > 0 ? add(*job) : refill();
     if (!json.exists("suppressUI") && !isVisible())
         showNonModal(kUploadsTab);
 }
