@@ -59,9 +59,11 @@ QWebEngineView* historyPage() {
 }
 
 TextCommandResult show(const TextCommandParameters& parameters) {
-    const IString line = parameters[0] == L"panel" ? IString(L"Commands.Start ShowHistoryCmd")
-                                                   : L"Commands.Start HistoryCommand datasets " +
-        Strings::quote(LR"(string::[{"versionUrn": ")" + ToIString(savedVersion()) + L"\"}]");
+    const IString line =
+        parameters[0] == L"panel"
+            ? IString(L"Commands.Start ShowHistoryCmd")
+            : L"Commands.Start HistoryCommand datasets " +
+                  Strings::quote(LR"(string::[{"versionUrn": ")" + ToIString(savedVersion()) + L"\"}]");
     waitFor([] { return false; }, 1000);
     QElapsedTimer clock;
     clock.start();
@@ -73,7 +75,8 @@ TextCommandResult show(const TextCommandParameters& parameters) {
         return {1, L"The history did not come."};
     const double milliseconds = double(clock.elapsed());
     page->page()->runJavaScript(
-        "watching = undefined; document.title = 'History'; dispatchEvent(new KeyboardEvent('keydown', {key: 'Escape'}))");
+        "watching = undefined; document.title = 'History'; dispatchEvent(new KeyboardEvent('keydown', {key: "
+        "'Escape'}))");
     waitFor([] { return !historyPage(); }, patience);
     return {0, reportOf({milliseconds, 0}).toStdWString()};
 }
@@ -85,7 +88,8 @@ const TextCommandFunction commands[] = {
 /// Promise: 300 ms from the command to the first screen of 1,000 versions.
 void history(benchmark::State& state, const QString& place) {
     const QTemporaryDir data;
-    const QStringList start{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Long", "Benchmark.FillHistory"};
+    const QStringList start{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Long",
+                            "Benchmark.FillHistory"};
     for (auto _ : state) {
         auto found = runProgram(data.path(), start + QStringList(5, "Benchmark.History " + place));
         if (found.empty())

@@ -13,7 +13,8 @@ public:
     UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }
     void fileUploaded(CloudFileStoreEvent& upload) override {
         const HString lineage = ToHString(upload.getLineageUri());
-        DataReadyEvent event(lineage, ToIString(LocalService::get()->item(lineage).value_or(Store::Item()).name));
+        DataReadyEvent event(lineage,
+                             ToIString(LocalService::get()->item(lineage).value_or(Store::Item()).name));
         DataReadyEventSource::get()->fireDataReady(event);
     }
 };

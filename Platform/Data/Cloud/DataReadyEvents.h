@@ -8,7 +8,8 @@ namespace Ks {
 /// What was saved has arrived in the cloud, and others can use it.
 class DataReadyEvent : public Event {
 public:
-    DataReadyEvent(HString lineageUri, IString name) : Event(after), lineageUri_(std::move(lineageUri)), name_(std::move(name)) {}
+    DataReadyEvent(HString lineageUri, IString name)
+        : Event(after), lineageUri_(std::move(lineageUri)), name_(std::move(name)) {}
     /// What its project calls it.
     const IString& getName() const { return name_; }
     const HString& getLineageUri() const { return lineageUri_; }

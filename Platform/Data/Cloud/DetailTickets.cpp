@@ -2,11 +2,11 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Cloud/Milestones.h"
 
 #include <QtCore/QFile>
 
@@ -93,21 +93,22 @@ Status itemHistory(const JSONRef& args, const JSONRef& answer) {
                        "NO_PERMISSION");
     std::map<HString, HString> people;
     answer["name"] = item->name;
-    list(answer["versions"], service().versions(item->id), [&](const JSONRef& row, const Store::Version& version) {
-        const auto [person, isNew] = people.try_emplace(version.createdBy);
-        if (isNew)
-            person->second = service().user(version.createdBy).value_or(Store::User()).name();
-        row["versionUrn"] = version.id;
-        row["number"] = version.number;
-        row["description"] = version.description;
-        row["milestone"] = version.milestone;
-        row["createdBy"] = person->second;
-        row["created"] = version.created;
-        if (version.milestone.empty())
-            return;
-        row["milestoneDescription"] = version.milestoneDescription;
-        row["category"] = milestoneCategory(version);
-    });
+    list(answer["versions"], service().versions(item->id),
+         [&](const JSONRef& row, const Store::Version& version) {
+             const auto [person, isNew] = people.try_emplace(version.createdBy);
+             if (isNew)
+                 person->second = service().user(version.createdBy).value_or(Store::User()).name();
+             row["versionUrn"] = version.id;
+             row["number"] = version.number;
+             row["description"] = version.description;
+             row["milestone"] = version.milestone;
+             row["createdBy"] = person->second;
+             row["created"] = version.created;
+             if (version.milestone.empty())
+                 return;
+             row["milestoneDescription"] = version.milestoneDescription;
+             row["category"] = milestoneCategory(version);
+         });
     return {};
 }
 

@@ -96,7 +96,8 @@ bool isEarlierVersion(const Document& document) {
 
 Status checkCanBecomeLatest(const Document& document) {
     const auto file = recordOf(document);
-    const Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
+    const Document* const open =
+        file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
     if (!open || open == &document || !open->isDirty())
         return {};
     return StatusCode::makeError(

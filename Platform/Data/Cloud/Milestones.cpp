@@ -45,11 +45,13 @@ Status storeAndWait(const HString& versionUrn, const HString& name, const HStrin
     Status status = CloudBrowser::requireOnline();
     if (status.isError())
         return status;
-    LongWork::run(text("SavingMilestone", "Saving the milestone", "Saving the version"), [&](Progress& progress) {
-        status = service().answer(serviceName);
-        if (status.isOk())
-            status = progress.isCancelled() ? LongWork::cancelled() : store(versionUrn, name, description, exists);
-    });
+    LongWork::run(text("SavingMilestone", "Saving the milestone", "Saving the version"),
+                  [&](Progress& progress) {
+                      status = service().answer(serviceName);
+                      if (status.isOk())
+                          status = progress.isCancelled() ? LongWork::cancelled()
+                                                          : store(versionUrn, name, description, exists);
+                  });
     return status;
 }
 
@@ -103,7 +105,9 @@ bool VersionPluginsService::isServiceAvailable() {
 void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const HString& name) {
     CloudBrowser::Browser::get()->laterOnline(
         serviceName,
-        [=] { return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false); },
+        [=] {
+            return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false);
+        },
         std::bind_front(reportCreation, lineageUrn, name));
 }
 

@@ -3,11 +3,11 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Collaboration.h"
-#include "Platform/Data/Cloud/Milestones.h"
 
 #include <ranges>
 

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -20,7 +21,6 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "Platform/Data/Cloud/Milestones.h"
 
 #include <fstream>
 #include <future>
@@ -634,7 +634,8 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
                                  "Your changes are the latest version now. It does not contain what a "
                                  "project member saved meanwhile: that is kept in the version before it."));
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
-        const Status marked = service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+        const Status marked =
+            service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
         if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
     }

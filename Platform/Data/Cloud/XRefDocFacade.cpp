@@ -66,7 +66,8 @@ bool XRefDocFacade::isUpdatedAnyway() const {
     return used && used->nonVeltraCADFile();
 }
 
-Status XRefDocFacade::getxRefDocVersionsData(bool milestonesOnly, int pageSize, int offset, Page& page) const {
+Status XRefDocFacade::getxRefDocVersionsData(bool milestonesOnly, int pageSize, int offset,
+                                             Page& page) const {
     if (const auto missing = MissingXRefUtil::whyMissing(lineage_))
         return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
     const auto all = milestonesOnly ? MilestoneDataCache::getAllMilestoneVersions(lineage_)

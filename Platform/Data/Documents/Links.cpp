@@ -4,13 +4,13 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
 
 namespace fs = std::filesystem;
 
@@ -143,7 +143,8 @@ void LinkMgr::resolve(Status& status) {
             break;
         if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
             continue;
-        const bool looksMissing = bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
+        const bool looksMissing =
+            bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
         if (!looksMissing && EarlierVersions::isPinned(*link)) {
             Status gap;  // the link says that it is missing
             link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));

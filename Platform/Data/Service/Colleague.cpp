@@ -135,7 +135,8 @@ Status save(const Item& item, const HString& description, bool isRevision = fals
 /// A revision is a milestone on a new version of its own.
 Status revise(const Item& item, const HString& name) {
     const Status status = save(item, name, true);
-    return status.isError() ? status : service().setMilestone(versionId(item.id, item.tipVersion + 1), name, {});
+    return status.isError() ? status
+                            : service().setMilestone(versionId(item.id, item.tipVersion + 1), name, {});
 }
 
 Status close(const Item& item) {
@@ -200,10 +201,12 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
-    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; makes it a milestone or a revision; or "
+    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
+    "makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> [text]",
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> "
+    "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

@@ -1,5 +1,6 @@
 #include "Platform/Data/Service/ServiceServer.h"
 
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
@@ -7,7 +8,6 @@
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
-#include "Platform/Base/Base64.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>

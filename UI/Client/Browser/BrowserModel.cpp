@@ -1,16 +1,16 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QAbstractItemModel>
 #include <QtGui/QFont>
@@ -59,8 +59,12 @@ QString chosenVersion(Ks::Entity* object) {
     if (!link || !Ks::EarlierVersions::isPinned(*link))
         return {};
     const Ks::HString urn = Ks::ToHString(link->versionUrn());
-    const Ks::HString milestone = Ks::LocalService::get()->version(urn).value_or(Ks::Store::Version()).milestone;
-    return " (" + Ks::toQString(milestone.empty() ? "v" + std::to_string(Ks::Store::numberOfVersion(urn)) : milestone) + ")";
+    const Ks::HString milestone =
+        Ks::LocalService::get()->version(urn).value_or(Ks::Store::Version()).milestone;
+    return " (" +
+           Ks::toQString(milestone.empty() ? "v" + std::to_string(Ks::Store::numberOfVersion(urn))
+                                           : milestone) +
+           ")";
 }
 
 }  // namespace

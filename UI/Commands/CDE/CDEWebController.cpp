@@ -93,10 +93,11 @@ bool CDEWebController::showDialog(bool show) {
         return false;
     }
     // A main window takes its dialogs with it.
-    QObject::connect(viewer_.get(), &QObject::destroyed, [this, alive = std::weak_ptr(alive_), viewer = viewer_.get()] {
-        if (!alive.expired() && viewer_.get() == viewer)
-            static_cast<void>(viewer_.release());
-    });
+    QObject::connect(viewer_.get(), &QObject::destroyed,
+                     [this, alive = std::weak_ptr(alive_), viewer = viewer_.get()] {
+                         if (!alive.expired() && viewer_.get() == viewer)
+                             static_cast<void>(viewer_.release());
+                     });
     if (!loadUrl())
         return false;
     if (show)

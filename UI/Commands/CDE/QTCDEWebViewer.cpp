@@ -196,7 +196,9 @@ void QTCDEWebViewer::showModal(bool noLoop) {
     if (!noLoop)
         return showViewer(false);
     WorkspaceMgr::get()->showOverlay(true, this);
-    connect(this, &QDialog::finished, this, [] { WorkspaceMgr::get()->showOverlay(false); }, Qt::SingleShotConnection);
+    connect(
+        this, &QDialog::finished, this, [] { WorkspaceMgr::get()->showOverlay(false); },
+        Qt::SingleShotConnection);
     setModal(true);
     showViewer(true);
 }

@@ -48,7 +48,8 @@ const PageCommandList& offeredCommands() {
     static const PageCommandList list{
         L"CyclonOpenAttachmentCommand", L"VeltraImportCommand", L"ContinueDragFromDashboardCommand",
         L"CyclonFileBrowserCommand",    L"UploadCommand",       L"UserHubsCommand",
-        L"TeamSwitcherCommand", L"HistoryCommand", L"DashboardCreateMilestoneCommand", L"CreateVersionCommand"};
+        L"TeamSwitcherCommand",         L"HistoryCommand",      L"DashboardCreateMilestoneCommand",
+        L"CreateVersionCommand"};
     return list;
 }
 

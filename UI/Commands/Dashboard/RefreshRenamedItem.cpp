@@ -1,15 +1,15 @@
 // Open designs and cached files take the name that their item has got in its project.
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DataReadyEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardEvents.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-#include "Platform/Data/Cloud/DataReadyEvents.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Base/Paths.h"
 
 namespace Ku::Commands {
 
@@ -55,7 +55,9 @@ void refreshRenamedItem(const CommandContext& context) {
     }
     for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage)) {
         // Earlier versions go on saying which one they are.
-        const auto file = Ks::EarlierVersions::isEarlierVersion(*document) ? store->fileByPath(Ks::toPath(document->path())) : nullptr;
+        const auto file = Ks::EarlierVersions::isEarlierVersion(*document)
+                              ? store->fileByPath(Ks::toPath(document->path()))
+                              : nullptr;
         rename(*document, file ? file->displayName() : name);
     }
     int withFactoryInfo = 1;
@@ -73,7 +75,8 @@ private:
     void dataReadyNotificationReceived(Ks::DataReadyEvent& event) override {
         const IString lineage = Ks::ToIString(event.getLineageUri());
         const auto isNamedOtherwise = [&](const Ks::Document* document) {
-            return document->isCloudTipVersion() && !document->isReadOnlyOnDisk() && document->documentName() != event.getName();
+            return document->isCloudTipVersion() && !document->isReadOnlyOnDisk() &&
+                   document->documentName() != event.getName();
         };
         if (std::ranges::none_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), isNamedOtherwise))
             return;

@@ -20,7 +20,8 @@ QLabelLoading::QLabelLoading(QWidget* parent) : QLabelAutoElided(parent) {
     animation_.setEndValue(360);
     animation_.setDuration(1000);
     animation_.setLoopCount(-1);
-    connect(&animation_, &QVariantAnimation::valueChanged, this, [this](const QVariant& angle) { setAngle(angle.toInt()); });
+    connect(&animation_, &QVariantAnimation::valueChanged, this,
+            [this](const QVariant& angle) { setAngle(angle.toInt()); });
 }
 
 void QLabelLoading::setLoading(bool loading) {
@@ -37,7 +38,9 @@ void QLabelLoading::setFullText(const QString& text) {
 }
 
 void QLabelLoading::setAngle(int degrees) {
-    setPixmap(Theme::get()->picture("progress", 20).transformed(QTransform().rotate(degrees), Qt::SmoothTransformation));
+    setPixmap(Theme::get()
+                  ->picture("progress", 20)
+                  .transformed(QTransform().rotate(degrees), Qt::SmoothTransformation));
 }
 
 QLabelMultilineAutoElided::QLabelMultilineAutoElided(QWidget* parent) : QFrame(parent) {
@@ -57,13 +60,15 @@ void QLabelMultilineAutoElided::paintEvent(QPaintEvent* event) {
     layout.beginLayout();
     bool elided = false;
     int y = 0;
-    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine(), y += metrics.lineSpacing()) {
+    for (QTextLine line = layout.createLine(); line.isValid();
+         line = layout.createLine(), y += metrics.lineSpacing()) {
         line.setLineWidth(width());
         if (height() >= y + 2 * metrics.lineSpacing()) {
             line.draw(&painter, QPoint(0, y));
             continue;
         }
-        painter.drawText(0, y + metrics.ascent(), metrics.elidedText(text_.mid(line.textStart()), Qt::ElideRight, width()));
+        painter.drawText(0, y + metrics.ascent(),
+                         metrics.elidedText(text_.mid(line.textStart()), Qt::ElideRight, width()));
         elided = layout.createLine().isValid();
         break;
     }
@@ -98,7 +103,8 @@ QtWidgetsListView::QtWidgetsListView()
     loadingLabel_->hide();
     content_->installEventFilter(this);
     scrollArea_->viewport()->installEventFilter(this);
-    connect(scrollArea_->verticalScrollBar(), &QScrollBar::valueChanged, this, &QtWidgetsListView::layoutVisibleRows);
+    connect(scrollArea_->verticalScrollBar(), &QScrollBar::valueChanged, this,
+            &QtWidgetsListView::layoutVisibleRows);
 }
 
 void QtWidgetsListView::datasource(QtWidgetsListViewDatasource* source) {
@@ -160,7 +166,8 @@ void QtWidgetsListView::layoutVisibleRows() {
             cell->setSelected(row == selectedRow_);
         }
         const int y = tops_[std::size_t(row)];
-        cell->setGeometry(0, y, std::max(view.width(), cell->minimumWidth()), tops_[std::size_t(row) + 1] - y);
+        cell->setGeometry(0, y, std::max(view.width(), cell->minimumWidth()),
+                          tops_[std::size_t(row) + 1] - y);
         cell->show();
         width = std::max(width, cell->width());
     }

@@ -1,6 +1,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
@@ -13,7 +14,6 @@
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
-#include "Platform/Data/Cloud/LinkedDesigns.h"
 
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
@@ -44,7 +44,9 @@ protected:
     HString urn(int number) const { return Store::versionId(lineage, number); }
     HString milestone(int number) const { return service.version(urn(number)).value().milestone; }
     int tip() const { return service.item(lineage).value().tipVersion; }
-    static int bodies(const Document* document) { return document ? int(root(document)->bodies().size()) : -1; }
+    static int bodies(const Document* document) {
+        return document ? int(root(document)->bodies().size()) : -1;
+    }
 
     static Status start(const wchar_t* id) {
         return command(id)->executeCommand(CommandContext::activeContext(CommandContext::menu));
@@ -54,13 +56,19 @@ protected:
         click({L"SaveButton"});
     }
     HString createMilestone(int number) const {
-        return "Dashboard.CreateMilestoneCmd /o extUrn string::" + lineage + " fileUri string::" + urn(number);
+        return "Dashboard.CreateMilestoneCmd /o extUrn string::" + lineage +
+               " fileUri string::" + urn(number);
     }
 
-    static Comp::ComponentInstance* inserted(const Document* assembly) { return root(assembly)->instances().at(0); }
-    static int insertedBodies(const Document* assembly) { return bodies(inserted(assembly)->linkInfo()->toDocument()); }
+    static Comp::ComponentInstance* inserted(const Document* assembly) {
+        return root(assembly)->instances().at(0);
+    }
+    static int insertedBodies(const Document* assembly) {
+        return bodies(inserted(assembly)->linkInfo()->toDocument());
+    }
     static void selectInserted() {
-        SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(inserted(shown())))});
+        SelectionMgr::activeSessionSelectionSet()->set(
+            {LogicalSelection::make(ObjectPath(inserted(shown())))});
     }
     /// Starts Choose Version for the design's first component.
     static CyclonChooseVersionInput* startChooser() {
@@ -182,8 +190,9 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     EXPECT_EQ(list->cellOf(0)->accessibleName(), "A");
     EXPECT_EQ(list->cellOf(1)->accessibleName(), "Change 24");
     waitUntil([&] {
-        return std::ranges::any_of(list->cellOf(1)->findChildren<QLabel*>(),
-                                   [](const QLabel* label) { return label->pixmap(Qt::ReturnByValue).width() > 16; });
+        return std::ranges::any_of(list->cellOf(1)->findChildren<QLabel*>(), [](const QLabel* label) {
+            return label->pixmap(Qt::ReturnByValue).width() > 16;
+        });
     });
     QTest::mouseClick(list->cellOf(2), Qt::LeftButton);
     EXPECT_EQ(chooser->valueText(), L"23");
@@ -228,8 +237,9 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
 TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     const auto told = [&](const IString& text) {
         waitUntil([&] {
-            return std::ranges::any_of(NotificationStore::get()->getNotifications(),
-                                       [&](const auto& notice) { return notice.message.find(text) != text.npos; });
+            return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+                return notice.message.find(text) != text.npos;
+            });
         });
     };
     click({L"SaveButton"});
@@ -252,7 +262,8 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     Document* const other = design("Other");
     addBody(other, L"Lug", 3);
     auto context = CommandContext::activeContext(CommandContext::page);
-    context.argumentsFromJSON(JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(7) + "\"}"));
+    context.argumentsFromJSON(
+        JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(7) + "\"}"));
     answerWithName(L"From a page");
     command(L"CreateVersionCommand")->executeCommand(context);
     told(L"Bracket: From a page");
@@ -334,7 +345,8 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     start(L"ShowHistoryCmd");
     page.see(".item", "In use");
     page.click(".item", "V2");
-    auto* const button = panel->webBrowser()->getQWidget()->parentWidget()->findChild<QPushButton*>("historyCommit");
+    auto* const button =
+        panel->webBrowser()->getQWidget()->parentWidget()->findChild<QPushButton*>("historyCommit");
     waitUntil([&] { return button->isEnabled(); });
     button->click();
     EXPECT_EQ(bodies(shown()), 2);
@@ -346,7 +358,9 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     const Document* const assembly = design("Frame", {bracket});
     selectInserted();
     start(L"ShowComponentHistoryCmd");
-    const auto entry = [&](const char* key, int number) { return "{\"" + HString(key) + "\": \"" + urn(number) + "\"}"; };
+    const auto entry = [&](const char* key, int number) {
+        return "{\"" + HString(key) + "\": \"" + urn(number) + "\"}";
+    };
     EXPECT_EQ(say("openHistoryCommit", entry("fileUri", 2)), "-");
     EXPECT_EQ(say("setSelectedCommit", entry("fileUrn", 2)), R"({"status":true})");
     EXPECT_EQ(say("choose_commit"), R"({"status":false})");
@@ -358,7 +372,8 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     start(L"ShowHistoryCmd");
     EXPECT_EQ(say("choose_commit", entry("fileUrn", 3)), "-");
     EXPECT_EQ(JSONNode(say("openHistoryCommit"))["message"].asHString(), "File is not specified");
-    EXPECT_EQ(JSONNode(say("openHistoryCommit", "no JSON"))["message"].asHString(), "Input json argument format error");
+    EXPECT_EQ(JSONNode(say("openHistoryCommit", "no JSON"))["message"].asHString(),
+              "Input json argument format error");
 }
 
 TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
@@ -398,7 +413,8 @@ class VersionWidgets : public Tests::OpenWindow {};
 
 TEST_F(VersionWidgets, TheBuiltInTestsOfThePagePass) {
     for (const char* test : {"CDE_history_load_page", "CDE_history_test_interface"})
-        EXPECT_TRUE(Tests::run(L"Test.Run \"CDE | Acceptance." + ToIString(test) + L"\"").starts_with("passed"));
+        EXPECT_TRUE(
+            Tests::run(L"Test.Run \"CDE | Acceptance." + ToIString(test) + L"\"").starts_with("passed"));
 }
 
 TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
@@ -424,7 +440,8 @@ TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
 
 TEST(VersionDates, AreShortWhileTheyAreNear) {
     const QDateTime now({2026, 3, 4}, {9, 0});
-    EXPECT_EQ(relativeDateText(now.addSecs(-7200), now), QLocale().toString(QTime(7, 0), QLocale::ShortFormat));
+    EXPECT_EQ(relativeDateText(now.addSecs(-7200), now),
+              QLocale().toString(QTime(7, 0), QLocale::ShortFormat));
     EXPECT_EQ(relativeDateText(now.addSecs(-12 * 3600), now), "Mar 3");
     EXPECT_EQ(relativeDateText(now.addDays(-400), now), "1/28/2025");
 }

@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -13,7 +14,6 @@
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
 
 namespace Ku::Commands {
 

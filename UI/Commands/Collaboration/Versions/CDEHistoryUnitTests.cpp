@@ -13,7 +13,8 @@ namespace {
 class HistoryTest : public Ks::UnitTest {
 protected:
     explicit HistoryTest(const char* name)
-        : UnitTest("CDE | Acceptance", name, "UI/Commands/History/UnitTests/CDEHistoryUnitTests", 0, {}, {Disable}) {}
+        : UnitTest("CDE | Acceptance", name, "UI/Commands/History/UnitTests/CDEHistoryUnitTests", 0, {},
+                   {Disable}) {}
 };
 
 class TestCDE_history_load_page : public HistoryTest {
@@ -30,7 +31,8 @@ private:
         Assert(!CDEDataCollector::get()->waitForLoadedContent(page).empty(), "!loadedContent.empty()");
         const auto divs = CDEDataCollector::get()->getParsedLoadedHtmlContents(page);
         Assert(!divs.empty(), "!divs.empty()");
-        const auto rows = std::ranges::count_if(divs, [](const Ks::IString& text) { return text.find(L"descsample") != text.npos; });
+        const auto rows = std::ranges::count_if(
+            divs, [](const Ks::IString& text) { return text.find(L"descsample") != text.npos; });
         Assert(rows > 0, "rows.size()>0 => " + std::to_string(rows) + " > 0");
     }
 };

@@ -114,7 +114,8 @@ void CyclonChooseVersionInput::reloadData() {
     listView_->reloadData();
     listView_->selectRow(indexOf(selectedVersion_));
     if (!facade_)
-        listView_->showMessage(localizedQString("lclzNoComponentChosenInChooseVersionDialog", "No component chosen"));
+        listView_->showMessage(
+            localizedQString("lclzNoComponentChosenInChooseVersionDialog", "No component chosen"));
     else if (!items_.empty())
         listView_->hideLoading();
     else if (currentTask_)
@@ -122,8 +123,8 @@ void CyclonChooseVersionInput::reloadData() {
     else if (!failure_.empty())
         listView_->showMessage(Ks::toQString(failure_));
     else
-        listView_->showMessage(Ks::toQString(
-            worded("lclzNoMilestoneVersionsInChooseVersionDialog", "No milestones available", "No versions available")));
+        listView_->showMessage(Ks::toQString(worded("lclzNoMilestoneVersionsInChooseVersionDialog",
+                                                    "No milestones available", "No versions available")));
 }
 
 // ---- rows
@@ -166,7 +167,8 @@ void CyclonChooseVersionInput::requestThumbnail(const Ks::HString& versionUrn) {
     request.setHeader("x-vrh-acm-namespace", Browser::get()->currentHubId());
     request.setHeader("x-vrh-acm-check-groups", "true");
     request.setAuthType(Ks::HTTPRequest::AuthType::user);
-    request.setCallback([input = Ks::PassiveRef<CyclonChooseVersionInput>(this), versionUrn](const Ks::HTTPResponse& response) {
+    request.setCallback([input = Ks::PassiveRef<CyclonChooseVersionInput>(this),
+                         versionUrn](const Ks::HTTPResponse& response) {
         if (!input)
             return;
         QImage& thumbnail = input->thumbnails_[versionUrn];
@@ -192,7 +194,8 @@ void CyclonChooseVersionInput::didSelectRow(int row) {
 bool CyclonChooseVersionInput::valueFromText(const Ks::IString& text) {
     const Ks::StrongRef<CyclonChooseVersionInput> alive(this);
     const int number = Ks::toQString(text).toInt();
-    while (number > 0 && Ks::waitFor([this] { return !currentTask_; }, 30'000) && indexOf(number) < 0 && hasNext_ && failure_.empty())
+    while (number > 0 && Ks::waitFor([this] { return !currentTask_; }, 30'000) && indexOf(number) < 0 &&
+           hasNext_ && failure_.empty())
         downloadItems();
     const int row = indexOf(number);
     if (row < 0)

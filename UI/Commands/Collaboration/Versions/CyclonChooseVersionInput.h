@@ -25,7 +25,9 @@ public:
     void updateVersionsData(bool milestonesOnly);
 
     /// Whether one is chosen, and to take it would change something.
-    bool hasSelectedValidVersion() const { return selectedVersion_ >= 0 && selectedVersion_ != currentVersion_; }
+    bool hasSelectedValidVersion() const {
+        return selectedVersion_ >= 0 && selectedVersion_ != currentVersion_;
+    }
     void confirmSelectedVersion(Ks::Status& status) const;
 
     Ks::IString valueText() const override { return value(); }

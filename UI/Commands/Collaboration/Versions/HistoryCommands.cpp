@@ -37,7 +37,8 @@ void showFailure(const Ks::Status& status) {
 
 void showHistory(const CommandContext& context, const ComponentInstance* instance, Ks::Status& status) {
     if (!context.asset())
-        return status.addError(localizedString("HistoryOfWhat", "Open the design whose history you want to see."));
+        return status.addError(
+            localizedString("HistoryOfWhat", "Open the design whose history you want to see."));
     Ks::Document* const design = context.asset()->document();
     ShowHistoryController::Request request{.session = context.assetSession(), .selectedDocument = design};
     const Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
@@ -67,18 +68,19 @@ const SimpleCommands historyCommands{
                  .icon = versionsIcon(),
                  .undisturbing = true,
                  .applies = [](const CommandContext& context) { return context.asset() != nullptr; },
-                 .run = [](const CommandContext& context, Ks::Status& status) { showHistory(context, nullptr, status); }};
+                 .run = [](const CommandContext& context,
+                           Ks::Status& status) { showHistory(context, nullptr, status); }};
      }},
     {"ShowComponentHistoryCmdDef", []() -> CommandDeclaration {
-         return {.id = "ShowComponentHistoryCmd",
-                 .name = localizedString("HistoryCommand", "Show History"),
-                 .icon = versionsIcon(),
-                 .undisturbing = true,
-                 .inContextMenu = true,
-                 .applies = [] { return onlySelectedInstance() && onlySelectedInstance()->targetComponent(); },
-                 .run = [](const CommandContext& context, Ks::Status& status) {
-                     showHistory(context, onlySelectedInstance(), status);
-                 }};
+         return {
+             .id = "ShowComponentHistoryCmd",
+             .name = localizedString("HistoryCommand", "Show History"),
+             .icon = versionsIcon(),
+             .undisturbing = true,
+             .inContextMenu = true,
+             .applies = [] { return onlySelectedInstance() && onlySelectedInstance()->targetComponent(); },
+             .run = [](const CommandContext& context,
+                       Ks::Status& status) { showHistory(context, onlySelectedInstance(), status); }};
      }}};
 
 // ---- the version of an inserted or derived design
@@ -88,7 +90,9 @@ std::shared_ptr<XRefDocFacade> selectedReference(const CommandContext& context) 
     return instance && instance->asset() == context.asset() ? XRefDocFacade::of(instance) : nullptr;
 }
 
-class ChooseVersionCmd : public InteractiveCommand, private Ks::SelectionSetEventSite, private MilestoneDataUIEventSite {
+class ChooseVersionCmd : public InteractiveCommand,
+                         private Ks::SelectionSetEventSite,
+                         private MilestoneDataUIEventSite {
 public:
     ChooseVersionCmd(CommandDefinition* definition, const CommandContext& context)
         : InteractiveCommand(definition, context) {
@@ -146,7 +150,8 @@ class ChooseVersionCmdDef : public CommandDefinition {
 public:
     ChooseVersionCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::ModifyGroup); }
     static Info* info() {
-        static Info info{L"ChooseVersionCmd", localizedString("ChooseVersionCmd", "Choose Version"), versionsIcon()};
+        static Info info{L"ChooseVersionCmd", localizedString("ChooseVersionCmd", "Choose Version"),
+                         versionsIcon()};
         return &info;
     }
 
@@ -155,7 +160,9 @@ private:
         return context && context->isModelingAsset() && context->asset()->document()->linkMgr()->hasLinks();
     }
     bool onIsEIPSupported() const override { return false; }
-    bool onAddToContextMenu(const CommandContext* context) const override { return bool(selectedReference(*context)); }
+    bool onAddToContextMenu(const CommandContext* context) const override {
+        return bool(selectedReference(*context));
+    }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return context.asset() ? std::make_unique<ChooseVersionCmd>(this, context) : nullptr;
     }

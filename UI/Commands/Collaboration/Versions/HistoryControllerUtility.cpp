@@ -1,12 +1,12 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/CloudFileUtility.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
@@ -44,7 +44,8 @@ Ks::HString HistoryControllerUtility::getGQLHubid() {
     return hub ? hub->urn() : Ks::HString();
 }
 
-Ks::HString HistoryControllerUtility::getModelId(const Ks::HString& lineageUrn, const Ks::HString& persistentIdentifier) {
+Ks::HString HistoryControllerUtility::getModelId(const Ks::HString& lineageUrn,
+                                                 const Ks::HString& persistentIdentifier) {
     if (!Ks::LocalService::get()->item(lineageUrn))
         return {};
     return persistentIdentifier.empty() ? lineageUrn : lineageUrn + "#" + persistentIdentifier;
@@ -61,18 +62,23 @@ bool HistoryControllerUtility::isWorkingOffline() {
 
 Ks::Comp::ComponentInstance* HistoryControllerUtility::selectedInstance() {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    const auto* const selected = selection && !selection->isEmpty()
-        ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get()) : nullptr;
+    const auto* const selected =
+        selection && !selection->isEmpty()
+            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
+            : nullptr;
     return selected ? selected->componentInstance() : nullptr;
 }
 
-void HistoryControllerUtility::showCouldNotOpenAlert(const Ks::HString& utcTime, const Ks::HString& changeType) {
-    const Ks::IString kind = changeType == "VersionCreatedHistoryChange"    ? localizedString("Version", "version")
-                             : changeType == "RevisionCreatedHistoryChange" ? localizedString("Revision", "revision")
-                                                                            : localizedString("Change", "change");
+void HistoryControllerUtility::showCouldNotOpenAlert(const Ks::HString& utcTime,
+                                                     const Ks::HString& changeType) {
+    const Ks::IString kind =
+        changeType == "VersionCreatedHistoryChange"    ? localizedString("Version", "version")
+        : changeType == "RevisionCreatedHistoryChange" ? localizedString("Revision", "revision")
+                                                       : localizedString("Change", "change");
     Ks::Status status;
-    status.addError(localizedString("History_CouldNotOpen", "Unable to open the %1% dated %2%. Please try again later.",
-                                    kind, Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(utcTime))));
+    status.addError(
+        localizedString("History_CouldNotOpen", "Unable to open the %1% dated %2%. Please try again later.",
+                        kind, Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(utcTime))));
     AlertMessage::pushAlert(ActiveAssetUtils::assetSession(), status, 0);
 }
 

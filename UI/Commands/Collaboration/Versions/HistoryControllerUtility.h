@@ -7,7 +7,7 @@ class Document;
 namespace Comp {
 class ComponentInstance;
 }
-}
+}  // namespace Ks
 
 namespace Ku::Commands::HistoryControllerUtility {
 

@@ -41,7 +41,8 @@ private:
     }
     void onUpdateConfig() override {
         setFeatureConfig("get-data-from-veltra", "false");
-        setFeatureConfig("design-config-versions-ondemand", textOfFlag(Ks::Utility::isConfigVersionsOnDemandEnabled()));
+        setFeatureConfig("design-config-versions-ondemand",
+                         textOfFlag(Ks::Utility::isConfigVersionsOnDemandEnabled()));
     }
 };
 
@@ -111,13 +112,14 @@ constexpr PageText pageTexts[] = {
 Ks::JSONNode localizedTexts() {
     const Ks::JSONNode texts;
     for (const PageText& text : pageTexts)
-        texts[text.name] = Commands::worded(Ks::HString("History_") + text.name, text.english, text.rebranded);
+        texts[text.name] =
+            Commands::worded(Ks::HString("History_") + text.name, text.english, text.rebranded);
     return texts;
 }
 
 std::optional<bool> runCommand(const Ks::JSONNode& request) {
-    static const Commands::PageCommandList commands{L"DashboardCreateMilestoneCommand",
-                                                    L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"};
+    static const Commands::PageCommandList commands{
+        L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"};
     return commands.run(request);
 }
 
@@ -150,7 +152,8 @@ HistoryPage::HistoryPage(const char* jsObjectIdentifier)
     : CDEWebController(currentDefinition(), Ks::UniqueString::find(jsObjectIdentifier, true)) {
     on("getLocalizeStrings", localizedTexts);
     on("run", runCommand);
-    on("historyV2Error", [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
+    on("historyV2Error",
+       [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
     // Scripts wait for the page too, not only tests and recordings.
     on("CDEDataLoadFinished", [this] {
         if (webBrowser())
@@ -175,7 +178,8 @@ void HistoryPage::attach(const Ks::HString& lineageUrn) {
     cdeDef(currentDefinition());
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineageUrn);
     const bool isReadOnly = file && (file->isReadOnly() || file->isSample());
-    cdeDef()->setCommonConfig("enable-milestone", textOfFlag(Ks::CloudBrowser::MilestoneCloudUtil::enabled() && !isReadOnly));
+    cdeDef()->setCommonConfig("enable-milestone",
+                              textOfFlag(Ks::CloudBrowser::MilestoneCloudUtil::enabled() && !isReadOnly));
 }
 
 void HistoryPage::onInputDataChange() {
@@ -206,14 +210,16 @@ void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
 std::optional<Ks::HString> HistoryPage::refusalOf(const Ks::JSONNode& arguments) {
     if (arguments.isObject() && arguments.exists("fileUri"))
         return {};
-    const Ks::IString reason = arguments.isObject()
-        ? Commands::localizedString("CDE.FileNotSpecfiedError", "File is not specified")
-        : Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
+    const Ks::IString reason =
+        arguments.isObject()
+            ? Commands::localizedString("CDE.FileNotSpecfiedError", "File is not specified")
+            : Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
     return CDEStatus(CDEStatusType::error, Ks::ToHString(reason)).toJsonString();
 }
 
 void HistoryPage::addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn) {
-    const bool hasOwnRow = !isBrightwaterOptInEnabledHub() && Ks::MilestoneDataCache::isMilestoneversionUrn(versionUrn);
+    const bool hasOwnRow =
+        !isBrightwaterOptInEnabledHub() && Ks::MilestoneDataCache::isMilestoneversionUrn(versionUrn);
     json["sourceAssetUrn"] = Ks::LinkUtility::versionURItoLineageURI(versionUrn);
     json["inUseRowKey"] = hasOwnRow ? versionUrn + ":milestone" : versionUrn;
     json["dateAndTime"] = QLocale::system().dateTimeFormat(QLocale::ShortFormat).toStdString();
@@ -234,7 +240,8 @@ void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const 
 }
 
 bool HistoryPage::hasChanges(Ks::Document* document) {
-    return Ks::DocumentMgr::get()->isValid(document) && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    return Ks::DocumentMgr::get()->isValid(document) &&
+           (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
 }
 
 }  // namespace Ku

@@ -24,7 +24,9 @@ struct HistoryCommit {
 
 /// What the history's dialog and its panel have in common: the page's two forms, its texts and commands, and
 /// the news that keep it up to date.
-class HistoryPage : public CDEWebController, private Ks::LocalServiceEventSite, private Ks::OnlineStatusEventSite {
+class HistoryPage : public CDEWebController,
+                    private Ks::LocalServiceEventSite,
+                    private Ks::OnlineStatusEventSite {
 public:
     /// "history-v2" in hubs that have opted in, else "history".
     static CDEComponentDef* currentDefinition();

@@ -8,8 +8,8 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
-#include "UI/Commands/Support/SimpleCommand.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku {
 
@@ -68,13 +68,16 @@ void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
     json["documentName"] = file ? file->name() : "Document";
     json["fileType"] = file ? file->extension() : "v3d";
     json["mimeType"] = file ? file->mimeType() : "";
-    json["userPermissionType"] = mayWrite ? "Edit" : file && file->permission(Actions::READ_ACTION) ? "Read" : "View";
+    json["userPermissionType"] = mayWrite                                         ? "Edit"
+                                 : file && file->permission(Actions::READ_ACTION) ? "Read"
+                                                                                  : "View";
     if (!mayWrite)
         return addVersionState(json, false, {});
     const auto open = Ks::DocumentMgr::get()->documentsByUrl(url);
     Ks::Document* const document = open.empty() ? nullptr : open.front();
     const bool isDirty = hasChanges(document);
-    addVersionState(json, isDirty, History::getCurrentVersionState(document, false, isDirty, file->subType()));
+    addVersionState(json, isDirty,
+                    History::getCurrentVersionState(document, false, isDirty, file->subType()));
 }
 
 Ks::HString HistoryWebController::openCommit(const Ks::JSONNode& arguments) {
@@ -87,7 +90,8 @@ Ks::HString HistoryWebController::openCommit(const Ks::JSONNode& arguments) {
         History::showCouldNotOpenAlert(commit.timeStamp, arguments["changeType"].asHString());
     } else {
         setWebBrowserVisible(false);
-        commit.open(arguments["extUrn"].asIString(), !arguments.exists("openVersion") || arguments["openVersion"].asBool());
+        commit.open(arguments["extUrn"].asIString(),
+                    !arguments.exists("openVersion") || arguments["openVersion"].asBool());
     }
     return "{}";
 }
@@ -99,7 +103,8 @@ CDEHistoryMgr* CDEHistoryMgr::get() {
 
 CDEHistoryMgr::CDEHistoryMgr() {
     // The page's own commands.
-    for (const wchar_t* id : {L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"})
+    for (const wchar_t* id :
+         {L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"})
         addCommandToSkipHiding(id);
 }
 
@@ -168,7 +173,8 @@ public:
         joinCommandGroup(CommandGroup::DebugGroup);
     }
     static Info* info() {
-        static Info info{L"HistoryCommand", localizedString("HistoryCommand", "Show History"), Resources::Save()};
+        static Info info{L"HistoryCommand", localizedString("HistoryCommand", "Show History"),
+                         Resources::Save()};
         return &info;
     }
 
@@ -182,7 +188,8 @@ KU_ADDIN_MEMBER(HistoryCmdDef);
 
 class TextCmdKuCommandsHistoryCmd : public KuCommandsTextCommand {
 public:
-    TextCmdKuCommandsHistoryCmd() : KuCommandsTextCommand("HistoryCmd", "Show History", L"HistoryCommand", "", addVersion) {}
+    TextCmdKuCommandsHistoryCmd()
+        : KuCommandsTextCommand("HistoryCmd", "Show History", L"HistoryCommand", "", addVersion) {}
 
 private:
     static void addVersion(const Ks::TextCommandParameters& parameters, CommandContext& context) {
@@ -194,8 +201,8 @@ private:
     Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
         if (status.isError())
             return Ks::TextCommandResult(status);
-        return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"cde.WaitDataLoadFinish " +
-                                                                      HistoryPage::currentDefinition()->cdeId());
+        return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+            L"cde.WaitDataLoadFinish " + HistoryPage::currentDefinition()->cdeId());
     }
 };
 const TextCmdKuCommandsHistoryCmd historyText;

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -26,9 +27,8 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
-#include "UI/Commands/Support/SimpleCommand.h"
 #include "UI/Commands/Support/Resources.h"
-#include "Platform/Data/Documents/Components.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 Ku::MilestoneDataUIEventSource* Ku::MilestoneDataUIEventSource::get() {
     static auto* instance = new MilestoneDataUIEventSource;
@@ -89,7 +89,8 @@ protected:
 /// pages show the file anew, as it still is.
 class MilestoneCmd : public Command {
 public:
-    MilestoneCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    MilestoneCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         repeatable(false);
     }
 
@@ -105,7 +106,8 @@ protected:
     bool succeeded_ = false;
 };
 
-/// Ids differ wherever a recording is replayed: the active design is meant, or the foreign file that it shows.
+/// Ids differ wherever a recording is replayed: the active design is meant, or the foreign file that it
+/// shows.
 HString replayDocumentUri() {
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document)
@@ -131,7 +133,8 @@ private:
         if (Ks::TranscriptMgr::get()->replaying() && !replayDocumentUri().empty())
             version = replayDocumentUri();
         finish(version,
-               Ks::MilestoneService::createMilestone(textOf(context, "milestoneName"), descriptionIn(context), version),
+               Ks::MilestoneService::createMilestone(textOf(context, "milestoneName"), descriptionIn(context),
+                                                     version),
                status);
     }
 
@@ -159,7 +162,8 @@ public:
         Ks::MilestoneEventSource::get()->subscribe(this);
     }
     static Info* info() {
-        static Info info{L"DashboardCreateMilestoneCommand", localizedString("DashboardCreateMilestoneCommand", "Create"),
+        static Info info{L"DashboardCreateMilestoneCommand",
+                         localizedString("DashboardCreateMilestoneCommand", "Create"),
                          Resources::CloudSave()};
         return &info;
     }
@@ -196,7 +200,8 @@ private:
         const CommandContext& context = commandContext();
         const HString version = textOf(context, "fileUri");
         finish(version,
-               Ks::MilestoneService::updateMilestoneByPIM(textOf(context, "milestoneName"), descriptionIn(context), version),
+               Ks::MilestoneService::updateMilestoneByPIM(textOf(context, "milestoneName"),
+                                                          descriptionIn(context), version),
                status);
     }
 
@@ -211,7 +216,8 @@ class CyclonUpdateMilestoneCmdDef : public VersionCommandDefinition {
 public:
     CyclonUpdateMilestoneCmdDef() : VersionCommandDefinition(info()) {}
     static Info* info() {
-        static Info info{L"DashboardUpdateMilestoneCommand", localizedString("DashboardUpdateMilestoneCommand", "Update"),
+        static Info info{L"DashboardUpdateMilestoneCommand",
+                         localizedString("DashboardUpdateMilestoneCommand", "Update"),
                          Resources::CloudSave()};
         return &info;
     }
@@ -240,11 +246,12 @@ IString unavailable(const char* key, const char* reason) {
 }
 
 IString generalTooltip() {
-    return localizedString(
-        "CreateVersionTooltip",
-        "Marks the current state of the design as a significant \niteration.\n\nBy default, the latest version of "
-        "your design is the \none referenced by other designs. Changes don't \nappear in external references until "
-        "you create a new \nversion of your design.");
+    return localizedString("CreateVersionTooltip",
+                           "Marks the current state of the design as a significant \niteration.\n\nBy "
+                           "default, the latest version of "
+                           "your design is the \none referenced by other designs. Changes don't \nappear in "
+                           "external references until "
+                           "you create a new \nversion of your design.");
 }
 
 Ks::Document* designToVersion(bool fromSelection) {
@@ -263,19 +270,22 @@ bool needsSave(Ks::Document* document) {
 IString whyNoVersion(bool fromSelection) {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     if (fromSelection && selection && selection->size() > 1)
-        return unavailable("CreateVersionMultiSelTooltip", "Cannot create a version for multiple selections.");
+        return unavailable("CreateVersionMultiSelTooltip",
+                           "Cannot create a version for multiple selections.");
     const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
     if (!active)
         return generalTooltip();
     if (History::isWorkingOffline())
         return unavailable("CreateVersionOfflineTooltip", "Unavailable in Offline mode.");
     if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(active))
-        return unavailable("CreateVersionEIPTooltip", "Cannot create a version when an Edit in Place session \nis active.");
+        return unavailable("CreateVersionEIPTooltip",
+                           "Cannot create a version when an Edit in Place session \nis active.");
     Ks::Document* const document = designToVersion(fromSelection);
     if (!document)
         return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
     if (document->path().empty() || (document->openedForReference() && needsSave(document)))
-        return unavailable("CreateVersionDirtyTooltip", "You must save your design before you can version it.");
+        return unavailable("CreateVersionDirtyTooltip",
+                           "You must save your design before you can version it.");
     if (!document->isCloudTipVersion() ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
@@ -328,14 +338,16 @@ private:
         if (lineage_.empty())
             return false;
         if (!Ks::VersionPluginsService::isServiceAvailable())
-            return refuse("CreateVersionPIMTooltip", "Service unavailable at the moment: please try again later.",
+            return refuse("CreateVersionPIMTooltip",
+                          "Service unavailable at the moment: please try again later.",
                           L"Service_Unavailable");
         if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
-            return refuse("CreateVersionUploadingTooltip", "Cannot create a version while a file is uploading.",
-                          L"Uploading");
+            return refuse("CreateVersionUploadingTooltip",
+                          "Cannot create a version while a file is uploading.", L"Uploading");
         if (!openDesign() && !Browser::get()->getFileById(lineage_))
-            Ks::appLog(Ks::LogType::information, "[CreateVersion] Could not retrieve file info for lineage: " +
-                                                     lineage_ + ", proceeding with version creation");
+            Ks::appLog(Ks::LogType::information,
+                       "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
+                           ", proceeding with version creation");
         return !textOf(commandContext(), "fileUri").empty();
     }
 
@@ -350,10 +362,12 @@ private:
 
     Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {
         CommandContext saving = CommandContext::activeContext(commandContext().commandAccessPoint());
-        saving.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
+        saving.addArgument(CommandContext::documentSessionArgumentName(),
+                           SessionMgr::documentSession(document));
         // The user has just said what is new.
         saving.addArgument(CyclonNewItemCmdDef::labelArgument(), name);
-        Utils::DocumentUtils::addMilestoneVersionArguments(saving, name, document->lineageUrl(), document->lineageUrl());
+        Utils::DocumentUtils::addMilestoneVersionArguments(saving, name, document->lineageUrl(),
+                                                           document->lineageUrl());
         return CommandDefinitionMgr::get()->executeCommand(CyclonSaveCmdDef::info()->key(), saving);
     }
 
@@ -368,7 +382,9 @@ protected:
         const IString name = localizedString("CreateVersion", "Create Version");
         return {id, name, Resources::VersionFlag(), ToolTipInfo(name, {}, nullptr, {}, 2)};
     }
-    bool onIsVisible(const CommandContext*) const override { return Ks::Utility::isBrightwaterOptInEnabledHub(); }
+    bool onIsVisible(const CommandContext*) const override {
+        return Ks::Utility::isBrightwaterOptInEnabledHub();
+    }
 
 private:
     bool onIsApplicable(const CommandContext* context) const override {
@@ -379,7 +395,8 @@ private:
         if (!areProjectsAvailable())
             return nullptr;
         CommandContext complete = context;
-        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri") || !context.hasArgument("name")) {
+        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri") ||
+            !context.hasArgument("name")) {
             const Ks::Document* const document = designToVersion(fromSelection_);
             if (!document)
                 return nullptr;
@@ -406,7 +423,8 @@ public:
     }
 };
 
-class CyclonCreateVersionCmdDefFromCtxMenu : public CyclonCreateVersionCmdDefUtility, public IContextMenuEntry {
+class CyclonCreateVersionCmdDefFromCtxMenu : public CyclonCreateVersionCmdDefUtility,
+                                             public IContextMenuEntry {
 public:
     CyclonCreateVersionCmdDefFromCtxMenu() : CyclonCreateVersionCmdDefUtility(info(), true) {}
     static Info* info() {

@@ -21,7 +21,9 @@ public:
     void fireRelatedMilestoneChanged(MilestoneEvent& event) {
         fire(&MilestoneDataUIEventSite::onRelatedMilestoneChanged, event);
     }
-    void fireTimelineUpdated(MilestoneEvent& event) { fire(&MilestoneDataUIEventSite::onTimelineUpdated, event); }
+    void fireTimelineUpdated(MilestoneEvent& event) {
+        fire(&MilestoneDataUIEventSite::onTimelineUpdated, event);
+    }
 };
 
 }  // namespace Ku

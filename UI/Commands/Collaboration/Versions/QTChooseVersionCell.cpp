@@ -29,8 +29,9 @@ QTChooseVersionCell::QTChooseVersionCell() : QtWidgetsListViewCell(identifier) {
     dateLabel_->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     thumbnailLabel_->setFixedSize(rowHeight - 1, rowHeight - 1);
     thumbnailLabel_->setAlignment(Qt::AlignCenter);
-    connect(descriptionLabel_, &QLabelMultilineAutoElided::elisionChanged, this,
-            [this](bool elided) { setToolTip(elided ? "<p>" + descriptionLabel_->text().toHtmlEscaped() : QString()); });
+    connect(descriptionLabel_, &QLabelMultilineAutoElided::elisionChanged, this, [this](bool elided) {
+        setToolTip(elided ? "<p>" + descriptionLabel_->text().toHtmlEscaped() : QString());
+    });
 
     auto* const whole = new QHBoxLayout(this);
     whole->setContentsMargins(0, 0, 0, 1);
@@ -59,8 +60,12 @@ QTChooseVersionCell::QTChooseVersionCell() : QtWidgetsListViewCell(identifier) {
 
 void QTChooseVersionCell::setItem(const VersionRecord& record, const QImage& thumbnail) {
     // Where milestones are called "Version 3", a save must not be.
-    const QString word = MilestoneCloudUtil::enabled() ? Ks::toQString(worded("lclzVersionOfChooseVersionInput", "Version", "Change")) + ' ' : "v";
-    const QString title = record.milestoneKind ? Ks::toQString(record.name) : word + QString::number(record.versionNumber);
+    const QString word =
+        MilestoneCloudUtil::enabled()
+            ? Ks::toQString(worded("lclzVersionOfChooseVersionInput", "Version", "Change")) + ' '
+            : "v";
+    const QString title =
+        record.milestoneKind ? Ks::toQString(record.name) : word + QString::number(record.versionNumber);
     titleLabel_->setFullText(title);
     setAccessibleName(title);
     authorLabel_->setFullText("by " + Ks::toQString(record.authorName));
@@ -71,13 +76,17 @@ void QTChooseVersionCell::setItem(const VersionRecord& record, const QImage& thu
     if (!flagLabel_)
         return;
     flagLabel_->setVisible(record.milestoneKind != VersionRecord::none);
-    flagLabel_->setPixmap(Icons::of(record.milestoneKind == VersionRecord::revision ? Resources::RevisionMilestoneFlag()
-                                                                                    : Resources::MilestoneFlag()).pixmap(16));
+    flagLabel_->setPixmap(Icons::of(record.milestoneKind == VersionRecord::revision
+                                        ? Resources::RevisionMilestoneFlag()
+                                        : Resources::MilestoneFlag())
+                              .pixmap(16));
 }
 
 void QTChooseVersionCell::thumbnailDidLoad(const QImage& thumbnail) {
-    thumbnailLabel_->setPixmap(thumbnail.isNull() ? QPixmap()
-        : QPixmap::fromImage(thumbnail.scaled(thumbnailLabel_->size(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+    thumbnailLabel_->setPixmap(
+        thumbnail.isNull() ? QPixmap()
+                           : QPixmap::fromImage(thumbnail.scaled(thumbnailLabel_->size(), Qt::KeepAspectRatio,
+                                                                 Qt::SmoothTransformation)));
 }
 
 QTChooseVersionLoadMoreCell::QTChooseVersionLoadMoreCell() : QtWidgetsListViewCell(identifier) {

@@ -23,19 +23,22 @@ static QString worded(const char* key, const char* english, const char* rebrande
 QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName)
     : versionNumber_(versionNumber), name_(new QLineEdit(defaultName())) {
     setObjectName("QTCreateMilestoneDialog");
-    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::CreateMilestoneStyle()->asHString(), "QTCreateMilestoneDialog"));
-    const QString title = worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version");
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::CreateMilestoneStyle()->asHString(),
+                                           "QTCreateMilestoneDialog"));
+    const QString title =
+        worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version");
     QVBoxLayout* const column = DialogParts::addHeader(this, title, 402, "CloseButton");
     findChild<QLabel*>("title_lbl")->setObjectName("titleLabel");
     if (!isVersionRebrandingEnabled()) {
-        DialogParts::addText(column, localizedQString("dlgCreateMilestoneFrom", "Create a Milestone from ") + "<b>" +
-                                         Ks::toQString(Ks::Strings::sanitizeName(fileName)) + " (" +
+        DialogParts::addText(column, localizedQString("dlgCreateMilestoneFrom", "Create a Milestone from ") +
+                                         "<b>" + Ks::toQString(Ks::Strings::sanitizeName(fileName)) + " (" +
                                          localizedQString("dlgCreateMilestone_Version", "Version") +
                                          QString::number(versionNumber) + ")</b>")
             ->setObjectName("fileNameLabel");
     }
     const QString word = worded("dlgCreateMilestone_Name", "Milestone Name", "Version Description");
-    DialogParts::addText(column, "<b>" + word + "</b> (" + localizedQString("dlgCreateMilestone_Required", "required") + ")")
+    DialogParts::addText(
+        column, "<b>" + word + "</b> (" + localizedQString("dlgCreateMilestone_Required", "required") + ")")
         ->setObjectName("nameLabel");
     name_->setObjectName("editName");
     name_->setAccessibleName(word);
@@ -44,10 +47,13 @@ QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IS
         addLimitWarning(column);
 
     QHBoxLayout* const buttons = DialogParts::addButtonRow(column);
-    connect(DialogParts::addButton(buttons, "CancelButton", localizedQString("dlgCreateMilestone_Cancel", "Cancel")),
+    connect(DialogParts::addButton(buttons, "CancelButton",
+                                   localizedQString("dlgCreateMilestone_Cancel", "Cancel")),
             &QPushButton::clicked, this, &QDialog::reject);
-    connect(DialogParts::addButton(buttons, "SaveButton", worded("dlgCreateMilestone_Save", "Create Milestone", "Create Version"), true),
-            &QPushButton::clicked, this, &QTCreateMilestoneDialog::onSaveButtonClicked);
+    connect(
+        DialogParts::addButton(buttons, "SaveButton",
+                               worded("dlgCreateMilestone_Save", "Create Milestone", "Create Version"), true),
+        &QPushButton::clicked, this, &QTCreateMilestoneDialog::onSaveButtonClicked);
     setupUI();
 }
 
@@ -56,8 +62,8 @@ void QTCreateMilestoneDialog::addLimitWarning(QVBoxLayout* column) {
     auto* const icon = new QLabel;
     icon->setObjectName("warningIcon");
     icon->setPixmap(Theme::get()->picture("error", 16));
-    auto* const message = new QLabel(
-        localizedQString("CreateVersionDescLimitMessage_ccy", "Maximum of 1,000 characters has been reached"));
+    auto* const message = new QLabel(localizedQString("CreateVersionDescLimitMessage_ccy",
+                                                      "Maximum of 1,000 characters has been reached"));
     message->setObjectName("warningMessage");
     auto* const row = new QHBoxLayout;
     column->addLayout(row);

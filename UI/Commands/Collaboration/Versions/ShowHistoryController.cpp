@@ -126,11 +126,13 @@ bool ShowHistoryController::loadPage() {
 void ShowHistoryController::setCommitButtonLabel() {
     if (!commitButton_)
         return;
-    commitButton_->setText(request_.appType == appTypeChooseCommit ? Commands::localizedQString("CDE.Choose", "Use")
-                                                                   : Commands::localizedQString("CDE.Open", "Open"));
+    commitButton_->setText(request_.appType == appTypeChooseCommit
+                               ? Commands::localizedQString("CDE.Choose", "Use")
+                               : Commands::localizedQString("CDE.Open", "Open"));
     commitButton_->setEnabled(hasSelectedValidCommit());
     // The page with the date picker has a button of its own.
-    commitButton_->parentWidget()->setVisible(!Ks::FlagsManager::get()->isOn("data-enable-datepicker-history-panel"));
+    commitButton_->parentWidget()->setVisible(
+        !Ks::FlagsManager::get()->isOn("data-enable-datepicker-history-panel"));
 }
 
 WebBrowser* ShowHistoryController::webBrowser() const {
@@ -195,7 +197,8 @@ void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
     addCommonInputData(json, version);
     json["appType"] = request_.appType;
     json["pimRepoUrn"] = History::getGQLHubid();
-    if (subType == Ks::CloudFileUtility::ConfiguredDesignSubType || subType == Ks::CloudFileUtility::ConfigurationSubType)
+    if (subType == Ks::CloudFileUtility::ConfiguredDesignSubType ||
+        subType == Ks::CloudFileUtility::ConfigurationSubType)
         json["subTypes"] = subType;
     if (!isBrightwaterOptInEnabledHub())
         return;
@@ -212,7 +215,9 @@ void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
     if (request_.isGrandXrefDocument || request_.isInternalComponent)
         json["appType"] = "";
     const bool isDirty = hasChanges(document);
-    addVersionState(json, isDirty, History::getCurrentVersionState(document, request_.isGrandXrefDocument, isDirty, subType));
+    addVersionState(
+        json, isDirty,
+        History::getCurrentVersionState(document, request_.isGrandXrefDocument, isDirty, subType));
 }
 
 // ---- taking an entry
@@ -309,7 +314,8 @@ void ShowHistoryController::customizeAnalyticsReport(Ks::Analytics::Report& repo
 }
 
 void ShowHistoryController::report() {
-    Ks::Analytics::Report report(L"ShowHistoryCmd", {}, Ks::ToIString(request_.appType), std::exchange(userAction_, {}));
+    Ks::Analytics::Report report(L"ShowHistoryCmd", {}, Ks::ToIString(request_.appType),
+                                 std::exchange(userAction_, {}));
     report.attributes = std::exchange(dataBag_, {});
     report.addAttribute(L"HistoryType", historyType());
     if (const Ks::IString error = getHistoryError(); !error.empty())

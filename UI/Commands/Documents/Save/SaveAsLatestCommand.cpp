@@ -1,8 +1,8 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
-#include "UI/Commands/Support/SimpleCommand.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
@@ -15,14 +15,16 @@ bool hasLaterVersions(const CommandContext& context) {
 }
 
 bool maySaveAsLatest(const CommandContext& context) {
-    const auto* const saveAs = CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonSaveAsCmdDef::info()->key());
+    const auto* const saveAs =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonSaveAsCmdDef::info()->key());
     return hasLaterVersions(context) && saveAs->isApplicable(&context) &&
            !context.asset()->document()->isReadOnly(Ks::ROType::noWritePermission);
 }
 
 void saveAsLatest(const CommandContext& context, Ks::Status& status) {
     if (!hasLaterVersions(context))
-        return status.addError(localizedString("SaveAsLatestNothing", "Open an earlier state of a design first."));
+        return status.addError(
+            localizedString("SaveAsLatestNothing", "Open an earlier state of a design first."));
     // Before the user is asked for a description in vain.
     status += Ks::EarlierVersions::checkCanBecomeLatest(*context.asset()->document());
     if (status.isError())
