@@ -48,7 +48,7 @@ const PageCommandList& offeredCommands() {
     static const PageCommandList list{
         L"CyclonOpenAttachmentCommand", L"VeltraImportCommand", L"ContinueDragFromDashboardCommand",
         L"CyclonFileBrowserCommand",    L"UploadCommand",       L"UserHubsCommand",
-        L"TeamSwitcherCommand"};
+        L"TeamSwitcherCommand", L"TransferToTeamHubCommand"};
     return list;
 }
 
