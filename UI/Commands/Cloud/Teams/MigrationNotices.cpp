@@ -13,9 +13,7 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <QtCore/QCoreApplication>
 #include <QtCore/QDateTime>
-#include <QtCore/QTimer>
 
 #include <condition_variable>
 #include <thread>
@@ -79,22 +77,12 @@ PersonalHubRetirementNotifController* PersonalHubRetirementNotifController::get(
 PersonalHubRetirementNotifController::PersonalHubRetirementNotifController() {
     Ks::NimboEventSource::get()->subscribe(this);
     Ks::NotificationsEventSource::get()->subscribe(this);
+    checkTimer_.callOnTimeout([this] { checkAndNotify(); });
 }
 
 void PersonalHubRetirementNotifController::onLoggedInEvent(Ks::LoggedInEvent& event) {
-    stop();
-    if (!event.loggedIn())
-        return;
     remainingNotices_ = 3;
-    checkTimer_ = new QTimer(qApp);
-    checkTimer_->callOnTimeout([this] { checkAndNotify(); });
-    checkTimer_->start(1min);
-}
-
-void PersonalHubRetirementNotifController::stop() {
-    if (checkTimer_)
-        checkTimer_->deleteLater();
-    checkTimer_.clear();
+    event.loggedIn() ? checkTimer_.start(1min) : checkTimer_.stop();
 }
 
 void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::NotificationEvent& event) {
@@ -122,10 +110,10 @@ void PersonalHubRetirementNotifController::checkAndNotify() {
         isDismissed()(false);
         notice.presentation = isUrgent ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
     } else if (isDismissed()()) {
-        return stop();
+        return checkTimer_.stop();
     }
     if (Ks::NotificationStore::get()->createNotification(std::move(notice)) && --remainingNotices_ == 0)
-        stop();
+        checkTimer_.stop();
 }
 
 // ---- news of migrations

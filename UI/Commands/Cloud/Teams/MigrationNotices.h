@@ -3,9 +3,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 
-#include <QtCore/QPointer>
-
-class QTimer;
+#include <QtCore/QTimer>
 
 namespace Ku {
 
@@ -20,9 +18,8 @@ private:
     PersonalHubRetirementNotifController();
     void onLoggedInEvent(Ks::LoggedInEvent& event) override;
     void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override;
-    void stop();
 
-    QPointer<QTimer> checkTimer_;
+    QTimer checkTimer_;
     int remainingNotices_ = 0;
 };
 

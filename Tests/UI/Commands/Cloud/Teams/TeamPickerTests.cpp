@@ -23,19 +23,19 @@ namespace {
 
 class Teams : public Tests::PanelSession {
 protected:
-    /// The first page of the shown window with this name.
-    static WebBrowser* browserIn(const QString& name) {
+    /// The page in front in the window with this name, if its address has the text in it.
+    static WebBrowser* browserIn(const QString& name, std::wstring_view address = {}) {
         for (WebBrowser* browser : WebBrowser::all()) {
-            const QWidget* const window = browser->getQWidget() ? browser->getQWidget()->window() : nullptr;
-            if (window && window->objectName() == name && window->isVisible())
+            if (browser->visible() && browser->getQWidget()->window()->objectName() == name &&
+                browser->currentUrl().find(address) != IString::npos)
                 return browser;
         }
         return nullptr;
     }
-    Tests::PageDriver& pageIn(const QString& name) {
+    Tests::PageDriver& pageIn(const QString& name, std::wstring_view address = {}) {
         page.reset();
-        waitUntil([&] { return browserIn(name); });
-        return page.emplace(browserIn(name));
+        waitUntil([&] { return browserIn(name, address); }, 60000);
+        return page.emplace(browserIn(name, address));
     }
     static void expectHub(const HString& id) {
         waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == id; }, 30000);
@@ -110,7 +110,7 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
 
-    design->markChange(0);
+    run(L"Test.Answer \"Don't Save\"");
     run(L"Commands.Start TeamSwitcherCommand");
     pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
     expectHub("berg-design");
@@ -126,11 +126,11 @@ TEST_F(Teams, APageThatDoesNotLoadCanBeTriedAgain) {
     run(L"Store.Colleague invite");
     run(L"Store.Answers 503 0 teamPicker");
     run(L"Commands.Start JoinTeamCommand");
-    pageIn("TeamPicker").see("h2", "Unable to load data");
+    pageIn("TeamPicker", L"ErrorPage").see("h2", "Unable to load data");
     EXPECT_FALSE(TeamPickerMgr::get()->startPersonalHubRetirement()) << "one flow at a time";
     run(L"Store.Answers good");
-    page->click("button", "Retry");
-    page->click("li button", "Join");
+    page->value("void setTimeout(() => find('button', 'Retry').click(), 100)");
+    pageIn("TeamPicker", L"/teampicker").click("li button", "Join");
     expectHub("berg-design");
 }
 

@@ -91,8 +91,8 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
     CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
     Document* const design = open(bracket);
-    design->markChange();
     run(L"Store.Colleague lock \"Bracket <i>\"");
+    design->markChange();
     start(std::make_unique<QTTransferProjectsWizard>(nullptr));
     button("allProjects").click();
     EXPECT_FALSE(button("proceed_btn").isEnabled());

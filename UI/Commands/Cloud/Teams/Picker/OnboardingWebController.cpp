@@ -36,11 +36,11 @@ Ks::IString title() {
 
 /// Covers the main window, or stands in its middle, and follows it. Something else may stand in front of the
 /// page while that loads.
-class QTOnboardingWebViewer : public QTFrameWindow {
+class QTOnboardingWebViewer : public QTFrameWindow, private IWebBrowserObserver {
 public:
     /// An invalid size fills the main window.
-    QTOnboardingWebViewer(const Ks::UniqueString* javaScriptObjectId, const QSize& size)
-        : QTFrameWindow(Utility::UI::topLevelWidget()), size_(size), areas_(new QStackedLayout) {
+    QTOnboardingWebViewer(IWebBrowserObserver* controller, const QSize& size)
+        : QTFrameWindow(Utility::UI::topLevelWidget()), controller_(controller), size_(size), areas_(new QStackedLayout) {
         setObjectName("TeamPicker");
         setWindowTitle(Ks::toQString(title()));
         setWindowModality(Qt::ApplicationModal);
@@ -48,28 +48,39 @@ public:
         auto* const column = new QVBoxLayout(this);
         column->setContentsMargins(1, 1, 1, 1);
         column->addLayout(areas_);
-        browser = addBrowser(javaScriptObjectId);
+        browser = addBrowser(nullptr);
+        browser->subscribe(controller);
+        loadingTimer_.setInterval(3000);
+        connect(&loadingTimer_, &QTimer::timeout, this, &QTOnboardingWebViewer::showBrowser);
         if (const auto* window = qobject_cast<QTMainWindow*>(parentWidget())) {
             connect(window, &QTMainWindow::onResized, this, &QTOnboardingWebViewer::follow);
             connect(window, &QTMainWindow::onMoved, this, &QTOnboardingWebViewer::follow);
         }
         follow();
     }
+    ~QTOnboardingWebViewer() override { browser->unsubscribe(controller_); }
 
     void showBackground() {
         auto* const background = new QWidget;
         background->setObjectName("backgroundWidget");
         areas_->setCurrentIndex(areas_->addWidget(background));
-        limitWait();
+        loadingTimer_.start();
     }
     void startLoadingPage(const HString& address) {
-        if (!loadingBrowser_)
-            loadingBrowser_ = addBrowser(loadingObjectId());
-        loadingBrowser_->load(Ks::ToIString(address));
-        areas_->setCurrentWidget(loadingBrowser_->getQWidget());
-        limitWait();
+        showLocalPage(address, loadingObjectId());
+        loadingTimer_.start();
+    }
+    /// In a browser of its own, so that no page from the service ever has a script object.
+    void showLocalPage(const HString& address, const Ks::UniqueString* javaScriptObjectId) {
+        loadingTimer_.stop();
+        localBrowser_ = addBrowser(javaScriptObjectId);
+        localBrowser_->subscribe(this);
+        localBrowser_->load(Ks::ToIString(address));
+        areas_->setCurrentWidget(localBrowser_->getQWidget());
+        localBrowser_->setFocus();
     }
     void showBrowser() {
+        loadingTimer_.stop();
         areas_->setCurrentIndex(0);
         browser->setFocus();
     }
@@ -86,7 +97,7 @@ private:
         return added;
     }
 
-    void limitWait() { QTimer::singleShot(3000, this, &QTOnboardingWebViewer::showBrowser); }
+    bool linkClicked(const Ks::IString& address) override { return controller_->linkClicked(address); }
 
     void follow() {
         const QRect window = parentWidget() ? parentWidget()->geometry() : QRect(0, 0, 840, 630);
@@ -109,9 +120,11 @@ private:
             reject();
     }
 
+    IWebBrowserObserver* const controller_;
     const QSize size_;
     QStackedLayout* const areas_;
-    std::unique_ptr<SingleTabBrowser> loadingBrowser_;
+    std::unique_ptr<SingleTabBrowser> localBrowser_;
+    QTimer loadingTimer_;
 };
 
 OnboardingWebController::OnboardingWebController(Ks::IString analyticsName,
@@ -127,9 +140,6 @@ OnboardingWebController::OnboardingWebController(Ks::IString analyticsName,
 }
 
 OnboardingWebController::~OnboardingWebController() {
-    if (!viewer_)
-        return;
-    viewer_->browser->unsubscribe(this);
     delete viewer_;
 }
 
@@ -150,8 +160,7 @@ WebBrowser* OnboardingWebController::webBrowser() const {
 }
 
 void OnboardingWebController::load(const QSize& size) {
-    viewer_ = new QTOnboardingWebViewer(javaScriptObjectId_, fillParent ? QSize() : size);
-    viewer_->browser->subscribe(this);
+    viewer_ = new QTOnboardingWebViewer(this, fillParent ? QSize() : size);
     QObject::connect(viewer_, &QDialog::finished, viewer_, [this] { close(); });
     if (loadingMode == LoadingMode::background)
         viewer_->showBackground();
@@ -217,7 +226,7 @@ void OnboardingWebController::loadLocalErrorPage(const Ks::IString& errorType, c
     log(message);
     log("load local error page: " + errorPageUrl_);
     report(L"LoadLocalErrorPage", {{L"ErrorType", errorType}, {L"ErrorMessage", Ks::ToIString(message)}});
-    webBrowser()->load(Ks::ToIString(errorPageUrl_));
+    viewer_->showLocalPage(errorPageUrl_, javaScriptObjectId_);
 }
 
 void OnboardingWebController::close() {

@@ -1,5 +1,6 @@
 #include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
 
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Product.h"
@@ -50,6 +51,10 @@ QString valueOf(const QUrlQuery& query, const char* name) {
 /// The id of the hub whose address this is.
 HString hubIdOf(const QUrl& url) {
     return url.host().chopped(qsizetype(std::strlen(Ks::TeamSite::domain))).toStdString();
+}
+
+bool isAllowedUrl(const HString& address) {
+    return address.empty() || Ks::TeamSite::isOwn(address);
 }
 
 bool isSignInPage(const QUrl& url) {
@@ -129,7 +134,7 @@ Ks::JSONNode TeamPickerWebController::getLocalizeStringsForErrorPage() const {
                    {"TeamPicker_ErrorMessage", "We can't seem to connect to the server. Please try again."}});
     json["table"]["TeamPicker_ForumHelp"] = Commands::localizedString(
         "TeamPicker_ForumHelp", "If the problem persists, <a href = \"%1%\">contact customer support</a>.",
-        Ks::Utility::getLocalizedHelpQueryWebSite(L"HELP-TEAM-ERRORS"));
+        Ks::ApplicationOptions::tryGet(L"supportUrl"));
     // A new user can't work without a team.
     json["table"]["Exit"] = workflowType == TeamWorkflow::newUserToTeam ? "" : "&#215;";
     return json;
@@ -137,13 +142,8 @@ Ks::JSONNode TeamPickerWebController::getLocalizeStringsForErrorPage() const {
 
 // ---- loading
 
-bool TeamPickerWebController::isAllowedUrl(const HString& address) const {
-    return address.empty() || bare(address) == errorPageUrl_ || Ks::TeamSite::isOwn(address);
-}
-
 void TeamPickerWebController::didReceiveResponse(int code) {
-    // A local page has no code.
-    if (code != 0 && code / 100 != 2 && code != 302)
+    if (code / 100 != 2 && code != 302)
         log("Failed in didReceiveResponse, status code: " + std::to_string(code) +
             " current Url: " + bare(lastUrl_));
 }
@@ -161,7 +161,7 @@ void TeamPickerWebController::loadFinished(bool ok) {
         reportDuration(L"MainPageLoadingTime", mainPageTimer_);
     if (ok && !isAllowedUrl(lastUrl_))
         loadLocalErrorPage(L"NotAllowedUrl", "Failed in loadFinished, not allowed url: " + page);
-    else if (!ok && page != errorPageUrl_)
+    else if (!ok)
         loadLocalErrorPage(L"FailedToLoadUrl", "Failed in loadFinished: " + page);
     else
         showBrowser();

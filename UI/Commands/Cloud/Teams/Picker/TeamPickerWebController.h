@@ -33,7 +33,6 @@ public:
     const Ks::HString& newTeamId() const { return newTeamId_; }
     bool hasProjectTransfer() const { return hasProjectTransfer_; }
 
-    bool isAllowedUrl(const Ks::HString& address) const;
     void urlChanged(const Ks::IString& address) override;
     bool linkClicked(const Ks::IString& address) override;
 
