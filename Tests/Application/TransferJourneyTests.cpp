@@ -13,22 +13,27 @@ const QString next = "Test.Dialog proceed_btn click";
 std::vector<int> wholeProjects(const std::string& output) {
     std::vector<int> counts;
     for (const Ks::JSONRef& hub : Ks::JSONNode(output.substr(output.find('{')))["hubs"].children())
-        counts.push_back(int(std::ranges::count_if(hub["projects"].children(), [](const Ks::JSONRef& project) {
-            return project["name"].asHString().starts_with("Project ") && project["items"][0]["versions"].size() == 1;
-        })));
+        counts.push_back(
+            int(std::ranges::count_if(hub["projects"].children(), [](const Ks::JSONRef& project) {
+                return project["name"].asHString().starts_with("Project ") &&
+                       project["items"][0]["versions"].size() == 1;
+            })));
     return counts;
 }
 
 TEST(TransferJourney, TenProjectsArriveAlthoughOneFailsAndTheProgramIsKilled) {
     const auto data = Tests::newFolder();
-    ASSERT_EQ(execute({"Store.PersonalHub 10", "Commands.Start UserHubsCommand hub string::personal"}, data).status, 0);
+    ASSERT_EQ(
+        execute({"Store.PersonalHub 10", "Commands.Start UserHubsCommand hub string::personal"}, data).status,
+        0);
 
     // The second try hangs in the service, and the last wizard keeps the program there until it is killed.
     QProcess program;
-    program.start(QCoreApplication::applicationDirPath() + "/veltra",
-                  {"-data", QString::fromStdString(data.string()), "execute", "Store.FailTransfer \"Project 7\"", next,
-                   "Test.Dialog cancel_btn click", wizard, "Store.Answers slow 60000 transfer", next, wizard,
-                   "Store.Tree", "Test.Dialog nothing click", wizard});
+    program.start(
+        QCoreApplication::applicationDirPath() + "/veltra",
+        {"-data", QString::fromStdString(data.string()), "execute", "Store.FailTransfer \"Project 7\"", next,
+         "Test.Dialog cancel_btn click", wizard, "Store.Answers slow 60000 transfer", next, wizard,
+         "Store.Tree", "Test.Dialog nothing click", wizard});
     std::string told;
     while (!told.ends_with("\n}\n") && program.waitForReadyRead(120000))
         told += program.readAllStandardOutput().toStdString();

@@ -140,7 +140,8 @@ Status checkTransfer(const std::optional<Project>& project, const std::optional<
     if (!project)
         return refusal("NOT_FOUND", "ProjectNotFound", "This project no longer exists. Choose another one.");
     if (service().role(project->id) != Role::administrator)
-        return refusal("NO_PERMISSION", "TransferNotAllowed", "Only its administrators can transfer a project.");
+        return refusal("NO_PERMISSION", "TransferNotAllowed",
+                       "Only its administrators can transfer a project.");
     if (!hub || hub->isPersonal() || hub->status != "Active" || service().role(hub->id) < Role::editor)
         return refusal("NO_PERMISSION", "TransferTarget",
                        "This team can't take your projects. Choose another team.");
@@ -149,7 +150,8 @@ Status checkTransfer(const std::optional<Project>& project, const std::optional<
 
 const TextCommandFunction failCommand("Store", "FailTransfer",
                                       "The next transfer of the project with this name fails.",
-                                      "Store.FailTransfer <project>", [](const TextCommandParameters& parameters) {
+                                      "Store.FailTransfer <project>",
+                                      [](const TextCommandParameters& parameters) {
                                           Mover::get().failOnce(ToHString(parameters[0]));
                                           return TextCommandResult();
                                       });

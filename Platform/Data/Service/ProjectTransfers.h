@@ -3,8 +3,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-/// The service moves a project into another hub as a job. It checks every stored version, then changes the hub
-/// in one step, so the project is whole in exactly one hub at any moment. From any thread.
+/// The service moves a project into another hub as a job. It checks every stored version, then changes the
+/// hub in one step, so the project is whole in exactly one hub at any moment. From any thread.
 namespace Ks::Store {
 
 /// The type of these jobs. Their properties are "projectId", "projectName", "hubId" and "hubName", later also

@@ -62,7 +62,8 @@ TextCommandResult givePersonalHub(const TextCommandParameters& parameters) {
     const auto known = std::ranges::find_if(hubs, &Hub::isPersonal);
     Hub hub = known == hubs.end() ? Hub() : *known;
     hub.status = "Active";
-    Status status = hub.id.empty() ? service().createHub("Personal", "personal", hub) : service().saveHub(hub);
+    Status status =
+        hub.id.empty() ? service().createHub("Personal", "personal", hub) : service().saveHub(hub);
     if (status.isOk())
         status += changePlans([&](const JSONNode& all) {
             all["retirements"][hub.id].makeEmptyObject()["date"] = now() + days * day;
@@ -81,8 +82,8 @@ TextCommandResult postMigrationNotice(const TextCommandParameters& parameters) {
     const JSONNode notice;
     notice["title"] = parameters[0];
     notice["text"] = parameters[1];
-    const Status status =
-        changePlans([&](const JSONNode& all) { all["notices"][service().currentUserId()].push_back(notice); });
+    const Status status = changePlans(
+        [&](const JSONNode& all) { all["notices"][service().currentUserId()].push_back(notice); });
     Utility::showCeMigrationExperience.set(true);
     FeatureFlagsDownloadEvent event;
     FlagsManagerEventSource::get()->fireFeatureFlagsChanged(event);
@@ -90,11 +91,12 @@ TextCommandResult postMigrationNotice(const TextCommandParameters& parameters) {
 }
 
 const TextCommandFunction personalHubCommand(
-    "Store", "PersonalHub", "Gives you a personal hub with so many more projects, which retires in so many days.",
+    "Store", "PersonalHub",
+    "Gives you a personal hub with so many more projects, which retires in so many days.",
     "Store.PersonalHub [projects] [days]", givePersonalHub);
-const TextCommandFunction noticeCommand("Service", "MigrationNotice",
-                                        "Switches the migration experience on and leaves a notice for its poller.",
-                                        "Service.MigrationNotice <title> <text>", postMigrationNotice);
+const TextCommandFunction noticeCommand(
+    "Service", "MigrationNotice", "Switches the migration experience on and leaves a notice for its poller.",
+    "Service.MigrationNotice <title> <text>", postMigrationNotice);
 
 }  // namespace
 

@@ -77,8 +77,8 @@ struct ServiceServer::Data {
     std::unique_ptr<GuardedServer> server;
     HString address;
     const HString key = newKey();
-    /// Opens the details and account pages and nothing else. They are shown in the user's own browser, which would send a
-    /// cookie to every port of this machine, so the pass stands in their addresses.
+    /// Opens the details and account pages and nothing else. They are shown in the user's own browser, which
+    /// would send a cookie to every port of this machine, so the pass stands in their addresses.
     const HString pass = newKey();
     /// Keys of signed addresses that nobody has used yet, each with whether it is for a details page.
     std::set<std::pair<HString, bool>> oneTimeKeys;

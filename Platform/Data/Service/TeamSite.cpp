@@ -80,7 +80,8 @@ HString account(const User& user) {
     Rows hubs;
     for (const Hub& hub : service().hubs()) {
         const auto retirement = retirementOf(hub.id);
-        hubs.push_back({hub.name, word(hub.isPersonal() ? "Personal hub" : "Team"), nameOf(service().role(hub.id)),
+        hubs.push_back({hub.name, word(hub.isPersonal() ? "Personal hub" : "Team"),
+                        nameOf(service().role(hub.id)),
                         retirement ? word("Retires on") + " " + dateOf(retirement->date) : HString()});
     }
     return section(word("Sign-in"), {{word("Name"), user.name()}, {word("E-mail"), user.email}}) +
@@ -131,8 +132,9 @@ void showAccountPage(const Request& request, Response& response) {
     const auto [title, body] = !user               ? Page()
                                : page == "account" ? Page("Varnholt Account", account(*user))
                                : page == "profile" ? Page("My Profile", profile(*user))
-                               : page == "cep/"    ? Page("Cloud Usage", usage())
-                                                   : Page("Hub Administration", administration(request.matches[1]));
+                               : page == "cep/"
+                                   ? Page("Cloud Usage", usage())
+                                   : Page("Hub Administration", administration(request.matches[1]));
     if (body.empty()) {
         response.status = 404;
         return;
@@ -227,7 +229,8 @@ httplib::Server::Handler unlessDown(const char* operation, httplib::Server::Hand
 
 bool isOwn(const HString& address) {
     const QUrl url(toQString(address));
-    return url.scheme() == "https" && url.host().endsWith(domain) && url.userInfo().isEmpty() && url.port() < 0;
+    return url.scheme() == "https" && url.host().endsWith(domain) && url.userInfo().isEmpty() &&
+           url.port() < 0;
 }
 
 HString localPath(const HString& address) {

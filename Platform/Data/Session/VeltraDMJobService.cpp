@@ -23,7 +23,9 @@ void describe(const Store::Job& job, const JSONRef& description) {
     description["targetHubId"] = properties["hubId"].asHString();
     description["targetHubName"] = properties["hubName"].asHString();
     description["workerLog"] = properties["error"].asHString();
-    description["status"] = job.state == "FINISHED" ? "complete" : job.state == "FAILED" ? "failed" : "running";
+    description["status"] = job.state == "FINISHED" ? "complete"
+                            : job.state == "FAILED" ? "failed"
+                                                    : "running";
     description["progress"] = job.progress;
     description["createdTime"] =
         QDateTime::fromMSecsSinceEpoch(job.created).toUTC().toString(Qt::ISODateWithMs).toStdString();
@@ -86,7 +88,8 @@ VeltraDMJobManager* VeltraDMJobManager::get() {
 int VeltraDMJobManager::activeJobsOfType(JobType type) const {
     switch (type) {
         case JobType::transfer:
-            return int(std::ranges::count(Manager::get()->jobsOfType(Job::ProjectTransfer), false, &Job::complete));
+            return int(
+                std::ranges::count(Manager::get()->jobsOfType(Job::ProjectTransfer), false, &Job::complete));
     }
     return 0;
 }

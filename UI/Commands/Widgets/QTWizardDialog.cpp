@@ -58,8 +58,8 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
       close_(new QPushButton) {
     setObjectName(Ks::toQString(analyticsName_));
     setWindowTitle(title);
-    setStyleSheet(
-        QTStyleSheetMgr::compile(Commands::Resources::TransferProjectsAsStyle()->asHString(), "QTWizardDialog"));
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::TransferProjectsAsStyle()->asHString(),
+                                           "QTWizardDialog"));
     auto* const separator = new QFrame;
     separator->setObjectName("dialog_header_separator");
     separator->setFixedHeight(1);
@@ -123,7 +123,8 @@ QLayout* QTWizardDialog::makeButtons() {
     auto* const row = new QHBoxLayout;
     row->setContentsMargins(margin, 8, margin, 28);
     row->setSpacing(8);
-    buttons_[Back] = DialogParts::addButton(row, "back_btn", localizedQString("QTWizardDialogBackStr", "Back"));
+    buttons_[Back] =
+        DialogParts::addButton(row, "back_btn", localizedQString("QTWizardDialogBackStr", "Back"));
     buttons_[Back]->hide();
     row->addStretch();
     buttons_[Cancel] =

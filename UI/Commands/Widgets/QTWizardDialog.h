@@ -22,7 +22,8 @@ class QTWizardDialog : public QTFrameWindow {
 public:
     enum WizardButtons { Back = 0, Next = 1, Cancel = 2 };
 
-    QTWizardDialog(const QString& title, Ks::IString analyticsFeature, Ks::IString analyticsName, QWidget* parent);
+    QTWizardDialog(const QString& title, Ks::IString analyticsFeature, Ks::IString analyticsName,
+                   QWidget* parent);
 
     /// The first page becomes the current one.
     void addPage(QTWizardPage* page);

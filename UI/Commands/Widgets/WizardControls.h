@@ -77,7 +77,9 @@ protected:
 /// A check box that can show a mixed state, which no click leads to.
 class QTPSCheckBox : public QCheckBox {
 protected:
-    void nextCheckState() override { setCheckState(checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked); }
+    void nextCheckState() override {
+        setCheckState(checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+    }
 };
 
 /// An icon on a disc, which grows into its place when it is played.

@@ -47,22 +47,26 @@ NotificationInfo retirementNotice(bool isUrgent) {
     return {
         .type = isUrgent ? NotificationInfo::warning : NotificationInfo::primary,
         .id = TeamPickerMgr::retirementNoticeId,
-        .heading = localizedString("PersonalHubRetirementWarningNotificationTitle", "Moving to fully featured hubs"),
-        .message = isUrgent
-                       ? localizedString("PersonalHubRetirementNotificationMsg",
-                                         "We're making changes to the way we manage cloud data to make sure your "
-                                         "projects remain secure. You need to move your projects to a Veltra team "
-                                         "now.")
-                       : localizedString("PersonalHubRetirementNotificationMsgInInfoPeriod",
-                                         "We're making changes to the way we manage cloud data to make sure your "
-                                         "projects remain secure. You will need to move your projects to a Veltra "
-                                         "team soon."),
-        .linkText = isUrgent ? localizedString("PersonalHubRetirementNotificationStartButton", "Start")
-                             : localizedString("PersonalHubRetirementNotificationLinkStartNowButton", "Start now"),
+        .heading =
+            localizedString("PersonalHubRetirementWarningNotificationTitle", "Moving to fully featured hubs"),
+        .message =
+            isUrgent
+                ? localizedString("PersonalHubRetirementNotificationMsg",
+                                  "We're making changes to the way we manage cloud data to make sure your "
+                                  "projects remain secure. You need to move your projects to a Veltra team "
+                                  "now.")
+                : localizedString("PersonalHubRetirementNotificationMsgInInfoPeriod",
+                                  "We're making changes to the way we manage cloud data to make sure your "
+                                  "projects remain secure. You will need to move your projects to a Veltra "
+                                  "team soon."),
+        .linkText = isUrgent
+                        ? localizedString("PersonalHubRetirementNotificationStartButton", "Start")
+                        : localizedString("PersonalHubRetirementNotificationLinkStartNowButton", "Start now"),
         .linkAction =
             [] {
-                Ks::Application::get()->tasks()->add([] { TeamPickerMgr::get()->startPersonalHubRetirement(); },
-                                                     "Ku::PersonalHubRetirementTask");
+                Ks::Application::get()->tasks()->add(
+                    [] { TeamPickerMgr::get()->startPersonalHubRetirement(); },
+                    "Ku::PersonalHubRetirementTask");
             },
         .expires = std::chrono::system_clock::now() + std::chrono::days(7)};
 }

@@ -7,8 +7,8 @@
 
 namespace Ku {
 
-/// Reminds the owner of a personal hub that it ends: up to three times after a sign-in, a minute apart, unless
-/// the notice of this week was dismissed.
+/// Reminds the owner of a personal hub that it ends: up to three times after a sign-in, a minute apart,
+/// unless the notice of this week was dismissed.
 class PersonalHubRetirementNotifController : Ks::NimboEventSite, Ks::NotificationsEventSite {
 public:
     static PersonalHubRetirementNotifController* get();

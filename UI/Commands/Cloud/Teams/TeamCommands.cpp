@@ -95,9 +95,10 @@ KU_ADDIN_MEMBER(JoinTeamCmdDef);
 
 struct OldUserToTeamFromInviteCmdDef : TeamOnboardingBaseCmdDef {
     OldUserToTeamFromInviteCmdDef()
-        : TeamOnboardingBaseCmdDef(
-              "OldUserToTeamFromInviteCommand", "Old User To Team From Invite",
-              [](const CommandContext& context) { return TeamPickerMgr::get()->startOldUserFromInvite(context); }) {}
+        : TeamOnboardingBaseCmdDef("OldUserToTeamFromInviteCommand", "Old User To Team From Invite",
+                                   [](const CommandContext& context) {
+                                       return TeamPickerMgr::get()->startOldUserFromInvite(context);
+                                   }) {}
 };
 KU_ADDIN_MEMBER(OldUserToTeamFromInviteCmdDef);
 
@@ -125,7 +126,8 @@ bool isInserted(const Ks::IString& partId, const Ks::IString& assemblyId) {
     return assemblies.size() == 1 &&
            std::ranges::any_of(assemblies.front()->linkMgr()->allLinkInfos(), [&](const auto& entry) {
                const Ks::Document* const target = entry.second->toDocument();
-               return entry.second->linkType() != Ks::LinkInfo::own && target && target->lineageId() == partId;
+               return entry.second->linkType() != Ks::LinkInfo::own && target &&
+                      target->lineageId() == partId;
            });
 }
 
@@ -170,13 +172,14 @@ CommandDeclaration userPage(const char* id, const char* name, const wchar_t* opt
 const SimpleCommands commands{
     {"TransferDocumentsToTeamHubCmdDef",
      []() -> CommandDeclaration {
-         return {.id = "TransferToTeamHubCommand",
-                 .name = localizedString("TransferToTeamHubCommand", "Transfer files from personal to team hub"),
-                 .icon = Resources::DeselectedListItem(),
-                 .readonly = false,
-                 .undisturbing = true,
-                 .visible = never,
-                 .run = transferProjects};
+         return {
+             .id = "TransferToTeamHubCommand",
+             .name = localizedString("TransferToTeamHubCommand", "Transfer files from personal to team hub"),
+             .icon = Resources::DeselectedListItem(),
+             .readonly = false,
+             .undisturbing = true,
+             .visible = never,
+             .run = transferProjects};
      }},
     {"THOAnalyticsCmdDef",
      []() -> CommandDeclaration {
@@ -188,19 +191,22 @@ const SimpleCommands commands{
                  .applies = isOnline,
                  // After the switch, which is a task too.
                  .run = [](const CommandContext& context) {
-                     Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); }, "CheckHubSwitchTask");
+                     Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); },
+                                                          "CheckHubSwitchTask");
                  }};
      }},
-    {"GoToMyAccountCmdDef", [] { return userPage("GoToMyAccountCommand", "Varnholt Account", L"accountsPageUrl"); }},
+    {"GoToMyAccountCmdDef",
+     [] { return userPage("GoToMyAccountCommand", "Varnholt Account", L"accountsPageUrl"); }},
     {"GoToMyProfileCmdDef", [] { return userPage("GoToMyProfileCommand", "My Profile", L"profilePageUrl"); }},
     {"MyCloudCmdDef",
      []() -> CommandDeclaration {
-         return {.id = "MyCloudCommand",
-                 .name = localizedString("MyCloudCommand", "My Cloud"),
-                 .undisturbing = true,
-                 .visible = never,
-                 .applies = never,
-                 .run = [] { openSigned(L"https://accounts.varn.local/cep/#reporting/cloud-usage/individual"); }};
+         return {
+             .id = "MyCloudCommand",
+             .name = localizedString("MyCloudCommand", "My Cloud"),
+             .undisturbing = true,
+             .visible = never,
+             .applies = never,
+             .run = [] { openSigned(L"https://accounts.varn.local/cep/#reporting/cloud-usage/individual"); }};
      }},
 };
 

@@ -32,10 +32,12 @@ struct Topic {
 constexpr Topic topics[] = {
     {Resources::TeamIntroductionPage1Gif, "THOIntroduction1PageTitle", "Why Veltra Team?",
      "THOIntroduction1PageMessage",
-     "Veltra Team puts power in your collaboration. Centralise team –- permissions, files, versions, markups and "
+     "Veltra Team puts power in your collaboration. Centralise team –- permissions, files, versions, markups "
+     "and "
      "comments all in one place. "},
     {Resources::TeamIntroductionPage2Gif, "THOIntroduction2PageTitle", "Role-Based Security",
-     "THOIntroduction2PageMessage", "Control who can view and edit team data and safeguard data from download."},
+     "THOIntroduction2PageMessage",
+     "Control who can view and edit team data and safeguard data from download."},
     {Resources::TeamIntroductionPage3Gif, "THOIntroduction3PageTitle", "Manyform Anywhere",
      "THOIntroduction3PageMessage", "Reference almost any CAD file without translation."},
     {Resources::TeamIntroductionPage4Gif, "THOIntroduction4PageTitle", "Cross-Project References",
@@ -115,9 +117,10 @@ private:
 }  // namespace
 
 QString teamHubOnboardingMessage() {
-    return localizedQString("TeamHubOnboardingMessage",
-                            "A Veltra Team associates people, projects, and data. A project is a unique location "
-                            "where a team keeps all related information in one shared place.");
+    return localizedQString(
+        "TeamHubOnboardingMessage",
+        "A Veltra Team associates people, projects, and data. A project is a unique location "
+        "where a team keeps all related information in one shared place.");
 }
 
 QTTHOToolTipContent::QTTHOToolTipContent(const QColor& background, int width)

@@ -100,8 +100,8 @@ bool TeamPickerMgr::prepareWizard(TeamWorkflow type) {
     const bool joins = type == TeamWorkflow::joinTeam;
     const bool isDirect = type == TeamWorkflow::personalHubRetirement || (joins && isShowDirectly());
     wizard_.reset();
-    wizard_ =
-        std::make_unique<TeamPickerWebController>(type, joins ? "TeamOnboarding_JoinTeam" : "TeamOnboarding_OldUser");
+    wizard_ = std::make_unique<TeamPickerWebController>(
+        type, joins ? "TeamOnboarding_JoinTeam" : "TeamOnboarding_OldUser");
     wizard_->fillParent = false;
     wizard_->loadingMode = isDirect ? LoadingMode::page : LoadingMode::loadingPage;
     wizard_->onExitWizard = [this] { onExitWizard(); };
@@ -139,13 +139,14 @@ void TeamPickerMgr::onExitWizard() const {
         return;
     wizard_->report(L"ExitWizardWithTeam");
     // The switch asks questions, and may end the flow whose callback still runs.
-    Ks::Application::get()->tasks()->add([id = wizard_->newTeamId(), hasJobs = wizard_->hasProjectTransfer()] {
-        Browser::get()->getLatestTenants(&id);
-        if (const auto hub = Browser::get()->getTenantByHubId(id))
-            switchToTeamHub(Ks::ToIString(hub->hubUrl()), hasJobs);
-        else
-            KS_BUG("pTenant");
-    });
+    Ks::Application::get()->tasks()->add(
+        [id = wizard_->newTeamId(), hasJobs = wizard_->hasProjectTransfer()] {
+            Browser::get()->getLatestTenants(&id);
+            if (const auto hub = Browser::get()->getTenantByHubId(id))
+                switchToTeamHub(Ks::ToIString(hub->hubUrl()), hasJobs);
+            else
+                KS_BUG("pTenant");
+        });
 }
 
 void TeamPickerMgr::switchToTeamHub(const Ks::IString& hub, bool queryProjectTransferJobs) {
@@ -173,11 +174,15 @@ Ks::TextCommandFunction flowCommand(const char* name, const char* help, TeamWork
 const Ks::TextCommandSubjectArea area("THO", "Team hub onboarding text commands");
 const Ks::TextCommandFunction flowCommands[] = {
     flowCommand("joinTeam", "For user to create or join team.", TeamWorkflow::joinTeam),
-    flowCommand("newUser", "Onboarding new user who has no personal or team hub", TeamWorkflow::newUserToTeam),
-    flowCommand("oldUser", "Onboarding old user show has personal hub, needs to create team or transfer project.",
+    flowCommand("newUser", "Onboarding new user who has no personal or team hub",
+                TeamWorkflow::newUserToTeam),
+    flowCommand("oldUser",
+                "Onboarding old user show has personal hub, needs to create team or transfer project.",
                 TeamWorkflow::oldUserToTeam),
-    flowCommand("oldUserInvite", "Onboarding old user from invite restriction", TeamWorkflow::oldUserToTeamFromInvite),
-    flowCommand("transferProject", "Transfer projects of the personal hub to a team.", TeamWorkflow::transferProject),
+    flowCommand("oldUserInvite", "Onboarding old user from invite restriction",
+                TeamWorkflow::oldUserToTeamFromInvite),
+    flowCommand("transferProject", "Transfer projects of the personal hub to a team.",
+                TeamWorkflow::transferProject),
 };
 
 }  // namespace

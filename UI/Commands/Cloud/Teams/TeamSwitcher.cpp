@@ -43,7 +43,8 @@ JSONNode getTeamList() {
     list["teamItems"].makeEmptyArray();
     for (const auto& hub : Browser::get()->getTenants()) {
         const JSONNode item;
-        item["name"] = hub->name() + (Ks::Utility::isRegionalizationEnabled() ? " (" + hub->region() + ")" : "");
+        item["name"] =
+            hub->name() + (Ks::Utility::isRegionalizationEnabled() ? " (" + hub->region() + ")" : "");
         item["hubId"] = hub->hubId();
         item["hubUrl"] = hub->hubUrl();
         item["status"] = hub->status();
@@ -92,7 +93,9 @@ public:
     }
 
 private:
-    void onGetInputData(const JSONNode& json) override { json["currentHubId"] = Browser::get()->currentHubId(); }
+    void onGetInputData(const JSONNode& json) override {
+        json["currentHubId"] = Browser::get()->currentHubId();
+    }
 
     void switchTeamHub(const JSONNode& wanted) {
         const auto hub = Browser::get()->getTenantByHubId(wanted["hubId"].asHString());
@@ -107,8 +110,8 @@ private:
 
     void joinTeam(const JSONNode& wanted) {
         const auto hubs = TeamHubService::get()->recommendedHubs();
-        const auto hub =
-            std::ranges::find(hubs, Ks::toQString(wanted["hubId"].asHString()), &TeamHubService::HubEntry::id);
+        const auto hub = std::ranges::find(hubs, Ks::toQString(wanted["hubId"].asHString()),
+                                           &TeamHubService::HubEntry::id);
         if (hub == hubs.end() || hub->detailsUrl.isEmpty())
             return;
         const JSONNode arguments;
@@ -164,8 +167,10 @@ private:
         TeamSwitcherWebController controller;
         const CDEModeGuard mode(&controller, CDEMode::unitTest);
         controller.showDialog(true);
-        Assert(!CDEDataCollector::get()->waitForLoadedContent(L"team-switcher").empty(), "!loadedContent.empty()");
-        Assert(!CDEDataCollector::get()->getParsedLoadedHtmlContents(L"team-switcher").empty(), "!divs.empty()");
+        Assert(!CDEDataCollector::get()->waitForLoadedContent(L"team-switcher").empty(),
+               "!loadedContent.empty()");
+        Assert(!CDEDataCollector::get()->getParsedLoadedHtmlContents(L"team-switcher").empty(),
+               "!divs.empty()");
     }
 } loadPageTest;
 
@@ -202,7 +207,8 @@ void CDETeamSwitcherMgr::cacheDialog() {
 }
 
 void CDETeamSwitcherMgr::onInvitationsUpdated(Ks::CloudBrowser::BrowserNotificationEvent&) {
-    if (CDEWebController* const controller = getCDEWebController(); controller && controller->isDialogVisible())
+    if (CDEWebController* const controller = getCDEWebController();
+        controller && controller->isDialogVisible())
         controller->showDialog(true);
 }
 
@@ -217,12 +223,15 @@ void toggleTeamSwitcher() {
     if (HomeTabSelectionUtility::isHomeTabShown())
         ApplicationBar::get()->switchToCanvasTab();
     if (UIBaseOptionGroup::get()->wantToShowDataPanel() ||
-        CommandMgr::get()->executeCommand(L"DashboardModeOpenCommand", CommandContext(CommandContext::page)).isOk())
+        CommandMgr::get()
+            ->executeCommand(L"DashboardModeOpenCommand", CommandContext(CommandContext::page))
+            .isOk())
         CDETeamSwitcherMgr::get()->showOrHideDialog();
 }
 
 struct TeamSwitcherText : KuCommandsTextCommand {
-    TeamSwitcherText() : KuCommandsTextCommand("TeamSwitcherCmd", "Show TeamSwitcher", L"TeamSwitcherCommand") {
+    TeamSwitcherText()
+        : KuCommandsTextCommand("TeamSwitcherCmd", "Show TeamSwitcher", L"TeamSwitcherCommand") {
         postTextCommand(L"cde.WaitDataLoadFinish team-switcher");
     }
 } const teamSwitcherText;

@@ -117,7 +117,8 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
 
     run(L"Commands.Start TeamSwitcherCommand");
-    pageIn("CDETeamSwitcherViewer").expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
+    pageIn("CDETeamSwitcherViewer")
+        .expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
     page->click(".hub", service.hub(project.hubId)->name);
     expectHub(project.hubId);
 }

@@ -72,7 +72,8 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     QTest::keyClick(wizard.get(), Qt::Key_Escape);
     EXPECT_TRUE(wizard->isVisible()) << "a running transfer can't be left";
     waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
-    EXPECT_THAT(shownText(), HasSubstr("Oops! Gearbox &lt;b&gt; project was not transferred to My First Team Hub."));
+    EXPECT_THAT(shownText(),
+                HasSubstr("Oops! Gearbox &lt;b&gt; project was not transferred to My First Team Hub."));
     EXPECT_EQ(service.project(project.id)->hubId, project.hubId);
 
     next("Try Again");
@@ -127,7 +128,9 @@ TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
     for (int page = 0; page < 5; ++page)
         DialogScript::get()->add(L"proceed_btn", L"click");
     TeamIntroductionDlgTask::queueOnce();
-    waitUntil([] { return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local"; });
+    waitUntil([] {
+        return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local";
+    });
 }
 
 }  // namespace

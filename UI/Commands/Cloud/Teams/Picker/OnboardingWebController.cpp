@@ -40,7 +40,10 @@ class QTOnboardingWebViewer : public QTFrameWindow, private IWebBrowserObserver 
 public:
     /// An invalid size fills the main window.
     QTOnboardingWebViewer(IWebBrowserObserver* controller, const QSize& size)
-        : QTFrameWindow(Utility::UI::topLevelWidget()), controller_(controller), size_(size), areas_(new QStackedLayout) {
+        : QTFrameWindow(Utility::UI::topLevelWidget()),
+          controller_(controller),
+          size_(size),
+          areas_(new QStackedLayout) {
         setObjectName("TeamPicker");
         setWindowTitle(Ks::toQString(title()));
         setWindowModality(Qt::ApplicationModal);
@@ -112,7 +115,8 @@ private:
             return QTFrameWindow::keyPressEvent(event);
         MessageBox box;
         box.title(title());
-        box.text(localizedString("OnBoardingCancelMessage", "Are you sure you want to cancel team onboarding?"));
+        box.text(
+            localizedString("OnBoardingCancelMessage", "Are you sure you want to cancel team onboarding?"));
         box.icon(MessageBox::question);
         const int yes = box.addButton(MessageBox::yes);
         box.addButton(MessageBox::no, true);
@@ -143,7 +147,8 @@ OnboardingWebController::~OnboardingWebController() {
     delete viewer_;
 }
 
-Ks::JSONNode OnboardingWebController::textTable(std::initializer_list<std::pair<const char*, const char*>> texts) {
+Ks::JSONNode OnboardingWebController::textTable(
+    std::initializer_list<std::pair<const char*, const char*>> texts) {
     const Ks::JSONNode json;
     for (const auto& [key, english] : texts)
         json["table"][key] = localizedString(key, english);
@@ -198,7 +203,8 @@ void OnboardingWebController::loadMainPage() {
 
 void OnboardingWebController::loadSigned(const HString& address) {
     auto* const server = Ks::ServiceServer::get();
-    webBrowser()->load(Ks::ToIString(server->signedAddress(server->address() + Ks::TeamSite::localPath(address))));
+    webBrowser()->load(
+        Ks::ToIString(server->signedAddress(server->address() + Ks::TeamSite::localPath(address))));
 }
 
 /// With the option "teamPicker" at "test-error-page", six of eight loads go wrong, each in its own way.
@@ -211,13 +217,15 @@ HString OnboardingWebController::invalidAddress() const {
         return {};
     auto* const server = Ks::ServiceServer::get();
     const HString query = "?nospinner=true&locale=en-US";
-    static constexpr const char* wrongKeys[] = {"invalid-consumer-key", "invalid-oauth-nonce", "invalid-oauth-token"};
-    static constexpr const char* wrongPlaces[] = {"/site/staging/teampicker", "/site/teams/teampicker/missing",
-                                                  "/pages/sign-in/index.html"};
+    static constexpr const char* wrongKeys[] = {"invalid-consumer-key", "invalid-oauth-nonce",
+                                                "invalid-oauth-token"};
+    static constexpr const char* wrongPlaces[] = {
+        "/site/staging/teampicker", "/site/teams/teampicker/missing", "/pages/sign-in/index.html"};
     if (counter > 3)
         return server->signedAddress(server->address() + wrongPlaces[counter - 4] + query);
     webBrowser()->clearCookiesFromUrl(L"https:");
-    return server->address() + Ks::TeamSite::localPath(bare(pageUrl_)) + query + "&key=" + wrongKeys[counter - 1];
+    return server->address() + Ks::TeamSite::localPath(bare(pageUrl_)) + query +
+           "&key=" + wrongKeys[counter - 1];
 }
 
 void OnboardingWebController::loadLocalErrorPage(const Ks::IString& errorType, const HString& message) {

@@ -20,7 +20,8 @@ HString testTeamUrl(const HString& path) {
 
 HString actionUrl(const HString& action) {
     const QString data = QStringLiteral(R"({"status":"ok","targeturl":"%1"})").arg(teamUrl);
-    return testTeamUrl("/g?vt.action=" + action + "&vt.action.data=" + QUrl::toPercentEncoding(data).toStdString());
+    return testTeamUrl("/g?vt.action=" + action +
+                       "&vt.action.data=" + QUrl::toPercentEncoding(data).toStdString());
 }
 
 HString eventUrl(const HString& event, const HString& hasTransfer) {
@@ -58,16 +59,21 @@ private:
 
 const auto addressTests = [] {
     const Case cases[] = {
-        {"ThemeInjection_SkipsSigninUrl", newUserToTeam, "https://signin.varn.local/oauth2/authorize?redirect_uri=xxx"},
-        {"ThemeInjection_SkipsIdpAuthUrl", newUserToTeam, "https://idp.auth.varn.local/authorize?client_id=xxx"},
+        {"ThemeInjection_SkipsSigninUrl", newUserToTeam,
+         "https://signin.varn.local/oauth2/authorize?redirect_uri=xxx"},
+        {"ThemeInjection_SkipsIdpAuthUrl", newUserToTeam,
+         "https://idp.auth.varn.local/authorize?client_id=xxx"},
         {"ThemeInjection_SkipsOAuthPath", newUserToTeam, testTeamUrl("/oauth/authorize?response_type=code")},
-        {"ThemeInjection_SkipsAuthenticationPath", newUserToTeam, testTeamUrl("/Authentication/LogOn?ReturnUrl=xxx")},
+        {"ThemeInjection_SkipsAuthenticationPath", newUserToTeam,
+         testTeamUrl("/Authentication/LogOn?ReturnUrl=xxx")},
         {"ThemeInjection_SkipsLogoutPath", newUserToTeam, testTeamUrl("/logout?post_logout_redirect=xxx")},
         {"ThemeInjection_SkipsNonMarosaPath", newUserToTeam, testTeamUrl("/projects/list?page=1")},
         {"ThemeInjection_SkipsEmptyUrl", newUserToTeam, ""},
         {"ThemeInjection_SkipsInvalidHost", newUserToTeam, "file:///local/path/to/file.html"},
-        {"ThemeInjection_SkipsWhenThemePresent", newUserToTeam, testTeamUrl("/g/projects?theme=loomis-dark-gray")},
-        {"NewUser_HandleAuthenticationUrl", newUserToTeam, testTeamUrl("/Authentication/LogOn?ReturnUrl=xxx")},
+        {"ThemeInjection_SkipsWhenThemePresent", newUserToTeam,
+         testTeamUrl("/g/projects?theme=loomis-dark-gray")},
+        {"NewUser_HandleAuthenticationUrl", newUserToTeam,
+         testTeamUrl("/Authentication/LogOn?ReturnUrl=xxx")},
         {"NewUser_HandleCreateTeamUrl", newUserToTeam, actionUrl("createteam"), teamUrl},
         {"NewUser_HandleJoinTeamUrl", newUserToTeam, actionUrl("jointeam"), teamUrl},
         {"NewUser_NotHandleEmptyUrl", newUserToTeam, ""},
@@ -75,7 +81,8 @@ const auto addressTests = [] {
         {"OldUser_HandleCloseUrl", oldUserToTeam, testTeamUrl("/g?vt.event_id=close")},
         {"OldUser_HandleCreateTeamUrl", oldUserToTeam, eventUrl("create_team", "true"), "", teamId, true},
         {"OldUser_HandleJoinTeamUrl", oldUserToTeam, eventUrl("join_team", "false"), "", teamId},
-        {"OldUser_HandleProjectTransferUrl", transferProject, eventUrl("project_transfer", "true"), "", teamId, true},
+        {"OldUser_HandleProjectTransferUrl", transferProject, eventUrl("project_transfer", "true"), "",
+         teamId, true},
         {"OldUser_HandleRemindMeUrl", oldUserToTeam, testTeamUrl("/g?vt.event_id=remind_me")},
     };
     return std::deque<AddressTest>(std::begin(cases), std::end(cases));

@@ -45,7 +45,8 @@ HString addressOf(const Ks::Resource* page) {
 
 /// Pages write blanks as "+".
 QString valueOf(const QUrlQuery& query, const char* name) {
-    return QUrl::fromPercentEncoding(query.queryItemValue(name, QUrl::FullyEncoded).replace('+', "%20").toUtf8());
+    return QUrl::fromPercentEncoding(
+        query.queryItemValue(name, QUrl::FullyEncoded).replace('+', "%20").toUtf8());
 }
 
 /// The id of the hub whose address this is.
@@ -185,8 +186,9 @@ bool TeamPickerWebController::linkClicked(const Ks::IString& link) {
 bool TeamPickerWebController::tryReinjectThemeAfterRedirect(const QUrl& url) {
     const QString host = url.host(), path = url.path();
     QUrlQuery query(url);
-    const bool isSigningIn = host.contains("signin") || host.contains("idp.auth") || path.contains("/oauth") ||
-                             path.contains("/Authentication/") || path.contains("/logout");
+    const bool isSigningIn = host.contains("signin") || host.contains("idp.auth") ||
+                             path.contains("/oauth") || path.contains("/Authentication/") ||
+                             path.contains("/logout");
     if (isSigningIn || !path.contains("/g/") || !query.queryItemValue("theme").isEmpty() || !webBrowser())
         return false;
     query.removeAllQueryItems("theme");
@@ -218,7 +220,8 @@ void TeamPickerWebController::handleNewUserUrl(const QUrl& url) {
     const QString action = valueOf(query, "vt.action").toLower();
     if (action == "createteam" || action == "jointeam") {
         report(valueOf(query, "vt.action").toStdWString());
-        const HString team = Ks::JSONNode(valueOf(query, "vt.action.data").toStdString())["targeturl"].asHString();
+        const HString team =
+            Ks::JSONNode(valueOf(query, "vt.action.data").toStdString())["targeturl"].asHString();
         if (Ks::TeamSite::isOwn(team))
             newTeamUrl_ = team;
         close();
@@ -243,7 +246,8 @@ void TeamPickerWebController::handleOldUserUrl(const QUrl& url) {
 
 bool TeamPickerWebController::handleEventId(const QUrlQuery& query) {
     static const QStringList withoutTeam{"remind_me", "close", "close_with_error"};
-    static const QStringList withTeam{"create_team", "join_team", "project_transfer", "personal_hub_retirement"};
+    static const QStringList withTeam{"create_team", "join_team", "project_transfer",
+                                      "personal_hub_retirement"};
     if (!query.hasQueryItem("vt.event_id"))
         return false;
     const QString event = valueOf(query, "vt.event_id");
@@ -276,7 +280,8 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
     // During the sign-in the session tells of the hub itself.
-    if (const auto personal = Browser::get()->getPersonalHub(); fillParent || (personal && !personal->isReadOnly()))
+    if (const auto personal = Browser::get()->getPersonalHub();
+        fillParent || (personal && !personal->isReadOnly()))
         return;
     Ks::NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId);
     Ks::CloudFileStoreEvent event(Browser::get()->currentRegionId());

@@ -112,32 +112,35 @@ QTHubItem::QTHubItem(HubEntry hub)
         part->setEnabled(entry.isUsable());
 
     if (entry.expired)
-        addBadge(localizedQString("hubItemExpired", "Expired"),
-                 entry.canManageHub
-                     ? localizedQString("THexpiredGoToWeb",
-                                        "Go to Web to renew %1 Hub period otherwise it cannot be selected "
-                                        "as<br/>target Team Hub for project transfer.")
-                     : localizedQString("THexpiredContactAdmin",
-                                        "%1 Hub has been expired therefore it<br/>cannot be selected as target "
-                                        "Team Hub for project transfer.<br/>To renew the period please contact %1 "
-                                        "Hub administrator."),
-                 entry.canManageHub);
+        addBadge(
+            localizedQString("hubItemExpired", "Expired"),
+            entry.canManageHub
+                ? localizedQString("THexpiredGoToWeb",
+                                   "Go to Web to renew %1 Hub period otherwise it cannot be selected "
+                                   "as<br/>target Team Hub for project transfer.")
+                : localizedQString("THexpiredContactAdmin",
+                                   "%1 Hub has been expired therefore it<br/>cannot be selected as target "
+                                   "Team Hub for project transfer.<br/>To renew the period please contact %1 "
+                                   "Hub administrator."),
+            entry.canManageHub);
     if (entry.contributionDisabled)
-        addBadge(localizedQString("hubItemContributionDisabled", "Contribution Disabled"),
-                 entry.canManageHub
-                     ? localizedQString("THContribDisabledGoToWeb",
-                                        "Go to Web to enable the contribution mode on %1 Hub<br/>otherwise it "
-                                        "cannot be selected as target Team Hub for project transfer.")
-                     : localizedQString("THContribDisabledContactAdmin",
-                                        "Contribution mode on %1 Hub is not allowed therefore it<br/>cannot be "
-                                        "selected as target Team Hub for project transfer.<br/>To allow "
-                                        "contribution mode please contact %1 Hub administrator."),
-                 entry.canManageHub);
+        addBadge(
+            localizedQString("hubItemContributionDisabled", "Contribution Disabled"),
+            entry.canManageHub
+                ? localizedQString("THContribDisabledGoToWeb",
+                                   "Go to Web to enable the contribution mode on %1 Hub<br/>otherwise it "
+                                   "cannot be selected as target Team Hub for project transfer.")
+                : localizedQString("THContribDisabledContactAdmin",
+                                   "Contribution mode on %1 Hub is not allowed therefore it<br/>cannot be "
+                                   "selected as target Team Hub for project transfer.<br/>To allow "
+                                   "contribution mode please contact %1 Hub administrator."),
+            entry.canManageHub);
     if (entry.contributor)
         addBadge(localizedQString("hubItemContributor", "Contributor"),
-                 localizedQString("THUserContributorContactAdmin",
-                                  "Contributor role on %1 Hub doesn't allow you to select it<br/>as target for "
-                                  "project transfer.<br/>To change your role please contact %1 Hub administrator."),
+                 localizedQString(
+                     "THUserContributorContactAdmin",
+                     "Contributor role on %1 Hub doesn't allow you to select it<br/>as target for "
+                     "project transfer.<br/>To change your role please contact %1 Hub administrator."),
                  false);
 
     if (!entry.isCreateItem && !entry.isNewHub)
@@ -209,10 +212,11 @@ void QTHubSelector::setLocked(bool locked) {
 QTProjectItem::QTProjectItem(ProjectInfo project)
     : SelectorRow(projectRowHeight, new QTPSCheckBox, Icons::named("folder"), project.name),
       info(std::move(project)),
-      statusControl_(new QTStatusControl({localizedQString("QTProjectItemTransferring", "Transferring..."),
-                                          localizedQString("QTProjectItemFail", "Transfer failed"),
-                                          localizedQString("QTProjectItemTransfered", "Transferred"),
-                                          localizedQString("QTProjectItemPaused", "Unable to transfer...")})) {
+      statusControl_(
+          new QTStatusControl({localizedQString("QTProjectItemTransferring", "Transferring..."),
+                               localizedQString("QTProjectItemFail", "Transfer failed"),
+                               localizedQString("QTProjectItemTransfered", "Transferred"),
+                               localizedQString("QTProjectItemPaused", "Unable to transfer...")})) {
     button_->setChecked(true);
     button_->setEnabled(info.selectable);
     statusControl_->setFixedWidth(230);
@@ -256,7 +260,8 @@ void QTProjectSelector::setProjects(const std::vector<ProjectInfo>& projects) {
     QList<QWidget*> rows;
     for (const ProjectInfo& project : projects) {
         auto* const item = items_[project.id] = new QTProjectItem(project);
-        connect(item->button(), &QAbstractButton::clicked, this, &QTProjectSelector::onParticularItemStateChange);
+        connect(item->button(), &QAbstractButton::clicked, this,
+                &QTProjectSelector::onParticularItemStateChange);
         rows.append(item);
     }
     showRows(scrollArea_, rows, projectRowHeight, 4);
@@ -290,7 +295,9 @@ void QTProjectSelector::onGroupControllerStateChange(bool selectAll) {
 
 void QTProjectSelector::onParticularItemStateChange() {
     const std::size_t count = selectedProjects().size();
-    all_->setCheckState(count == 0 ? Qt::Unchecked : count == items_.size() ? Qt::Checked : Qt::PartiallyChecked);
+    all_->setCheckState(count == 0               ? Qt::Unchecked
+                        : count == items_.size() ? Qt::Checked
+                                                 : Qt::PartiallyChecked);
     selectionChanged_();
 }
 

@@ -57,8 +57,8 @@ QTChooseHubPage::QTChooseHubPage(QTTransferProjectsWizard* wizard)
       hubSelector_(new QTHubSelector([this] { onSelectionDone(); })) {
     const QLabel* const header = addText(
         "link_label",
-        localizedQString("selectTeamHub", "Select one of Team Hubs you want to transfer to project to.") + "<br>" +
-            link(localizedQString("chooseHubToMoveToLearnMore", "Learn more about Team Hubs.")));
+        localizedQString("selectTeamHub", "Select one of Team Hubs you want to transfer to project to.") +
+            "<br>" + link(localizedQString("chooseHubToMoveToLearnMore", "Learn more about Team Hubs.")));
     column_->addWidget(hubSelector_);
     messageLabel_ = addText("chooseHubPageHubCreated");
     column_->addStretch();
@@ -110,8 +110,8 @@ void QTChooseHubPage::onPageActivated() {
     wizard_->setButtonEnabled(Next, selected != nullptr, this);
     if (selected)
         selectedHubId_ = selected->entry.id;
-    selected&& selected->entry.isCreateItem ? labelNext("chooseHubPageCreate", "Create")
-                                            : labelNext("QTWizardDialogNextStr", "Next");
+    selected && selected->entry.isCreateItem ? labelNext("chooseHubPageCreate", "Create")
+                                             : labelNext("QTWizardDialogNextStr", "Next");
 }
 
 void QTChooseHubPage::onSelectionDone() {
@@ -143,25 +143,26 @@ void QTChooseHubPage::createHub() {
     hubSelector_->setLocked(true);
     messageLabel_->hide();
     enableButtons(false);
-    Browser::get()->createHub(false, "My First Team",
-                              [page = QPointer(this)](const Ks::Status& status, std::shared_ptr<Tenant> hub) {
-                                  if (!page)
-                                      return;
-                                  page->enableButtons(true);
-                                  page->messageLabel_->show();
-                                  page->newHub_ = hub;
-                                  hub ? page->onNewHubDiscovered()
-                                      : page->onNewHubError(status.matchingError(Ks::Network::EC::eOfflineState));
-                              });
+    Browser::get()->createHub(
+        false, "My First Team",
+        [page = QPointer(this)](const Ks::Status& status, std::shared_ptr<Tenant> hub) {
+            if (!page)
+                return;
+            page->enableButtons(true);
+            page->messageLabel_->show();
+            page->newHub_ = hub;
+            hub ? page->onNewHubDiscovered()
+                : page->onNewHubError(status.matchingError(Ks::Network::EC::eOfflineState));
+        });
 }
 
 void QTChooseHubPage::onNewHubDiscovered() {
     wizard_->trackAnalytics(L"QTChooseHubPage - new HUB created");
     hubSelector_->selectedItem()->statusControl->setDone();
-    messageLabel_->setText(
-        "<b>" +
-        localizedQString("chooseHubToMoveHubCreatedStr", "Great! Your new Team Hub has been successfully created.") +
-        "</b>");
+    messageLabel_->setText("<b>" +
+                           localizedQString("chooseHubToMoveHubCreatedStr",
+                                            "Great! Your new Team Hub has been successfully created.") +
+                           "</b>");
     labelNext("QTWizardDialogNextStr", "Next");
     selectedHubId_ = Ks::toQString(newHub_->id());
     Ks::CloudBrowser::BrowserNotificationEvent event;
@@ -177,13 +178,14 @@ void QTChooseHubPage::onNewHubError(bool offline) {
         labelNext("chooseHubPageCreate", "Create");
         messageLabel_->setText(
             QStringLiteral("<b>%1</b><br>%2<br>%3")
-                .arg(localizedQString("chooseHubNewHubOffline1", "It looks like you lost internet connection."),
+                .arg(localizedQString("chooseHubNewHubOffline1",
+                                      "It looks like you lost internet connection."),
                      localizedQString("chooseHubNewHubOffline2",
                                       "Before we continue we have to create new Team Hub. "),
                      localizedQString("chooseHubNewHubOffline3",
                                       "In order to do that we have to be in online mode.")));
-        errorStrip()->setMessage(
-            localizedQString("chooseHubNewHubOffline4", "We are unable to create new Team Hub in offline mode."));
+        errorStrip()->setMessage(localizedQString("chooseHubNewHubOffline4",
+                                                  "We are unable to create new Team Hub in offline mode."));
     } else {
         status->setFailed();
         wizard_->setButtonText(Next, tryAgain(), this);
@@ -195,10 +197,11 @@ void QTChooseHubPage::onNewHubError(bool offline) {
                 : localizedQString("chooseHubNewHubCreationFailed4",
                                    "Please try it again or <LINK>check the help page</LINK>.");
         messageLabel_->setText(
-            "<b>" + localizedQString("chooseHubNewHubCreationFailed1", "Oops! Your new Team Hub was not created.") +
+            "<b>" +
+            localizedQString("chooseHubNewHubCreationFailed1", "Oops! Your new Team Hub was not created.") +
             "</b><br>" + advice.replace("<LINK>", "<a href=\"/link\">").replace("</LINK>", "</a>"));
-        errorStrip()->setMessage(
-            localizedQString("chooseHubNewHubCreationFailed5", "We are currently unable to create new Team Hub"));
+        errorStrip()->setMessage(localizedQString("chooseHubNewHubCreationFailed5",
+                                                  "We are currently unable to create new Team Hub"));
     }
     errorStrip()->setAction(offline ? QString() : tryAgain(), [this] { onWizardButton(Next); });
     errorStrip()->setCloseButtonVisible(!offline);
@@ -211,8 +214,8 @@ QTTransferProjectsPage::QTTransferProjectsPage(QTTransferProjectsWizard* wizard,
     : QTWizardPage(wizard, objectName),
       infoLabel_(addText("link_label")),
       projectSelector_(new QTProjectSelector([this] {
-          wizard_->setButtonEnabled(Next, transfer_->targetHub && !projectSelector_->selectedProjects().empty(),
-                                    this);
+          wizard_->setButtonEnabled(
+              Next, transfer_->targetHub && !projectSelector_->selectedProjects().empty(), this);
       })),
       transfer_(wizard) {
     column_->addWidget(projectSelector_);
@@ -243,12 +246,13 @@ void QTTransferProjectsPage::onPageActivated() {
                                                           "Transfer all my projects to <b>%1</b> Hub.")
                                              .arg(hubName()));
     infoLabel_->setText(
-        localizedQString("transferProjectsPageInfo",
-                         "Here is the place where you can transfer your projects to the <b>%1</b> Hub.<br>Please "
-                         "note that currently we don't support transferring projects back to Personal Hub.<br>Btw. "
-                         "all unsaved documents from the projects will be automatically saved before "
-                         "transfer.<br><b>Note:</b> There are several prerequisites for successful project "
-                         "transfer. %2")
+        localizedQString(
+            "transferProjectsPageInfo",
+            "Here is the place where you can transfer your projects to the <b>%1</b> Hub.<br>Please "
+            "note that currently we don't support transferring projects back to Personal Hub.<br>Btw. "
+            "all unsaved documents from the projects will be automatically saved before "
+            "transfer.<br><b>Note:</b> There are several prerequisites for successful project "
+            "transfer. %2")
             .arg(hubName(), learnMoreLink()));
     wizard_->setButtonText(Next, localizedQString("transferProjectsPage", "Transfer"), this);
 }
@@ -309,7 +313,8 @@ void QTTransferProjectsPage::startTransfer() {
     wizard_->setButtonVisible(Back, false, this);
 
     std::vector<QTProjectItem*> waiting = projectSelector_->selectedProjects();
-    std::erase_if(waiting, [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
+    std::erase_if(waiting,
+                  [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
     // All of them run before the first can end, or that would look like the end of the whole.
     for (QTProjectItem* project : waiting)
         project->setTransferState(0);
@@ -323,8 +328,9 @@ bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectI
         if (!document->isDirty() || document->openedForReference())
             return true;
         Ks::Status status;
-        Ks::IString name, description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
-                                                                  "Automatic save before project transfer");
+        Ks::IString name,
+            description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
+                                                    "Automatic save before project transfer");
         return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false, {},
                                                             &description) == Ks::IDocMgmtHandler::done;
     });
@@ -348,12 +354,12 @@ void QTTransferProjectsPage::onTimerUpdate() {
     for (auto& [project, move] : moves_) {
         if (std::exchange(move.isPolling, true))
             continue;
-        Browser::get()->getJobStatus(
-            move.jobId, [page = QPointer(this), project = project](const Ks::Status& status, const HString& state,
-                                                                   const HString& progress, const HString&) {
-                if (page)
-                    page->updateProgress(project, status, state, Ks::toQString(progress).toInt());
-            });
+        Browser::get()->getJobStatus(move.jobId, [page = QPointer(this), project = project](
+                                                     const Ks::Status& status, const HString& state,
+                                                     const HString& progress, const HString&) {
+            if (page)
+                page->updateProgress(project, status, state, Ks::toQString(progress).toInt());
+        });
     }
 }
 
@@ -391,20 +397,22 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
     std::vector<QTProjectItem*> left = projectSelector_->selectedProjects();
     const std::size_t selected = left.size();
     std::erase_if(left, [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
-    wizard_->trackAnalytics(left.empty()              ? L"QTTransferProjectsPage - all projects transferred"
-                            : left.size() == selected ? L"QTTransferProjectsPage - no projects transferred"
-                                                      : QStringLiteral("QTTransferProjectsPage - %1 of %2 projects "
-                                                                       "were transferred")
-                                                            .arg(selected - left.size())
-                                                            .arg(selected)
-                                                            .toStdWString());
+    wizard_->trackAnalytics(left.empty() ? L"QTTransferProjectsPage - all projects transferred"
+                            : left.size() == selected
+                                ? L"QTTransferProjectsPage - no projects transferred"
+                                : QStringLiteral("QTTransferProjectsPage - %1 of %2 projects "
+                                                 "were transferred")
+                                      .arg(selected - left.size())
+                                      .arg(selected)
+                                      .toStdWString());
     const QString hub = hubName();
     allTransferred_ = left.empty();
     if (allTransferred_)
-        return resultLabel_->setText(localizedQString("transferProjectsPageDone",
-                                                      "<b>Perfect! All projects have been successfully transferred "
-                                                      "to %1 Hub.</b><br>Just one step to go:)")
-                                         .arg(hub));
+        return resultLabel_->setText(
+            localizedQString("transferProjectsPageDone",
+                             "<b>Perfect! All projects have been successfully transferred "
+                             "to %1 Hub.</b><br>Just one step to go:)")
+                .arg(hub));
 
     const QString name = left.back()->info.name.toHtmlEscaped(), more = QString::number(left.size() - 1);
     if (std::ranges::count(left, int(QTProjectItem::unreachable), &QTProjectItem::transferState) > 0)
@@ -428,12 +436,13 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
                                      "<b>Oops! %1 project was not transferred to %2 Hub.</b>")
                         .arg(name, hub));
     else
-        showFailure(localizedQString("transferProjectsPageProjError2",
-                                     "We are currently unable to transfer <b>%1</b> and %2 more to <b>%3</b> Hub")
-                        .arg(name, more, hub),
-                    localizedQString("transferProjectsPageProjErrorRM2",
-                                     "<b>Oops! %1 project and %2 more were not transferred to %3 Hub.</b>")
-                        .arg(name, more, hub));
+        showFailure(
+            localizedQString("transferProjectsPageProjError2",
+                             "We are currently unable to transfer <b>%1</b> and %2 more to <b>%3</b> Hub")
+                .arg(name, more, hub),
+            localizedQString("transferProjectsPageProjErrorRM2",
+                             "<b>Oops! %1 project and %2 more were not transferred to %3 Hub.</b>")
+                .arg(name, more, hub));
 }
 
 void QTTransferProjectsPage::showFailure(const QString& stripText, const QString& resultText) {

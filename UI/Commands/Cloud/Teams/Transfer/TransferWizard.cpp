@@ -29,8 +29,9 @@ public:
           picture_(new AnimatedPicture(Commands::Resources::TPSwitchTeamAnimation(), 180)) {
         addText("introLabel", localizedQString("SwitchInfoPageIntroStr", "<b>Everything is settled.</b>"));
         addText("infoLabel",
-                localizedQString("SwitchInfoPageInfoStr",
-                                 "You can switch between Hubs anytime by selecting appropriate Hub in Hubs menu."));
+                localizedQString(
+                    "SwitchInfoPageInfoStr",
+                    "You can switch between Hubs anytime by selecting appropriate Hub in Hubs menu."));
         column_->addWidget(picture_, 1, Qt::AlignCenter);
     }
 
@@ -61,8 +62,8 @@ int run(QTTransferProjectsWizard&& wizard) {
 }  // namespace
 
 QTTransferProjectsWizard::QTTransferProjectsWizard(QWidget* parent)
-    : QTWizardDialog(localizedQString("QTTransferProjectsWizardTitle", "Projects transfer"), L"TransferProjects",
-                     L"TPWizard", parent) {}
+    : QTWizardDialog(localizedQString("QTTransferProjectsWizardTitle", "Projects transfer"),
+                     L"TransferProjects", L"TPWizard", parent) {}
 
 void QTTransferProjectsWizard::createPages() {
     const auto user = Browser::get()->getCurrentUserAsync();
@@ -108,8 +109,9 @@ void QTTransferProjectsWizard::rejectWizard() {
 void QTTransferProjectsWizard::closeTransferredProjectDocuments() const {
     for (const auto& document : documentsOfProjects(transferredProjects())) {
         // Closing one may have closed others, and references go with their holders.
-        DocumentSession* const session =
-            Ks::DocumentMgr::get()->isValid(document.get()) ? SessionMgr::documentSession(document.get()) : nullptr;
+        DocumentSession* const session = Ks::DocumentMgr::get()->isValid(document.get())
+                                             ? SessionMgr::documentSession(document.get())
+                                             : nullptr;
         if (!session)
             continue;
         auto context = CommandContext::activeContext(CommandContext::programCode);
