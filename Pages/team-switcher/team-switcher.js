@@ -38,6 +38,7 @@ async function draw() {
 }
 
 addEventListener("keydown", ({ key }) => {
+    if (key === "Escape") call("closeCDEUI");
     const buttons = [...document.querySelectorAll("button")];
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (step) buttons.at((buttons.indexOf(document.activeElement) + step) % buttons.length).focus();

@@ -224,7 +224,7 @@ void toggleTeamSwitcher() {
         ApplicationBar::get()->switchToCanvasTab();
     if (UIBaseOptionGroup::get()->wantToShowDataPanel() ||
         CommandMgr::get()
-            ->executeCommand(L"DashboardModeOpenCommand", CommandContext(CommandContext::page))
+            ->executeCommand(L"DashboardModeOpenCommand", CommandContext::activeContext(CommandContext::page))
             .isOk())
         CDETeamSwitcherMgr::get()->showOrHideDialog();
 }

@@ -15,6 +15,7 @@
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
+#include <QtGui/QWindow>
 #include <QtWidgets/QStackedLayout>
 
 namespace Ku {
@@ -110,9 +111,19 @@ private:
         move(place.topLeft());
     }
 
-    void keyPressEvent(QKeyEvent* event) override {
-        if (event->key() != Qt::Key_Escape)
-            return QTFrameWindow::keyPressEvent(event);
+    /// A page keeps all keys to itself, so Escape is caught at the window.
+    void showEvent(QShowEvent* event) override {
+        QTFrameWindow::showEvent(event);
+        windowHandle()->installEventFilter(this);
+    }
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+            return QTFrameWindow::eventFilter(watched, event);
+        QTimer::singleShot(0, this, &QTOnboardingWebViewer::askToCancel);
+        return true;
+    }
+
+    void askToCancel() {
         MessageBox box;
         box.title(title());
         box.text(

@@ -2,7 +2,6 @@
 
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Session/VeltraDMJobService.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/WizardControls.h"
@@ -61,7 +60,7 @@ QTChooseHubPage::QTChooseHubPage(QTTransferProjectsWizard* wizard)
             "<br>" + link(localizedQString("chooseHubToMoveToLearnMore", "Learn more about Team Hubs.")));
     column_->addWidget(hubSelector_);
     messageLabel_ = addText("chooseHubPageHubCreated");
-    column_->addStretch();
+    column_->addStretch(1);
     connect(header, &QLabel::linkActivated, this, [wizard] {
         wizard->browseHelp(L"HELP-CHOOSE-TEAM", L"QTChooseHubPage - Learn more link activated");
     });
@@ -221,7 +220,7 @@ QTTransferProjectsPage::QTTransferProjectsPage(QTTransferProjectsWizard* wizard,
     column_->addWidget(projectSelector_);
     resultLabel_ = addText("resultLabel");
     resultLabel_->hide();
-    column_->addStretch();
+    column_->addStretch(1);
     connect(infoLabel_, &QLabel::linkActivated, this, [wizard] {
         wizard->browseHelp(L"HELP-TRANSFER-PROJECTS", L"QTTransferProjectsPage - Learn more link activated");
     });
@@ -393,7 +392,6 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
     progressTimer_.stop();
     enableButtons(true);
     resultLabel_->show();
-    Ks::VeltraDMJobService::get()->queryJobs();
     std::vector<QTProjectItem*> left = projectSelector_->selectedProjects();
     const std::size_t selected = left.size();
     std::erase_if(left, [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
