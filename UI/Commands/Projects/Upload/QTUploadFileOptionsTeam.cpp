@@ -30,27 +30,30 @@ void QTUploadFileOptions::updateHubOnboardingWidget() {
     if (!hasNonDestructivePart || !browser->supportsTeamHubOnboarding())
         return;
     const bool hasTeamHub = std::ranges::count(browser->getTenants(), int(Tenant::team), &Tenant::type) > 0;
-    if (const auto project = browser->getGroupByIdAsync(projectId); !hasTeamHub && project && project->role() == "ADMIN")
+    if (const auto project = browser->getGroupByIdAsync(projectId);
+        !hasTeamHub && project && project->role() == "ADMIN")
         hubOnboardingWidget->showAnimated();
 }
 
 void QTUploadFileOptions::displayHubOnboardingCoachMark() {
     if (!isVisible())
         return;
-    AnalyticsMgr::get()->track(Ks::Analytics::Report(L"THO button display", Ks::ToIString(Ks::Application::get()->name()),
+    AnalyticsMgr::get()->track(Ks::Analytics::Report(L"THO button display",
+                                                     Ks::ToIString(Ks::Application::get()->name()),
                                                      L"QTUploadFileOptions", L"Upload"));
     auto& isDue = UIInternalOptionGroup::get()->option<bool>("UploadDisplayCoachMarkOpt", true);
     if (!isDue())
         return;
     isDue(false);
     auto* const coachMarks = new QTCoachMarkContainer(this);
-    coachMarks->addCoachMark({.target = {hubOnboardingWidget->mapToGlobal(QPoint()), hubOnboardingWidget->size()},
-                              .title = Commands::localizedQString("TeamHubOnboardingCoachMarkTitle", "Ready for Team!"),
-                              .content = teamHubOnboardingMessage(),
-                              .size = {380, 180},
-                              .offset = {0, 165},
-                              .direction = CoachMarkStep::left,
-                              .corner = CoachMarkStep::rightEdge});
+    coachMarks->addCoachMark(
+        {.target = {hubOnboardingWidget->mapToGlobal(QPoint()), hubOnboardingWidget->size()},
+         .title = Commands::localizedQString("TeamHubOnboardingCoachMarkTitle", "Ready for Team!"),
+         .content = teamHubOnboardingMessage(),
+         .size = {380, 180},
+         .offset = {0, 165},
+         .direction = CoachMarkStep::left,
+         .corner = CoachMarkStep::rightEdge});
     coachMarks->showCoachMarks(true);
 }
 
