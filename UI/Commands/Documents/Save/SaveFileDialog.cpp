@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
@@ -39,7 +40,12 @@ bool takeScriptedTarget(SaveQuestion& question) {
         cloud.name = name;
         if (!label.empty())
             cloud.description = label;
-        cloud.folder = Browser::get()->getCachedFolderById(Ks::ToHString(folder));
+        Transcript::Object named{Ks::ToHString(folder), Transcript::Object::folder};
+        if (Transcript::Object::isPath(folder))
+            Transcript::Object::toObject(Ks::ToHString(folder), named.id, named.type);
+        cloud.folder = nullptr;
+        if (!named.id.empty() && named.type == Transcript::Object::folder)
+            Browser::get()->getFolderById(named.id, cloud.folder);
         cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
     }
     return !path.empty() || (!name.empty() && !folder.empty());
@@ -109,8 +115,14 @@ int SaveFileDialog::saveDialog(SaveQuestion& question) {
         cloud.intent = Intent::always;
         local.intent = Intent::notOffered;
     }
-    if (takeScriptedTarget(question))
-        return confirmed;
+    if (takeScriptedTarget(question)) {
+        if (!cloud.accepted || !cloud.chosen || cloud.folder)
+            return confirmed;
+        // The script names a folder that doesn't exist here.
+        cloud.accepted = false;
+        showErrorMessage();
+        return notPossible;
+    }
 
     const auto panel = QTSaveFileOptions::create(question);
     if (!question.show) {
