@@ -14,6 +14,9 @@ public:
         return Ks::SoftwareVersion::versionInfo(available).majorNumber >
                Ks::SoftwareVersion::versionInfo().majorNumber;
     }
+
+    /// Opens the Preferences dialog, at the page with this id if there is one.
+    static void showPreferences(std::string_view pageId = {});
 };
 
 }  // namespace Ku

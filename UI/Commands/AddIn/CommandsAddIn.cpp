@@ -261,6 +261,7 @@ constexpr std::string_view order[] = {
     "MoveDocumentsCmdDef",
     "NewDrawingFromDesignCmdDef",
     "AutomatedDrawingCmdDef",
+    "SaveConfigurationAsCmdDef",
     "TransferDocumentsToTeamHubCmdDef",
     "MarkDocumentsForOpenCmdDef",
     "HistoryCmdDef",
