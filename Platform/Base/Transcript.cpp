@@ -141,7 +141,7 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         const auto result = runStep(line.toStdWString());
         if (result.code != 0) {
             status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
-                            line.toStdWString() + L": " + result.message);
+                            result.message + L" (" + line.toStdWString() + L")");
             break;
         }
     }

@@ -13,7 +13,9 @@
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
+#include <QtWidgets/QDockWidget>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QMainWindow>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
 #include <QtWidgets/QTabBar>
@@ -285,6 +287,7 @@ void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
     place->parentWidget()->setFocusProxy(bar);
     // Many tabs have no room for their names.
     const bool iconsSuffice = tabs->groupItems().size() > 4;
+    bar->setProperty("commandIcons", iconsSuffice);
     std::vector<QWidget*> pages;
     for (CommandInputBase* tab : tabs->groupItems()) {
         const QIcon icon = Icons::of(tab->info()->icon());
@@ -361,7 +364,6 @@ private:
         for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands())
             hasDialog(running, command);
         if (dialog_ && command != dialog_->command()) {
-            lastWidth_ = dialog_->isVisible() ? dialog_->width() : lastWidth_;
             // Its own button may have ended the command.
             dialog_->hide();
             dialog_->deleteLater();
@@ -389,17 +391,25 @@ private:
     }
 
     /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
-    void fitPanel(Area& panel, const CommandUIData& looks) {
-        if (looks.category() == category_)
+    void fitPanel(const Area& panel, const CommandUIData& looks) {
+        auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
+        const bool hadDialog = std::exchange(hasShownDialog_, true);
+        if (!dock || looks.category() == category_)
             return;
-        widths_[std::exchange(category_, looks.category())] = lastWidth_ > 0 ? lastWidth_ : panel.size().width();
-        panel.setSize({widths_.try_emplace(category_, looks.size().width).first->second, panel.size().height()});
-        panel.update();
+        const Ks::UniqueString* const former = std::exchange(category_, looks.category());
+        if (hadDialog)
+            widths_[former] = dock->width();
+        const int width = widths_.try_emplace(category_, looks.size().width).first->second;
+        // Once the panel is shown, and no longer held open by the dialog before.
+        QTimer::singleShot(0, dock, [dock, width] {
+            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
+                window->resizeDocks({dock}, {width}, Qt::Horizontal);
+        });
     }
 
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, int> widths_;
-    int lastWidth_ = 0;
+    bool hasShownDialog_ = false;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

@@ -516,7 +516,7 @@ InputField CommandInputBaseUI::inputControl() const {
     if (const Ks::IString& tip = input->info()->tooltip().base; !tip.empty())
         widget->setToolTip(Ks::toQString(tip));
     if (const QString widest = Ks::toQString(input->ui().widthString); !widest.isEmpty())
-        widget->setMinimumWidth(widget->fontMetrics().horizontalAdvance(widest) + 16);
+        widget->setMinimumWidth(widget->fontMetrics().horizontalAdvance(widest) + 26);
     return {input, widget, showValue};
 }
 

@@ -69,7 +69,7 @@ private:
         grid_->addWidget(widget, cell.row, cell.column, cell.rowSpan, cell.columnSpan);
         if (isPlain(table_))
             return;
-        for (QWidget* part : widget->findChildren<QWidget*>() << widget) {
+        for (QWidget* part : widget->findChildren<QWidget*>() + QWidgetList{widget}) {
             rows_[part] = cell.row;
             part->installEventFilter(this);
         }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/TextCommandEvents.h"
+#include "UI/Client/Commands/ActivateEnvironmentCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -24,9 +25,12 @@ Result displayEnvironment(const Parameters& parameters) {
         return {1, L"Command not available"};
     const bool displayed = !parameters.hasFlag("off");
     UIBaseOptionGroupDI::get()->displayDebugEnvironment(displayed);
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     const EnvironmentDefinition* const active = EnvironmentDefinitionMgr::activeEnvironment();
-    if (!displayed && active && active->id() == debugEnvironment)
-        executeCommandById(L"CycleWorkspacesForwardCommand");
+    if (!displayed && active && active->id() == debugEnvironment) {
+        context.addArgument("Environment", ActivateEnvironmentCmdDef::environments(context.assetSession()).at(0)->id());
+        CommandDefinitionMgr::get()->executeCommand(L"ActivateEnvironmentCommand", context);
+    }
     CommandDefinitionMgr::get()->updateInputControlById(L"ActivateEnvironmentCommand");
     CommandDefinitionMgr::get()->invalidate();
     return {0, displayed ? L"The Debug workspace is offered." : L"The Debug workspace is not offered."};

@@ -43,6 +43,7 @@ protected:
                             const QString& text) {
         input->value(text.toStdWString(), false);
         input->readOnly(true);
+        input->widthString(input->value());
         table->addCommandInput(input, row, column);
     }
 

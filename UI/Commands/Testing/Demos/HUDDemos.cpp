@@ -86,7 +86,7 @@ class TestToolkitCmd : public DemoCommand {
 public:
     TestToolkitCmd(CommandDefinition* definition, const CommandContext& context)
         : DemoCommand(definition, context) {
-        getCmdUIData()->setCmdDialogCategory(Ks::UniqueString::find("TestToolkitCategory", true), {460, 400},
+        getCmdUIData()->setCmdDialogCategory(Ks::UniqueString::find("TestToolkitCategory", true), {500, 400},
                                              getCmdUIData()->minimumSize());
         auto* const bar = make<TabBarCommandInput>(91, describe("TabBar"));
         for (const char* text : {"Play Animation", "Tab2", "Tab(abc)3", "Tab(abcdef)4"}) {

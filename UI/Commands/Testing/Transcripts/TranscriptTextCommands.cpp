@@ -89,7 +89,7 @@ Result show(const Parameters& parameters) {
     const bool visible = parameters[0] == L"true";
     Ks::TransactionScope step(asset->transactionMgr(), visible ? L"Show" : L"Hide");
     for (int i = 1; i < parameters.parameters(); ++i) {
-        auto* const object = Ks::query<Ks::Comp::DesignObject>(asset->entity(parameters.parameterAsInt(i)));
+        auto* const object = Ks::query<Ks::DesignObject>(asset->entity(parameters.parameterAsInt(i)));
         if (!object)
             return {1, L"The active design has no object " + parameters[i] + L"."};
         object->isVisible(visible);
