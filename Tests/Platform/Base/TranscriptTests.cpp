@@ -42,7 +42,8 @@ TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     heard.clear();
     Ks::Status status;
     Ks::TranscriptMgr::get()->replay(file, status);
-    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
+    EXPECT_THAT(Ks::ToHString(status.toString()),
+                testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
 }
 

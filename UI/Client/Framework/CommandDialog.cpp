@@ -156,9 +156,10 @@ std::size_t shapeOf(const CommandInputSet& set) {
 }  // namespace
 
 CommandInputBase* CommandDialog::focusedInput() const {
-    const auto row = std::ranges::find_if(rows_, [focus = QApplication::focusWidget()](const InputField& row) {
-        return row.widget->isAncestorOf(focus);
-    });
+    const auto row =
+        std::ranges::find_if(rows_, [focus = QApplication::focusWidget()](const InputField& row) {
+            return row.widget->isAncestorOf(focus);
+        });
     return row != rows_.end() ? row->input.get() : nullptr;
 }
 
@@ -193,8 +194,8 @@ void CommandDialog::follow(CommandInputBase* input) {
         return later();
     for (const InputField& row : rows_) {
         // A tab has no row of its own.
-        const bool isItsTab = input && row.input.get() == input->group() &&
-                              dynamic_cast<TabBarCommandInput*>(input->group());
+        const bool isItsTab =
+            input && row.input.get() == input->group() && dynamic_cast<TabBarCommandInput*>(input->group());
         if (!input || row.input.get() == input || isItsTab)
             row.follow();
     }
@@ -234,7 +235,8 @@ void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
     }
     row->addWidget(field.widget, 1);
     // Other fields have a height of their own.
-    const bool grows = input->ui().resizable && field.widget->sizePolicy().verticalPolicy() != QSizePolicy::Fixed;
+    const bool grows =
+        input->ui().resizable && field.widget->sizePolicy().verticalPolicy() != QSizePolicy::Fixed;
     column->addWidget(whole, grows ? 1 : 0);
     rows_.push_back({field.input, whole, field.showValue});
 }

@@ -58,7 +58,8 @@ QBoxLayout* bareLayout(QBoxLayout::Direction direction, int spacing) {
 /// than the input holds. One that wasn't touched is left alone: it may show the value rounded.
 void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
     double value = 0;
-    if (edit->text() != Ks::toQString(input->displayText()) && input->parse(edit->text().toStdWString(), value))
+    if (edit->text() != Ks::toQString(input->displayText()) &&
+        input->parse(edit->text().toStdWString(), value))
         input->change(value, byUser);
     edit->setText(Ks::toQString(input->displayText()));
 }
@@ -165,7 +166,8 @@ Field field(EditableDropDownRealValueCommandInput* input) {
 Field field(LinearCountCommandInput* input) {
     auto* spin = new QSpinBox;
     spin->setRange(input->minimum, input->maximum);
-    QObject::connect(spin, &QSpinBox::valueChanged, spin, [input](int value) { input->change(value, byUser); });
+    QObject::connect(spin, &QSpinBox::valueChanged, spin,
+                     [input](int value) { input->change(value, byUser); });
     return {spin, [spin, input] {
                 const QSignalBlocker quiet(spin);
                 spin->setValue(input->value());
@@ -285,8 +287,9 @@ Field field(FutureCommandInput* input) {
 // ---- choices
 
 Field field(BoolValueCommandInput* input) {
-    auto* button = hasStyle(input, CommandInputUI::radioLook) ? static_cast<QAbstractButton*>(new QRadioButton)
-                                                              : new QCheckBox;
+    auto* button = hasStyle(input, CommandInputUI::radioLook)
+                       ? static_cast<QAbstractButton*>(new QRadioButton)
+                       : new QCheckBox;
     // Which of several belong together is the command's affair.
     button->setAutoExclusive(false);
     QObject::connect(button, &QAbstractButton::clicked, button, [button, input](bool on) {
@@ -489,7 +492,8 @@ void InputField::follow() const {
 int CommandInputBaseUI::registerCompanionCreator() {
     CompanionFactory<CommandInputBase>::get()
         ->add([](CommandInputBase* input) {
-            return Ks::StrongRef<ScCompanionBase>(companionOf(input) ? nullptr : new CommandInputBaseUI(input));
+            return Ks::StrongRef<ScCompanionBase>(companionOf(input) ? nullptr
+                                                                     : new CommandInputBaseUI(input));
         })
         .dismiss();
     return 1;

@@ -91,7 +91,8 @@ const Ks::TextCommandFunction listCommands{
     "Commands", "List", "Lists the ids and names of all commands.", "", [](const Ks::TextCommandParameters&) {
         QStringList lines;
         for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions())
-            lines << Ks::toQString(definition->id()) + '\t' + Ks::toQString(definition->info()->name()).simplified();
+            lines << Ks::toQString(definition->id()) + '\t' +
+                         Ks::toQString(definition->info()->name()).simplified();
         return Ks::TextCommandResult(0, lines.join('\n').toStdWString());
     }};
 

@@ -29,8 +29,8 @@ protected:
     using CommandInput::CommandInput;
 
     void showText(const Ks::IString& text, bool withRemoveButton);
-    /// Runs the computation on a worker thread. It must not touch the input, which may be gone before it ends;
-    /// its result is dropped then.
+    /// Runs the computation on a worker thread. It must not touch the input, which may be gone before it
+    /// ends; its result is dropped then.
     void launchThreadToAssignFutureValue(std::function<FutureValue()> computation);
     /// On the user-interface thread.
     virtual void onFutureValueAssigned(const FutureValue& future) = 0;

@@ -58,7 +58,8 @@ public:
     }
     QRect rectOf(int row) const {
         const QRect cell = grid_->cellRect(row, 0);
-        return cell.isValid() ? QRect(0, cell.top() - rowMargin, width(), cell.height() + 2 * rowMargin) : cell;
+        return cell.isValid() ? QRect(0, cell.top() - rowMargin, width(), cell.height() + 2 * rowMargin)
+                              : cell;
     }
 
 private:
@@ -76,7 +77,8 @@ private:
     }
     static bool isTyping(const QEvent* event) {
         static const std::set<int> passing{Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Shift, Qt::Key_Escape};
-        return event->type() == QEvent::KeyPress && !passing.contains(static_cast<const QKeyEvent*>(event)->key());
+        return event->type() == QEvent::KeyPress &&
+               !passing.contains(static_cast<const QKeyEvent*>(event)->key());
     }
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::MouseButtonPress && !isTyping(event))

@@ -77,7 +77,8 @@ double Slider::valueAt(int x) const {
         if (std::abs(positionOf(limit.value).x() - x) <= limit.reach)
             return limit.value;
     }
-    return range_.minimum + (range_.maximum - range_.minimum) * (x - margin) / std::max(1, width() - 2 * margin);
+    return range_.minimum +
+           (range_.maximum - range_.minimum) * (x - margin) / std::max(1, width() - 2 * margin);
 }
 
 QString Slider::label(std::size_t handle) const {
@@ -96,7 +97,8 @@ void Slider::paintEvent(QPaintEvent*) {
         painter.drawLine(positionOf(from), positionOf(to));
     };
     const auto drawMark = [&](double value, int height, const char* color) {
-        painter.fillRect(QRect(positionOf(value) - QPoint(1, height), QSize(2, 2 * height)), theme.color(color));
+        painter.fillRect(QRect(positionOf(value) - QPoint(1, height), QSize(2, 2 * height)),
+                         theme.color(color));
     };
     const std::vector<double>& handles = range_.handles;
     drawTrack(range_.minimum, range_.maximum, theme.color("line"));

@@ -67,8 +67,9 @@ Uuid SessionTranscriptingHelper::findOldUuid(const Uuid& current) {
 }
 
 Uuid SessionTranscriptingHelper::defaultDocumentUuid() {
-    return fromText(
-        QString("00000000-0000-0000-0000-%1").arg(++cache().defaultDocuments, 12, 10, QChar('0')).toStdWString());
+    return fromText(QString("00000000-0000-0000-0000-%1")
+                        .arg(++cache().defaultDocuments, 12, 10, QChar('0'))
+                        .toStdWString());
 }
 
 }  // namespace Ku

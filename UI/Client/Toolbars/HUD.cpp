@@ -70,8 +70,8 @@ ToolbarSlider* HUD::item(const Ks::IString& key) {
     return found != sliders_.end() ? &*found : nullptr;
 }
 
-bool HUD::addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input, const Ks::IString& label,
-                                   int width) {
+bool HUD::addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input,
+                                   const Ks::IString& label, int width) {
     const auto found = dynamicControls_.find(group);
     if (found == dynamicControls_.end())
         return false;
@@ -209,7 +209,8 @@ Ks::Status HUDPersister::loadHUDs(const Ks::IString& path) {
         return status;
     for (const Ks::XMLNode& node : document.root().getChildren("Toolbar")) {
         const Ks::HString id = node["id"].value();
-        const auto [entry, isNew] = HUDManager::get()->displays_.try_emplace(id, ToolbarManager::get()->add(id));
+        const auto [entry, isNew] =
+            HUDManager::get()->displays_.try_emplace(id, ToolbarManager::get()->add(id));
         if (!isNew)
             continue;
         for (const Ks::XMLNode& slider : node.getChildren("Slider"))

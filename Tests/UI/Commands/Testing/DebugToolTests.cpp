@@ -45,8 +45,10 @@ protected:
 };
 
 TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
-    const std::wstring activate = L"Commands.Start ActivateEnvironmentCommand Environment string::DebugEnvironment";
-    EXPECT_FALSE(Ku::EnvironmentDefinitionMgr::get()->find(L"DebugEnvironment")->supports(running()->asset()));
+    const std::wstring activate =
+        L"Commands.Start ActivateEnvironmentCommand Environment string::DebugEnvironment";
+    EXPECT_FALSE(
+        Ku::EnvironmentDefinitionMgr::get()->find(L"DebugEnvironment")->supports(running()->asset()));
     EXPECT_FALSE(isOffered(L"KTestExcMetaCommand"));
     run(L"Options.DisplayDebugEnvironment /on");
     run(activate);
@@ -75,7 +77,8 @@ TEST_F(DebugTools, TheDialogStopsARecordingAndComesBackWhereItWas) {
     ASSERT_TRUE(debugDialog());
     EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(120, 90));
 
-    const Ks::TextCommandFunction tool("KTest", "Show", "", "", [](const auto&) { return Ks::TextCommandResult(); });
+    const Ks::TextCommandFunction tool("KTest", "Show", "", "",
+                                       [](const auto&) { return Ks::TextCommandResult(); });
     Q_EMIT debugDialog()->findChild<QLabel*>()->linkActivated("#ktest");
     EXPECT_FALSE(debugDialog());
     EXPECT_FALSE(Ku::UIBaseOptionGroup::get()->showDebugDialog());
@@ -88,7 +91,8 @@ TEST_F(DebugTools, WhatIsSelectedAndEnteredIntoADialogIsReplayed) {
     const auto picked = selected();
     ASSERT_FALSE(picked.empty());
     run(L"Commands.Start DefineGridCmd");
-    Ku::CommandInputSet* const inputs = dynamic_cast<Ku::InteractiveCommandBase*>(running())->commandInputSet();
+    Ku::CommandInputSet* const inputs =
+        dynamic_cast<Ku::InteractiveCommandBase*>(running())->commandInputSet();
     const auto all = inputs->allInputs();
     const auto boxes = [](const auto* input) { return input->valueText() == L"false" && input->visible(); };
     Ku::CommandInputBase* const changed = *std::ranges::find_if(all, boxes);
@@ -145,7 +149,8 @@ TEST_F(DebugTools, TheLibraryTestReportsHowItsProgramEnded) {
     const fs::path program = Ks::OS::platformGetExecutableDirectory() / "kestlib-test.exe";
     const auto removal = qScopeGuard([&program] { fs::remove(program); });
     const std::pair<const char*, const char*> cases[] = {
-        {"case \"$LD_LIBRARY_PATH $*\" in */VCAM:*' -r junit -o '*.json) exit 0;; esac; exit 1", "Successfully"},
+        {"case \"$LD_LIBRARY_PATH $*\" in */VCAM:*' -r junit -o '*.json) exit 0;; esac; exit 1",
+         "Successfully"},
         {"exit 3", "failed"},
         {"kill -KILL $$", "crashed"}};
     for (const auto& [script, message] : cases) {
@@ -167,14 +172,17 @@ TEST_F(DebugTools, TheTestToolIsStartedOnceWhileItRuns) {
     launch();
     EXPECT_EQ(activations, 0);
 
-    const fs::path folder = Ks::PathInfo::userDataDirectoryLocal() / "ktestSA" / "1.0", words = folder / "words";
-    writeProgram(folder / "KTest.exe", "cd \"${0%/*}\"; echo \"$*\" > new; mv new words\n"
-                                       "for i in $(seq 200); do [ -e words ] || exit; sleep 0.1; done");
-    Ks::FileUtil::writeFile(folder / "VeltraLauncher.exe.ini", "[app]\ncmd= \"" + (folder / "KTest.exe").string() + "\"\n");
+    const fs::path folder = Ks::PathInfo::userDataDirectoryLocal() / "ktestSA" / "1.0",
+                   words = folder / "words";
+    writeProgram(folder / "KTest.exe",
+                 "cd \"${0%/*}\"; echo \"$*\" > new; mv new words\n"
+                 "for i in $(seq 200); do [ -e words ] || exit; sleep 0.1; done");
+    Ks::FileUtil::writeFile(folder / "VeltraLauncher.exe.ini",
+                            "[app]\ncmd= \"" + (folder / "KTest.exe").string() + "\"\n");
     launch();
     Tests::waitUntil([&] { return fs::exists(words); });
-    EXPECT_THAT(*Ks::FileUtil::readTextFile(words),
-                HasSubstr("-execute KTestStart.ImportVeltraPID " + std::to_string(Ks::OS::platformProcessId())));
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(words), HasSubstr("-execute KTestStart.ImportVeltraPID " +
+                                                              std::to_string(Ks::OS::platformProcessId())));
     launch();
     EXPECT_EQ(activations, 1);
     fs::remove(words);

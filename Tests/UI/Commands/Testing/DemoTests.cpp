@@ -34,8 +34,10 @@ QList<Widget*> shown(const QString& name, const QWidget* parent = nullptr) {
     QList<Widget*> found;
     for (const QWidget* window : QApplication::topLevelWidgets()) {
         for (Widget* widget : window->findChildren<Widget*>()) {
-            const bool named = name.isEmpty() || widget->objectName() == name || widget->property("text") == name;
-            if (named && widget->isVisible() && !found.contains(widget) && (!parent || parent->isAncestorOf(widget)))
+            const bool named =
+                name.isEmpty() || widget->objectName() == name || widget->property("text") == name;
+            if (named && widget->isVisible() && !found.contains(widget) &&
+                (!parent || parent->isAncestorOf(widget)))
                 found << widget;
         }
     }
@@ -57,7 +59,8 @@ protected:
     }
     template <class Input>
     static Input* input(const wchar_t* key) {
-        return dynamic_cast<Input*>(dynamic_cast<Ku::InteractiveCommandBase*>(running())->commandInputSet()->find(key));
+        return dynamic_cast<Input*>(
+            dynamic_cast<Ku::InteractiveCommandBase*>(running())->commandInputSet()->find(key));
     }
     template <class Widget = QWidget>
     static Widget* field(const QString& name, int index = 0) {
@@ -208,7 +211,8 @@ TEST_F(Demos, AnotherModuleCanRegisterTheSecondDemoOfTables) {
     const auto* const first = input<Ku::TableCommandInput>(L"infoGroupToolTable1");
     press("Remove2");
     press("Remove2");
-    EXPECT_THAT(column(first, 0), ElementsAre(L"Row: 0", L"Row: 1")) << "the second press finds no current row";
+    EXPECT_THAT(column(first, 0), ElementsAre(L"Row: 0", L"Row: 1"))
+        << "the second press finds no current row";
     press("Add3");
     EXPECT_THAT(column(input<Ku::TableCommandInput>(L"infoGroupToolTable2"), 2),
                 ElementsAre(L"Comment: 0", L"Comment: 1", L"Comment: 2", L"Comment: 3"));
@@ -262,14 +266,16 @@ TEST_F(Demos, SlidersAreSharedWithTheirDisplayWhichGoesWithTheCommand) {
     auto* const one = field<Ku::Slider>("Slider1");
     QTest::mousePress(one, Qt::LeftButton, {}, one->positionOf(10));
     for (const double value : {20, 45}) {
-        QMouseEvent move(QEvent::MouseMove, one->positionOf(value), QPoint(), Qt::NoButton, Qt::LeftButton, {});
+        QMouseEvent move(QEvent::MouseMove, one->positionOf(value), QPoint(), Qt::NoButton, Qt::LeftButton,
+                         {});
         QApplication::sendEvent(one, &move);
     }
     QTest::mouseRelease(one, Qt::LeftButton);
     EXPECT_THAT(events(), ElementsAre(L"Slider1")) << "when the user lets go";
     EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider1")->value(0), 40.123456);
     QTest::keyClick(field<Ku::Slider>("Slider2"), Qt::Key_PageUp);
-    EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(0), 4) << "no further than the other handle";
+    EXPECT_EQ(input<Ku::RangeCommandFloatInput>(L"Slider2")->value(0), 4)
+        << "no further than the other handle";
 
     press("Cancel");
     EXPECT_FALSE(display->widget());

@@ -33,9 +33,11 @@ void DocumentTypeRecording::recordDialogInteraction(bool accepted, const BaseRig
     if (!settings.isEmpty()) {
         const QByteArray json =
             QJsonDocument(QJsonObject::fromVariantMap(settings)).toJson(QJsonDocument::Compact);
-        CommandTranscript::write(L"Commands.SetDocumentTypeUiData " + QString::fromLatin1(json.toBase64()).toStdWString());
+        CommandTranscript::write(L"Commands.SetDocumentTypeUiData " +
+                                 QString::fromLatin1(json.toBase64()).toStdWString());
     }
-    CommandTranscript::write(accepted ? L"Commands.AcceptDocumentTypeDialog" : L"Commands.CancelDocumentTypeDialog");
+    CommandTranscript::write(accepted ? L"Commands.AcceptDocumentTypeDialog"
+                                      : L"Commands.CancelDocumentTypeDialog");
     DeferredNewDocCmdRecording::recordDeferredCommand();
 }
 

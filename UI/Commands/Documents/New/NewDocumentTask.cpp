@@ -39,8 +39,8 @@ bool isZeroDocState() {
     return true;
 }
 
-/// A replay comes to the design by itself, and needs only a name for it. The exception is a request whose line
-/// waited for a choice that was not offered: the command that makes the design is recorded in its place.
+/// A replay comes to the design by itself, and needs only a name for it. The exception is a request whose
+/// line waited for a choice that was not offered: the command that makes the design is recorded in its place.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

@@ -194,14 +194,16 @@ void finishActiveCommand(bool accept) {
         command->destroy(CommandBase::cancelled);
 }
 
-/// A replay closes designs without saving them, so the save gets a line of its own before that of the closing.
+/// A replay closes designs without saving them, so the save gets a line of its own before that of the
+/// closing.
 OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
     auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording())
         return save(document, session, false);
     Ks::IString line = L"Commands.Start CyclonSaveCommand";
     const auto add = [&line](const Ks::UniqueString* name, const CommandContext::Argument& value) {
-        line += L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+        line +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
     };
     const Ks::StrongRef<Ks::Document> alive(document);
     add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));

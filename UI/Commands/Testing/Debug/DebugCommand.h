@@ -15,7 +15,8 @@ public:
 
 /// Does nothing for an unknown id.
 inline void executeCommandById(std::wstring_view id) {
-    CommandDefinitionMgr::get()->executeCommand(id, CommandContext::activeContext(CommandContext::programCode));
+    CommandDefinitionMgr::get()->executeCommand(id,
+                                                CommandContext::activeContext(CommandContext::programCode));
 }
 
 }  // namespace Ku::Commands

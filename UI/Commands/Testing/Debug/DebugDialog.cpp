@@ -37,7 +37,8 @@ class QTDebuggingWidget : public QGroupBox {
 public:
     QTDebuggingWidget() : QGroupBox("Auto Script") {
         auto* automatic = new QCheckBox("Enable Auto Script");
-        automatic->setToolTip("Whether auto record script when Veltra running and send script to QRP when crash.");
+        automatic->setToolTip(
+            "Whether auto record script when Veltra running and send script to QRP when crash.");
         automatic->setChecked(Ks::GeneralOptionGroup::get()->autoRecordScript());
         (new QHBoxLayout(this))->addWidget(automatic);
         connect(automatic, &QCheckBox::clicked, this, [](bool checked) {
@@ -58,7 +59,8 @@ public:
         // It comes back with each shell, where the user is about to type.
         setAttribute(Qt::WA_ShowWithoutActivating);
         auto* notice = new QLabel(
-            "The debug dialog is obsolete. <strong>Please use <a href=\"#ktest\">KTest</a> instead</strong>.");
+            "The debug dialog is obsolete. <strong>Please use <a href=\"#ktest\">KTest</a> "
+            "instead</strong>.");
         notice->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
         connect(notice, &QLabel::linkActivated, this, [this](const QString& link) {
             if (link == "#ktest")
@@ -116,7 +118,8 @@ private:
         return numbers.size() == 2 && QGuiApplication::screenAt(saved) ? saved : QPoint(400, 300);
     }
     static void savePos(QPoint place) {
-        UIBaseOptionGroup::get()->debugDialogPos(std::to_wstring(place.x()) + L',' + std::to_wstring(place.y()));
+        UIBaseOptionGroup::get()->debugDialogPos(std::to_wstring(place.x()) + L',' +
+                                                 std::to_wstring(place.y()));
     }
     void clear() {
         // Its own close event may have brought us here.
@@ -167,14 +170,16 @@ const Ks::TextCommandFunction showText{
 }  // namespace
 
 struct ShowDebugDialogCmdDef : DebugCommand {
-    ShowDebugDialogCmdDef() : DebugCommand(dialogCommand("ShowDebugDialogCommand", "Show Debug Dialog", true)) {
+    ShowDebugDialogCmdDef()
+        : DebugCommand(dialogCommand("ShowDebugDialogCommand", "Show Debug Dialog", true)) {
         DebugDialog::get();
     }
 };
 KU_ADDIN_MEMBER(ShowDebugDialogCmdDef);
 
 struct HideDebugDialogCmdDef : DebugCommand {
-    HideDebugDialogCmdDef() : DebugCommand(dialogCommand("HideDebugDialogCommand", "Hide Debug Dialog", false)) {}
+    HideDebugDialogCmdDef()
+        : DebugCommand(dialogCommand("HideDebugDialogCommand", "Hide Debug Dialog", false)) {}
 };
 KU_ADDIN_MEMBER(HideDebugDialogCmdDef);
 

@@ -28,7 +28,8 @@ Result displayEnvironment(const Parameters& parameters) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     const EnvironmentDefinition* const active = EnvironmentDefinitionMgr::activeEnvironment();
     if (!displayed && active && active->id() == debugEnvironment) {
-        context.addArgument("Environment", ActivateEnvironmentCmdDef::environments(context.assetSession()).at(0)->id());
+        context.addArgument("Environment",
+                            ActivateEnvironmentCmdDef::environments(context.assetSession()).at(0)->id());
         CommandDefinitionMgr::get()->executeCommand(L"ActivateEnvironmentCommand", context);
     }
     CommandDefinitionMgr::get()->updateInputControlById(L"ActivateEnvironmentCommand");
@@ -85,7 +86,8 @@ private:
         return true;
     }
     void textCommandResultChanged(Ks::TextCommandEvent& event) override {
-        TestResultsDialog::show(Ks::toQString(event.textCommand() + L"\r\n" + event.textCommandResult().message));
+        TestResultsDialog::show(
+            Ks::toQString(event.textCommand() + L"\r\n" + event.textCommandResult().message));
     }
 };
 
@@ -106,12 +108,13 @@ KU_ADDIN_MEMBER(DebugEnvironmentDef);
 
 struct RunTestsCmdDef : DebugCommand {
     RunTestsCmdDef()
-        : DebugCommand({.id = "RunTestsCommand",
-                        .name = localizedString("RunTestsCommand", "Run Build Acceptance Tests"),
-                        .icon = Resources::RunTests(),
-                        .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
-                        .readonly = false,
-                        .run = [] { Ks::Application::get()->tasks(0)->add(std::make_unique<RunTestsTask>()); }}) {}
+        : DebugCommand(
+              {.id = "RunTestsCommand",
+               .name = localizedString("RunTestsCommand", "Run Build Acceptance Tests"),
+               .icon = Resources::RunTests(),
+               .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
+               .readonly = false,
+               .run = [] { Ks::Application::get()->tasks(0)->add(std::make_unique<RunTestsTask>()); }}) {}
 };
 KU_ADDIN_MEMBER(RunTestsCmdDef);
 

@@ -43,7 +43,8 @@ QString readLauncherCommand(const fs::path& settings) {
 
 QString installedKTest() {
     std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(Ks::PathInfo::userDataDirectoryLocal() / "ktestSA", ignored)) {
+    for (const auto& entry :
+         fs::directory_iterator(Ks::PathInfo::userDataDirectoryLocal() / "ktestSA", ignored)) {
         if (const fs::path settings = entry.path() / "VeltraLauncher.exe.ini"; fs::exists(settings, ignored))
             return readLauncherCommand(settings);
     }
@@ -51,12 +52,13 @@ QString installedKTest() {
 }
 
 void showNotInstalled() {
-    const QString address = Ks::toQString(Ks::ApplicationOptions::tryGet(L"ktestDownloadUrl")).toHtmlEscaped();
-    MessageManager::get()->addMessage(
-        Message::make(L"Connect KTest Warning, KTest software has not been installed in your computer, Please "
-                      L"download the KTest software from the web : <a href=\"" +
-                          address.toStdWString() + L"\">Download KTest</a>",
-                      L"ktest_missing2", MessageBox::warningIcon));
+    const QString address =
+        Ks::toQString(Ks::ApplicationOptions::tryGet(L"ktestDownloadUrl")).toHtmlEscaped();
+    MessageManager::get()->addMessage(Message::make(
+        L"Connect KTest Warning, KTest software has not been installed in your computer, Please "
+        L"download the KTest software from the web : <a href=\"" +
+            address.toStdWString() + L"\">Download KTest</a>",
+        L"ktest_missing2", MessageBox::warningIcon));
 }
 
 void launchKTest(const CommandContext&, Ks::Status& status) {
@@ -66,10 +68,12 @@ void launchKTest(const CommandContext&, Ks::Status& status) {
         return showNotInstalled();
     // Without its module the tool still starts, and can say what is missing.
     if (!Ks::AddInMgr::get()->addInLoaded("KaKTest10"))
-        Ks::AddInMgr::get()->loadAddIn(Ks::OS::platformGetAppDirectory() / "KTest" / "libKaKTest10.so", status);
+        Ks::AddInMgr::get()->loadAddIn(Ks::OS::platformGetAppDirectory() / "KTest" / "libKaKTest10.so",
+                                       status);
     if (isKTestRunning(launched))
         return;
-    const QStringList arguments{"-execute", QString("KTestStart.ImportVeltraPID %1").arg(Ks::OS::platformProcessId()),
+    const QStringList arguments{"-execute",
+                                QString("KTestStart.ImportVeltraPID %1").arg(Ks::OS::platformProcessId()),
                                 "-favoriteVeltraPath", textOf(Ks::OS::platformGetExecutablePath())};
     if (!QProcess::startDetached(program, arguments, {}, &launched))
         return status.addError(localizedString("KTestNotStarted", "KTest could not be started from %1%.",
@@ -85,7 +89,8 @@ bool inDebugEnvironment() {
 
 Ks::TextCommandResult runLibraryTest() {
     const fs::path folder = Ks::OS::platformGetExecutableDirectory();
-    const QString program = textOf(folder / "kestlib-test.exe"), results = textOf(folder / "kestlib-testResult.json");
+    const QString program = textOf(folder / "kestlib-test.exe"),
+                  results = textOf(folder / "kestlib-testResult.json");
     if (!QFile::exists(program))
         return {1, L"The kest lib unit test is not installed: " + program.toStdWString()};
 
@@ -146,10 +151,11 @@ struct KTestExcMetaCmdDef : DebugCommand {
 };
 
 /// A program that the tool has started needs no button for it.
-static const AddInMember metaCommand{"KTestExcMetaCmdDef", []() -> std::shared_ptr<void> {
-                                         if (Ks::CommandLineMgr::get()->optionInCommandLine("standaloneKTestStartVeltra"))
-                                             return nullptr;
-                                         return std::make_shared<KTestExcMetaCmdDef>();
-                                     }};
+static const AddInMember metaCommand{
+    "KTestExcMetaCmdDef", []() -> std::shared_ptr<void> {
+        if (Ks::CommandLineMgr::get()->optionInCommandLine("standaloneKTestStartVeltra"))
+            return nullptr;
+        return std::make_shared<KTestExcMetaCmdDef>();
+    }};
 
 }  // namespace Ku::Commands

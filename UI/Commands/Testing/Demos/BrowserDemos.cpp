@@ -18,7 +18,9 @@ namespace Ku::Commands {
 namespace {
 
 Ks::IString addressOf(const Ks::Resource* page) {
-    return QUrl::fromLocalFile(QString::fromStdString(page->localPath().string())).toString(QUrl::FullyEncoded).toStdWString();
+    return QUrl::fromLocalFile(QString::fromStdString(page->localPath().string()))
+        .toString(QUrl::FullyEncoded)
+        .toStdWString();
 }
 
 QLabel* styledLabel(const QString& text, const QString& style) {
@@ -78,9 +80,10 @@ public:
         auto* const column = new QVBoxLayout(this);
         column->setSpacing(15);
         column->setContentsMargins(20, 20, 20, 20);
-        column->addWidget(styledLabel("🌐 Multi-Dialog BroadcastChannel Demo",
-                                      "font-size: 18px; font-weight: bold; color: #2196F3; margin-bottom: 10px;"),
-                          0, Qt::AlignCenter);
+        column->addWidget(
+            styledLabel("🌐 Multi-Dialog BroadcastChannel Demo",
+                        "font-size: 18px; font-weight: bold; color: #2196F3; margin-bottom: 10px;"),
+            0, Qt::AlignCenter);
         QLabel* const help = styledLabel(
             "This demo proves BroadcastChannel works between separate dialog windows!\n\n📋 How to test:\n"
             "1. Multiple dialog windows are now open (each using SingleTabBrowser)\n"
@@ -89,18 +92,24 @@ public:
             "4. Each dialog uses SingleTabBrowser → QTWebBrowser → shared QWebEngineProfile\n\n"
             "✅ Success: Messages sent in Dialog 1 appear instantly in Dialog 2, 3, etc.",
             "background: #f0f8ff; padding: 15px; border-radius: 8px; border-left: 4px solid #2196F3; "
-            "font-size: 12px; line-height: 1.4;" + darkText);
+            "font-size: 12px; line-height: 1.4;" +
+                darkText);
         help->setWordWrap(true);
         column->addWidget(help);
         column->addWidget(status_);
 
         const QString style =
-            "QPushButton { background: %1; color: white; padding: 10px 20px; border: none; border-radius: 5px; "
+            "QPushButton { background: %1; color: white; padding: 10px 20px; border: none; border-radius: "
+            "5px; "
             "font-weight: bold; }QPushButton:hover { background: %2; }QPushButton:focus { background: %2; }";
         auto* const row = new QHBoxLayout;
         column->addLayout(row);
-        addButton(row, "➕ Create New Dialog", [this] { createWindow(); })->setStyleSheet(style.arg("#2196F3", "#1976D2"));
-        addButton(row, "❌ Close All Dialogs", [this] { closeAll(); })->setStyleSheet(style.arg("#f44336", "#d32f2f"));
+        addButton(row, "➕ Create New Dialog", [this] {
+            createWindow();
+        })->setStyleSheet(style.arg("#2196F3", "#1976D2"));
+        addButton(row, "❌ Close All Dialogs", [this] {
+            closeAll();
+        })->setStyleSheet(style.arg("#f44336", "#d32f2f"));
         row->addStretch(1);
         column->addStretch(1);
     }
@@ -122,7 +131,8 @@ public:
 
 private:
     void showCount() {
-        status_->setText(QString("Status: %1 dialog windows active with SingleTabBrowser").arg(windows_.size()));
+        status_->setText(
+            QString("Status: %1 dialog windows active with SingleTabBrowser").arg(windows_.size()));
     }
     void closeAll() {
         BrowserStorage::get()->profile(sharedProfile())->clearHttpCache();
@@ -133,9 +143,11 @@ private:
 
     /// The backgrounds are light in both themes.
     const QString darkText = " color: black;";
-    QLabel* const status_ = styledLabel(
-        {}, "background: #e8f5e8; padding: 10px; border-radius: 5px; border-left: 4px solid #4caf50; "
-            "font-weight: bold;" + darkText);
+    QLabel* const status_ =
+        styledLabel({},
+                    "background: #e8f5e8; padding: 10px; border-radius: 5px; border-left: 4px solid #4caf50; "
+                    "font-weight: bold;" +
+                        darkText);
     QList<QDialog*> windows_;
 };
 
@@ -185,7 +197,8 @@ private:
     static constexpr char textStyle[] = R"(font: 14px "Arial"; font-weight: bold;)";
 
     void addControls(QVBoxLayout* column) {
-        column->insertWidget(0, styledLabel("Welcome to the QtWebEngine Demo!", titleStyle), 0, Qt::AlignHCenter);
+        column->insertWidget(0, styledLabel("Welcome to the QtWebEngine Demo!", titleStyle), 0,
+                             Qt::AlignHCenter);
         column->addWidget(styledLabel("CPP Area", titleStyle), 0, Qt::AlignHCenter);
         auto* row = new QHBoxLayout;
         column->addLayout(row);
@@ -203,12 +216,15 @@ private:
         tabIndex_->setObjectName("tabIndex");
         for (const int step : {-1, 1}) {
             QPushButton* const button = addButton(row, {}, [this, step] { selectTab(current_ + step); });
-            button->setIcon(QIcon(step < 0 ? ":/veltra/styles/arrow-left.svg" : ":/veltra/styles/arrow-right.svg"));
+            button->setIcon(
+                QIcon(step < 0 ? ":/veltra/styles/arrow-left.svg" : ":/veltra/styles/arrow-right.svg"));
             button->setAccessibleName(step < 0 ? "Previous tab" : "Next tab");
         }
         row->addStretch(1);
     }
-    JavaScriptObject* page() const { return browser_->currentTab() ? browser_->currentTab()->jsObject() : nullptr; }
+    JavaScriptObject* page() const {
+        return browser_->currentTab() ? browser_->currentTab()->jsObject() : nullptr;
+    }
     void showMessage(const QString& text) {
         if (!messages_)
             return;
@@ -279,10 +295,12 @@ private:
 
 const Ks::TextCommandFunction browserText{
     "QTWebBrowser", "Display",
-    "[/multitab] [optional <URL>] With no paramters, you will the stock browser demo, or optionally load your "
+    "[/multitab] [optional <URL>] With no paramters, you will the stock browser demo, or optionally load "
+    "your "
     "own URL in the new Qt web browser",
     "", [](const Ks::TextCommandParameters& parameters) {
-        showOverWindow(new QTWebBrowserDemo(Utility::UI::topLevelWidget(), parameters[0], parameters.hasFlag("multitab")),
+        showOverWindow(new QTWebBrowserDemo(Utility::UI::topLevelWidget(), parameters[0],
+                                            parameters.hasFlag("multitab")),
                        {0, 20});
         return Ks::TextCommandResult();
     }};

@@ -24,8 +24,9 @@ void showHUD(const CommandContext& context) {
 
 Ks::IString requestedHUD(const Ks::TextCommandParameters& parameters) {
     constexpr std::pair<const char*, const wchar_t*> displays[] = {
-        {"small", L"KorvaneDebugHUDSmall"}, {"qat", L"KorvaneDebugHUDQAT"},       {"hud", L"KorvaneDebugHUD"},
-        {"dyn", L"KorvaneDebugHUDDyn"},     {"slider", L"KorvaneDebugHUDSlider"}, {"large", L"KorvaneDebugHUDLarge"}};
+        {"small", L"KorvaneDebugHUDSmall"},   {"qat", L"KorvaneDebugHUDQAT"},
+        {"hud", L"KorvaneDebugHUD"},          {"dyn", L"KorvaneDebugHUDDyn"},
+        {"slider", L"KorvaneDebugHUDSlider"}, {"large", L"KorvaneDebugHUDLarge"}};
     for (const auto& [flag, id] : displays) {
         if (parameters.hasFlag(flag))
             return id;
@@ -46,8 +47,8 @@ Ks::TextCommandResult toggleHUD(const Ks::TextCommandParameters& parameters) {
     return {0, L"Showing HUD: " + wanted};
 }
 
-const Ks::TextCommandFunction showText{"Debug", "showHUD", " [{hudId}] [/small] [/large] [/qat] [/slider]", "",
-                                       toggleHUD};
+const Ks::TextCommandFunction showText{"Debug", "showHUD", " [{hudId}] [/small] [/large] [/qat] [/slider]",
+                                       "", toggleHUD};
 
 // ---- sliders in a dialog and on a display
 
@@ -91,14 +92,17 @@ public:
         auto* const bar = make<TabBarCommandInput>(91, describe("TabBar"));
         for (const char* text : {"Play Animation", "Tab2", "Tab(abc)3", "Tab(abcdef)4"}) {
             const Ks::HString key = "Tab" + std::to_string(tabs_.size() + 1);
-            tabs_.push_back(bar->addTab(std::uint8_t(81 + tabs_.size()), describe(key, key, text, Resources::Unknown())));
+            tabs_.push_back(
+                bar->addTab(std::uint8_t(81 + tabs_.size()), describe(key, key, text, Resources::Unknown())));
         }
         makeOwnSliders();
         if (display_)
             makeSlidersOfDisplay();
         makeValues();
-        plays_ = add(3, make<BoolValueCommandInput>(201, describe("CheckBox1", "CheckBox1", "Play Animation")));
-        thicker_ = add(3, make<BoolValueCommandInput>(202, describe("CheckBox2", "CheckBox2", "Change Appearance")));
+        plays_ =
+            add(3, make<BoolValueCommandInput>(201, describe("CheckBox1", "CheckBox1", "Play Animation")));
+        thicker_ =
+            add(3, make<BoolValueCommandInput>(202, describe("CheckBox2", "CheckBox2", "Change Appearance")));
         plays_->value(MyAnimTask::slider() != nullptr, false);
         bar->currentTab(2);
     }
@@ -111,7 +115,8 @@ private:
     }
     RangeCommandFloatInput* addSlider(std::size_t tab, int number, SliderRange range,
                                       const SliderControlAppearance& appearance = {}) {
-        auto* const slider = make<RangeCommandFloatInput>(number, describe("Slider" + std::to_string(number)));
+        auto* const slider =
+            make<RangeCommandFloatInput>(number, describe("Slider" + std::to_string(number)));
         range.unit = ActiveAssetUtils::makeLengthUnit();
         slider->range(range);
         slider->ui().slider = appearance;
@@ -120,8 +125,9 @@ private:
     void makeOwnSliders() {
         SliderRange range = SliderRange::between(3, 40.123456, 2);
         range.texts = {L"Hello", L"World"};
-        slider1_ = addSlider(0, 1, range,
-                             {.trackHeight = 6, .decimals = 2, .valueWidth = 80, .trackWidth = 110, .showsTicks = false});
+        slider1_ = addSlider(
+            0, 1, range,
+            {.trackHeight = 6, .decimals = 2, .valueWidth = 80, .trackWidth = 110, .showsTicks = false});
         slider1_->notifyOnHandleMoved = false;
         range = SliderRange::of({-2, -1, 3, 4, 10}, 2);
         range.handles = {-2, 4};
@@ -130,7 +136,8 @@ private:
     /// Null unless the display has such a slider, of this kind.
     const ToolbarSlider* model(const wchar_t* key, bool wholeNumbers, bool withList) const {
         const ToolbarSlider* const slider = display_->item(key);
-        return slider && slider->range.wholeNumbers == wholeNumbers && slider->range.valueList.empty() != withList
+        return slider && slider->range.wholeNumbers == wholeNumbers &&
+                       slider->range.valueList.empty() != withList
                    ? slider
                    : nullptr;
     }
@@ -208,7 +215,8 @@ private:
     void changeSlider4(const CommandInputBase* input) {
         if (input == lower_ && isLimit(lower_->value()) && lower_->value() < slider4_->range().maximum) {
             slider4_->setMin(lower_->value());
-        } else if (input == upper_ && isLimit(upper_->value()) && upper_->value() > slider4_->range().minimum) {
+        } else if (input == upper_ && isLimit(upper_->value()) &&
+                   upper_->value() > slider4_->range().minimum) {
             slider4_->setMax(upper_->value());
         } else if (input == thicker_) {
             slider4_->ui().slider.trackHeight += thicker_->value() ? 3 : -3;
@@ -227,12 +235,15 @@ private:
 
 struct ShowHUDCmdDef : DebugCommand {
     ShowHUDCmdDef()
-        : DebugCommand({.id = "ShowHUDCommand", .name = localizedString("ShowHUDCommand", "Show HUD"), .run = showHUD}) {}
+        : DebugCommand({.id = "ShowHUDCommand",
+                        .name = localizedString("ShowHUDCommand", "Show HUD"),
+                        .run = showHUD}) {}
 };
 KU_ADDIN_MEMBER(ShowHUDCmdDef);
 
 struct TestToolkitCmdDef : DemoDefinition<TestToolkitCmd> {
-    TestToolkitCmdDef() : DemoDefinition("TestToolkitCommand", "TestToolkitCommand", "Test Toolkit", Resources::Slider()) {}
+    TestToolkitCmdDef()
+        : DemoDefinition("TestToolkitCommand", "TestToolkitCommand", "Test Toolkit", Resources::Slider()) {}
 };
 KU_ADDIN_MEMBER(TestToolkitCmdDef);
 

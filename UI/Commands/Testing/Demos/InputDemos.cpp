@@ -12,7 +12,8 @@ namespace Ku::Commands {
 namespace {
 
 Ks::IString randomText(int length) {
-    constexpr std::wstring_view characters = L"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    constexpr std::wstring_view characters =
+        L"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     Ks::IString text;
     while (length-- > 0)
         text += characters[QRandomGenerator::global()->bounded(unsigned(characters.size()))];
@@ -97,8 +98,10 @@ public:
 
 private:
     void makeTextBoxes() {
-        make<DemoFutureCommandInput>(1, describe("FutureString", "FutureString", "FutureString", Resources::Open()));
-        make<StringCommandInput>(2, describe("TextBox", "Textbox", "Textbox"))->placeHolder(L"Please input value:");
+        make<DemoFutureCommandInput>(
+            1, describe("FutureString", "FutureString", "FutureString", Resources::Open()));
+        make<StringCommandInput>(2, describe("TextBox", "Textbox", "Textbox"))
+            ->placeHolder(L"Please input value:");
         password_ = make<StringCommandInput>(3, describe("Password"));
         password_->isPassword(true);
         auto* const limited = make<StringCommandInput>(4, describe("MaxLength", "MaxLength", "Max Length"));
@@ -107,10 +110,13 @@ private:
     }
     void makeTextArea() {
         const QString text =
-            "<a href=\"%1\">%1</a>  Veltra keeps a product's designs in one place, from the first idea to the "
-            "last drawing. Teams share projects, and every save makes a version that can be opened again years "
+            "<a href=\"%1\">%1</a>  Veltra keeps a product's designs in one place, from the first idea to "
+            "the "
+            "last drawing. Teams share projects, and every save makes a version that can be opened again "
+            "years "
             "later. A design that is inserted into another one stays linked to it, so a change of one part "
-            "reaches each assembly that uses it. Work goes on without a connection, and what was saved meanwhile "
+            "reaches each assembly that uses it. Work goes on without a connection, and what was saved "
+            "meanwhile "
             "is uploaded when the connection is back. Colleagues see who has a design open, and nobody "
             "overwrites another's work.";
         const QString address = Ks::toQString(Ks::ApplicationOptions::tryGet(L"demoLinkUrl")).toHtmlEscaped();
@@ -123,7 +129,8 @@ private:
         const Ks::HString suffix = std::to_string(number);
         auto* const input = make<EditableDropDownRealValueCommandInput>(
             24 + number,
-            describe("infoTestEditType" + suffix, "TestEditDropTypeLabel" + suffix, "Edit DropDown " + suffix),
+            describe("infoTestEditType" + suffix, "TestEditDropTypeLabel" + suffix,
+                     "Edit DropDown " + suffix),
             ActiveAssetUtils::makeLengthUnit());
         input->minimumValue(true, low, true);
         input->maximumValue(true, high, true);
@@ -188,8 +195,8 @@ public:
         table->addCommandInput(WidgetCommandInput::make(commandInputSet(), 2, picture, this), 0, 0, 5, 1);
         for (int row = 0; const double value : {1.0, 6.0, 0.1}) {
             const Ks::HString number = std::to_string(row + 1), name = "Table_Button" + number;
-            auto* const input =
-                make<RealValueCommandInput>(4 + row, describe("infoGroupToolTableButton" + number, name, name));
+            auto* const input = make<RealValueCommandInput>(
+                4 + row, describe("infoGroupToolTableButton" + number, name, name));
             input->value(value, false);
             table->addCommandInput(input, row++, 1);
         }
@@ -207,7 +214,8 @@ private:
 
 struct DemoControls2CmdDef : DemoDefinition<DemoControls2Cmd> {
     DemoControls2CmdDef()
-        : DemoDefinition("DemoControls2Command", "DemoControls2Command", "Demo Controls", Resources::watermelon()) {}
+        : DemoDefinition("DemoControls2Command", "DemoControls2Command", "Demo Controls",
+                         Resources::watermelon()) {}
 };
 KU_ADDIN_MEMBER(DemoControls2CmdDef);
 

@@ -50,14 +50,18 @@ public:
     QSize sizeHint() const override { return {32, 32}; }
 
 private:
-    void paintEvent(QPaintEvent*) override { QPainter(this).drawPixmap(0, 0, icon_.pixmap(sizeHint(), factor_)); }
+    void paintEvent(QPaintEvent*) override {
+        QPainter(this).drawPixmap(0, 0, icon_.pixmap(sizeHint(), factor_));
+    }
 
     const QIcon icon_ = Icons::fromFile(QString::fromStdString(Resources::Download()->localPath().string()));
     double factor_ = 1;
 };
 
 /// Seven tabs with every kind of input, as a machining module might have them.
-class TestTabBarCmd : public DemoCommand, private IWidgetCommandInputQtWidgetFactory, private CommandInputEventSite {
+class TestTabBarCmd : public DemoCommand,
+                      private IWidgetCommandInputQtWidgetFactory,
+                      private CommandInputEventSite {
 public:
     TestTabBarCmd(CommandDefinition* definition, const CommandContext& context)
         : DemoCommand(definition, context) {
@@ -127,8 +131,9 @@ private:
     }
 
     void setUpToolTab() {
-        offer("infoGroupToolType", {"infoGroupToolLib", "infoGroupToolOriToolOriZAxis", "infoGroupToolOriToolOriXAxis",
-                                    "infoGroupGeometryPocketSel", "infoButtonBegin", "infoButtonPrev"});
+        offer("infoGroupToolType",
+              {"infoGroupToolLib", "infoGroupToolOriToolOriZAxis", "infoGroupToolOriToolOriXAxis",
+               "infoGroupGeometryPocketSel", "infoButtonBegin", "infoButtonPrev"});
         offer("infoGroupToolCoolant", {"infoTabGeometry", "infoGroupGeometryPocketSel", "infoTabHeights",
                                        "infoTabPasses", "infoTabLinking", "infoTabSimulation"});
         input("infoGroupToolCoolant")->ui().presentationStyle = CommandInputUI::textOnly;
@@ -144,8 +149,9 @@ private:
     void setUpCuttingTabs() {
         input<RangeCommandIntInput>("infoGroupClearanceHeightSliderClearanceHeight")->range(0, 100);
         input("infoGroupSmoothingRVECSmoothingTolerance")->widthString(L"This is a long string");
-        for (const char* name : {"infoGroupLinkingCheckBoxAllowPlunging", "infoGroupLinkingCheckBoxAllowHelicalRamps",
-                                 "infoGroupLinkingCheckBoxAllowContourRamps"})
+        for (const char* name :
+             {"infoGroupLinkingCheckBoxAllowPlunging", "infoGroupLinkingCheckBoxAllowHelicalRamps",
+              "infoGroupLinkingCheckBoxAllowContourRamps"})
             input(name)->ui().presentationStyle = CommandInputUI::radioLook;
         input<BoolValueCommandInput>("infoGroupLinkingCheckBoxAllowPlunging")->value(true, false);
         for (const char* name : {"infoGroupGeometry", "infoGroupToolOri"})
@@ -158,26 +164,38 @@ private:
             input(name)->readOnly(true);
         input<RealValueCommandInput>("infoRVECSpeed")->value(10, false);
         auto* const area = input<TextAreaCommandInput>("infoGroupToolMyString");
-        area->value(L"<b>Veltra CAM</b> plans the paths of a milling tool right in the design, so that they follow "
-                    L"each change of its shape.<br>Press Start to have <b>Veltra CAM</b> move the tool, and read "
-                    L"its position here until you press Stop.",
-                    false);
+        area->value(
+            L"<b>Veltra CAM</b> plans the paths of a milling tool right in the design, so that they follow "
+            L"each change of its shape.<br>Press Start to have <b>Veltra CAM</b> move the tool, and read "
+            L"its position here until you press Stop.",
+            false);
         area->ui().numRows = 4;
-        area->ui().presentationStyle = input("infoButtonEdit")->ui().presentationStyle = CommandInputUI::fullWidth;
+        area->ui().presentationStyle = input("infoButtonEdit")->ui().presentationStyle =
+            CommandInputUI::fullWidth;
         input<DropDownValueCommandInput>("infoDropDownTool")->items({item("infoDropDownToolShaft", "Shaft")});
 
-        const auto fill = [this](const char* list, std::initializer_list<std::pair<const char*, const char*>> texts) {
+        const auto fill = [this](const char* list,
+                                 std::initializer_list<std::pair<const char*, const char*>> texts) {
             std::vector<Info*> items;
             for (const auto& [text, key] : texts)
                 items.push_back(item(list + keyOf(text), text, key));
             input<DropDownValueCommandInput>(list)->items(items);
         };
-        fill("infoDropDownStockColoration",
-             {{"Disabled", nullptr}, {"Operation", "TestOperation"}, {"Tool", "TestTool"}, {"Movement", nullptr},
-              {"Feedrate", "TestFeedrate"}, {"Slope", "TestSlope"}, {"Direction", nullptr}, {"Type", "TestType"},
-              {"Flow", nullptr}});
-        fill("infoDropDownStockQuality", {{"Very fast", nullptr}, {"Fast", nullptr}, {"Normal", nullptr},
-                                          {"Good", nullptr}, {"Very good", nullptr}, {"Too good", nullptr}});
+        fill("infoDropDownStockColoration", {{"Disabled", nullptr},
+                                             {"Operation", "TestOperation"},
+                                             {"Tool", "TestTool"},
+                                             {"Movement", nullptr},
+                                             {"Feedrate", "TestFeedrate"},
+                                             {"Slope", "TestSlope"},
+                                             {"Direction", nullptr},
+                                             {"Type", "TestType"},
+                                             {"Flow", nullptr}});
+        fill("infoDropDownStockQuality", {{"Very fast", nullptr},
+                                          {"Fast", nullptr},
+                                          {"Normal", nullptr},
+                                          {"Good", nullptr},
+                                          {"Very good", nullptr},
+                                          {"Too good", nullptr}});
         auto* const coloration = input<DropDownValueCommandInput>("infoDropDownStockColoration");
         coloration->selectedItem(coloration->items()[1], false);
 
@@ -188,7 +206,9 @@ private:
     }
     void setUpButtonTab() {
         input("infoTabButtonGroupTest")->info()->icon(Resources::watermelon());
-        const auto toggle = [this](const char* name) { return [tab = input(name)] { tab->visible(!tab->visible()); }; };
+        const auto toggle = [this](const char* name) {
+            return [tab = input(name)] { tab->visible(!tab->visible()); };
+        };
         onPress("infoButtonToggleGeoTabVis", L"Toggle Visiblity", toggle("infoTabGeometry"));
         onPress("infoGroupToggleHeightsTabVis", L"Toggle Visiblity", toggle("infoTabHeights"));
         input("infoButtonNormalButton")->ui().text = input("infoIconTextButton")->ui().text = L"New Text";
@@ -219,9 +239,13 @@ private:
     }
 
     void simulateStep() {
-        constexpr double moves[5][3] = {{0.006, 0.007, 0}, {0, 0.008, 0.009}, {0.011, 0, 0.012},
-                                        {0.005, 0.005, 0.005}, {0.005, 0.005, 0.005}};
-        QString text = "<b>Speed:</b> " + QString::number(input<RealValueCommandInput>("infoRVECSpeed")->value(), 'f', 2);
+        constexpr double moves[5][3] = {{0.006, 0.007, 0},
+                                        {0, 0.008, 0.009},
+                                        {0.011, 0, 0.012},
+                                        {0.005, 0.005, 0.005},
+                                        {0.005, 0.005, 0.005}};
+        QString text = "<b>Speed:</b> " +
+                       QString::number(input<RealValueCommandInput>("infoRVECSpeed")->value(), 'f', 2);
         for (const int axis : {0, 1, 2}) {
             const char letter = char('X' + axis);
             auto* const position = input<RealValueCommandInput>((Ks::HString("infoPos") + letter).c_str());
@@ -254,7 +278,8 @@ private:
         line->document()->setDocumentMargin(0);
         line->setFixedHeight(19);
         // Its background is the same in both themes, so its text must be too.
-        line->setStyleSheet("QTextEdit {background-color  : rgb(255,255,255);} QTextEdit {color: black; padding: 0;}");
+        line->setStyleSheet(
+            "QTextEdit {background-color  : rgb(255,255,255);} QTextEdit {color: black; padding: 0;}");
         line->setHtml("Hello <b><font color=#FF0000>world</b>");
         return line;
     }
@@ -280,7 +305,8 @@ private:
 }  // namespace
 
 struct TestTabBarCmdDef : DemoDefinition<TestTabBarCmd> {
-    TestTabBarCmdDef() : DemoDefinition("TestTabBarCommand", "TestTabBarCommand", "Test TabBar", Resources::Tabbar()) {}
+    TestTabBarCmdDef()
+        : DemoDefinition("TestTabBarCommand", "TestTabBarCommand", "Test TabBar", Resources::Tabbar()) {}
 };
 KU_ADDIN_MEMBER(TestTabBarCmdDef);
 

@@ -17,7 +17,8 @@ protected:
         table->ui().verticalSpacing = 0;
         return table;
     }
-    ButtonCommandInput* addButton(TableCommandInput* table, int id, Info* info, std::function<void()> action) {
+    ButtonCommandInput* addButton(TableCommandInput* table, int id, Info* info,
+                                  std::function<void()> action) {
         auto* const button = make<ButtonCommandInput>(id, info);
         table->addToolbarCommandInput(button);
         actions_[button] = std::move(action);
@@ -61,7 +62,8 @@ private:
         TableCommandInput* const table = makeTable(17, 1, 4);
         table->ui().hasGrid = true;
         addText(table, make<StringCommandInput>(1, items_[0]), 0, 0);
-        RealValueCommandInput *const first = makeLength(2, items_[1]), *const second = makeLength(3, describe("Textbox_02"));
+        RealValueCommandInput *const first = makeLength(2, items_[1]), *const second = makeLength(
+                                                                           3, describe("Textbox_02"));
         first->placeHolder(L"TextBox");
         second->placeHolder(L"TextBox-2");
         addValueCell(table, first, 0, 1);
@@ -128,8 +130,9 @@ private:
         return info;
     }
     void addText(TableCommandInput* table, int id, Info* info, int row, int column) {
-        addTextCell(table, make<StringCommandInput>(id, info), row, column,
-                    column == 0 ? QString("RowId: %1").arg(rowCounter_) : QString("Cell:%1/%2").arg(row).arg(column));
+        addTextCell(
+            table, make<StringCommandInput>(id, info), row, column,
+            column == 0 ? QString("RowId: %1").arg(rowCounter_) : QString("Cell:%1/%2").arg(row).arg(column));
     }
     /// A text, a length and a drop-down, which gets its name from the row.
     void addLabelledRow(const std::array<int, 3>& ids, const std::array<Info*, 3>& infos) {
@@ -177,14 +180,17 @@ private:
         addRemoveButton(first_, 11, withTip(removeInfo("Remove2"), "TestRemoveLine", "Remove row"));
         addOtherButton(14, withTip(describe("Clear"), "TestClearTable", "Clear Table"),
                        [this](CommandInputUI&) { first_->clear(); });
-        addOtherButton(15, withTip(describe("Clear", "MaxRows", "MaxRows"), "TestMaxVisRows", "Change max visible rows"),
-                       [](CommandInputUI& ui) {
-                           ui.maximumVisibleRows = ui.maximumVisibleRows < 5 ? ui.maximumVisibleRows + 1 : 2;
-                       });
+        addOtherButton(
+            15, withTip(describe("Clear", "MaxRows", "MaxRows"), "TestMaxVisRows", "Change max visible rows"),
+            [](CommandInputUI& ui) {
+                ui.maximumVisibleRows = ui.maximumVisibleRows < 5 ? ui.maximumVisibleRows + 1 : 2;
+            });
         addOtherButton(16,
-                       withTip(describe("HideCOL1", "Hide/Show Column 1", "Hide/Show Column 1"), "TestHideShowCol1",
-                               "Hide/Show column 1"),
-                       [](CommandInputUI& ui) { ui.columnWidthRatio = ui.columnWidthRatio == "1:2:2" ? "1:0:2" : "1:2:2"; });
+                       withTip(describe("HideCOL1", "Hide/Show Column 1", "Hide/Show Column 1"),
+                               "TestHideShowCol1", "Hide/Show column 1"),
+                       [](CommandInputUI& ui) {
+                           ui.columnWidthRatio = ui.columnWidthRatio == "1:2:2" ? "1:0:2" : "1:2:2";
+                       });
         first_->currentRow(1);
     }
 
@@ -223,7 +229,8 @@ private:
 
 struct DemoControlsCmdDef : DemoDefinition<DemoControlsCmd> {
     DemoControlsCmdDef()
-        : DemoDefinition("DemoControlsCommand", "DemoControlsCommand", "Demo Controls", Resources::watermelon()) {}
+        : DemoDefinition("DemoControlsCommand", "DemoControlsCommand", "Demo Controls",
+                         Resources::watermelon()) {}
 };
 
 }  // namespace
@@ -233,7 +240,8 @@ std::unique_ptr<CommandDefinition> makeDemoControlsCmdDef() {
 }
 
 struct TestTableCmdDef : DemoDefinition<TestTableCmd> {
-    TestTableCmdDef() : DemoDefinition("TestTableCommand", "TestTableCommand", "Test Table UI", Resources::Table()) {}
+    TestTableCmdDef()
+        : DemoDefinition("TestTableCommand", "TestTableCommand", "Test Table UI", Resources::Table()) {}
 };
 KU_ADDIN_MEMBER(TestTableCmdDef);
 

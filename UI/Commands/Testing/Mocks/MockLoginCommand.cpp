@@ -139,8 +139,8 @@ struct MockLoginCmdDef : DebugCommand {
         : DebugCommand({.id = "MockLoginCommand",
                         .name = localizedString("MockLoginCommand", "auto login"),
                         .textCommand = {"MockLoginCmd",
-                                        "Enables or disables mocking login mode during testing [/on /off] ", "",
-                                        chooseMode},
+                                        "Enables or disables mocking login mode during testing [/on /off] ",
+                                        "", chooseMode},
                         .readonly = false,
                         .visible = [] { return false; },
                         .run = mockLogin}) {}

@@ -49,7 +49,9 @@ protected:
     }
 
 private:
-    void follow() { CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_); }
+    void follow() {
+        CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_);
+    }
     void onUpdateInputControl(const CommandContext&) override { follow(); }
     /// The automatic recording begins without these commands.
     void environmentActivated(EnvironmentEvent&) override { follow(); }
@@ -102,7 +104,8 @@ const Ks::TextCommandFunction replayText{
 }  // namespace
 
 struct StartTranscriptingCmdDef : TranscriptingCmdDef {
-    StartTranscriptingCmdDef() : TranscriptingCmdDef("StartTranscriptingCommand", "Start Transcripting", false) {}
+    StartTranscriptingCmdDef()
+        : TranscriptingCmdDef("StartTranscriptingCommand", "Start Transcripting", false) {}
 };
 KU_ADDIN_MEMBER(StartTranscriptingCmdDef);
 

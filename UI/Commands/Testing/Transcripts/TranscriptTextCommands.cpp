@@ -123,19 +123,23 @@ Result createFolder(const Parameters& parameters) {
         started = parent && parent->createFolder(name, done);
     }
     constexpr int patience = 60000;
-    return Result(started && Ks::waitFor([&] { return outcome->has_value(); }, patience) ? **outcome : lookup);
+    return Result(started && Ks::waitFor([&] { return outcome->has_value(); }, patience) ? **outcome
+                                                                                         : lookup);
 }
 
 const Ks::TextCommandFunction commands[] = {
     {"Sleeper", "Sleep", "<delay in milli seconds> Sleep for some time.", "%d", sleep},
     {"Transcripting", "FireEvent", "give the delayed event a chance to fire.", "%d", fireEvent},
     {"Transcripting", "Wait", "<delay in milli seconds> Wailt for some time.", "%d", wait},
-    {"Transcripting", "WaitDataPanel", "<delay in seconds> Wait for Data Panel ready.", "%d", waitForDataPanel},
+    {"Transcripting", "WaitDataPanel", "<delay in seconds> Wait for Data Panel ready.", "%d",
+     waitForDataPanel},
     {"Transcripting", "WaitLogin", "<delay in seconds> Wailt for Account is login.", "%d", waitForLogin},
     {"Transcripting", "WaitWithEvents", "<delay in seconds> Wait with events.", "%d", waitWithEvents},
-    {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of an open design.", "%s", activate},
+    {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of an open design.", "%s",
+     activate},
     {"Transcripting", "Show", "<true|false> <id>... Show or hide objects of the active design.", "%s", show},
-    {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a folder or a project.", "%s", createFolder},
+    {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a folder or a project.", "%s",
+     createFolder},
 };
 
 }  // namespace

@@ -74,8 +74,8 @@ void DocumentTabEventHandler::onActivate() {
     if (!session || session == SessionMgr::get(window_)->activeDocumentSession())
         return;
     if (Ks::TranscriptMgr::get()->recording())
-        CommandTranscript::write(L"Transcripting.Activate " +
-                                 Ks::Strings::quote(CommandTranscript::typed(static_cast<Ks::Object*>(session))));
+        CommandTranscript::write(L"Transcripting.Activate " + Ks::Strings::quote(CommandTranscript::typed(
+                                                                  static_cast<Ks::Object*>(session))));
     session->activateDocument();
 }
 
