@@ -5,7 +5,7 @@ import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
-import { app, ask, isDesign, mayWrite, run, text } from "./session.js";
+import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
 
