@@ -46,10 +46,9 @@ namespace {
 
 const PageCommandList& offeredCommands() {
     static const PageCommandList list{
-        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand", L"ContinueDragFromDashboardCommand",
-        L"CyclonFileBrowserCommand",    L"UploadCommand",       L"UserHubsCommand",
-        L"TeamSwitcherCommand",         L"HistoryCommand",      L"DashboardCreateMilestoneCommand",
-        L"CreateVersionCommand"};
+        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",     L"ContinueDragFromDashboardCommand",
+        L"CyclonFileBrowserCommand",    L"UploadCommand",           L"UserHubsCommand",
+        L"TeamSwitcherCommand",         L"TransferToTeamHubCommand", L"HistoryCommand", L"DashboardCreateMilestoneCommand", L"CreateVersionCommand"};
     return list;
 }
 
