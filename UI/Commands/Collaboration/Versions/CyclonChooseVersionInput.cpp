@@ -41,7 +41,7 @@ CyclonChooseVersionInput::~CyclonChooseVersionInput() {
         listView_->datasource(nullptr);
 }
 
-QWidget* CyclonChooseVersionInput::createQtWidget() {
+QWidget* CyclonChooseVersionInput::onMakeQtWidget(const CommandInputBase&) {
     if (!listView_) {
         listView_ = new QtWidgetsListView;
         listView_->setMinimumHeight(4 * QTChooseVersionCell::rowHeight);

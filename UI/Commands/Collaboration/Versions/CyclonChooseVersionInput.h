@@ -37,7 +37,7 @@ public:
 private:
     CyclonChooseVersionInput(CommandInputSet* set, std::uint8_t id, Info* info);
 
-    QWidget* createQtWidget() override;
+    QWidget* onMakeQtWidget(const CommandInputBase& input) override;
     int numberOfRows() const override { return int(items_.size()) + hasNext_; }
     int heightForRow(int row) const override;
     QtWidgetsListViewCell* cellForRow(int row, QtWidgetsListView& list) override;
