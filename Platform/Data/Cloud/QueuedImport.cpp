@@ -64,8 +64,10 @@ Status QueuedImport::prepare() {
     }
     if (status.isError())
         return status;
-    return status += prepareFile(
-               {.itemId = item_.lineageUrn, .name = ToHString(item_.name), .file = sourceOf(item_), .references = parts});
+    return status += prepareFile({.itemId = item_.lineageUrn,
+                                  .name = ToHString(item_.name),
+                                  .file = sourceOf(item_),
+                                  .references = parts});
 }
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
@@ -84,11 +86,13 @@ Status QueuedImport::prepareDesigns(const fs::path& source) {
 
 Status QueuedImport::prepareFile(Store::NewVersion version) {
     const IString path = ToIString(version.file);
-    const bool isTop = version.itemId == item_.lineageUrn, wantsDesign = item_.arguments["wantsDesign"].asBool();
+    const bool isTop = version.itemId == item_.lineageUrn,
+               wantsDesign = item_.arguments["wantsDesign"].asBool();
     const Translator* const translator = wantsDesign ? TranslatorFileRecognizer().translator(path) : nullptr;
     if (!translator) {
         version.extension = extensionOf(version.file);
-        isUntranslated_ |= wantsDesign && !CloudFileUtility::isNativeFile(Store::mimeTypeOf(version.extension));
+        isUntranslated_ |=
+            wantsDesign && !CloudFileUtility::isNativeFile(Store::mimeTypeOf(version.extension));
         return add(version);
     }
     Status status;
@@ -98,8 +102,10 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));
     // Others know an item by its part number.
-    const auto former = isTop && existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
-    PartNumbers::set(*design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
+    const auto former =
+        isTop && existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
+    PartNumbers::set(
+        *design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
     version.extension = "v3d";
     version.properties = PartNumbers::versionProperties(*design);
     version.file = designs_.emplace_back(version.extension).path();

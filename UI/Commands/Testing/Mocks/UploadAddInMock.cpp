@@ -43,10 +43,11 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
     return {};
 }
 
-const Ks::TextCommandFunction addInText{
-    "Store", "UploadAddIn",
-    "Plays an add-in that cancels uploads, takes over the files of a type, or sets an option of translations.",
-    "Store.UploadAddIn cancel | take <type> | option <key> <value> | off", play};
+const Ks::TextCommandFunction addInText{"Store", "UploadAddIn",
+                                        "Plays an add-in that cancels uploads, takes over the files of a "
+                                        "type, or sets an option of translations.",
+                                        "Store.UploadAddIn cancel | take <type> | option <key> <value> | off",
+                                        play};
 
 }  // namespace
 }  // namespace Ku::Commands
