@@ -25,7 +25,7 @@ private:
 
 /// The dialog in which the user says why a tip was of no use. Closing it first lets its page send what was
 /// entered.
-class FeedbackSurvey : QObject, IWebBrowserObserver, IJavaScriptHandler {
+class FeedbackSurvey : public QObject, IWebBrowserObserver, IJavaScriptHandler {
 public:
     static FeedbackSurvey* get();
 
