@@ -68,7 +68,7 @@ TEST_F(Assistant, deletes_only_a_source_inside_the_temporary_folder) {
                                                {temporary / ".." / own.filename() / "d.png", true}};
     for (const auto& [source, stays] : cases) {
         preview(picture(source));
-        EXPECT_TRUE(widget<QWidget>("PreviewImageWidget"));
+        Tests::waitUntil([] { return widget<QWidget>("PreviewImageWidget"); });
         end(Ku::CommandBase::cancelled);
         EXPECT_EQ(fs::exists(source), stays) << source;
     }

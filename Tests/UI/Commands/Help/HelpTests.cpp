@@ -107,6 +107,8 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_and_some_not_while_offline
         {L"Gallery", "gallery"},    {L"Help", "first-steps"},    {L"LearningAndTutorials", "index"},
         {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"}, {L"SubmitAnIdea", "programs"},
         {L"Tutorials", "tutorials"}, {L"Videos", "videos"},      {L"WhatsNew", "whats-new"}};
+    // The pointer may stand on any button.
+    start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
         const std::wstring id = name + L"Command";
         EXPECT_THAT(Ku::ToolbarManager::get()->QATRight()->commands(), testing::Contains(id));
@@ -174,6 +176,7 @@ TEST_F(Help, a_walkthrough_points_at_the_controls_that_are_there_and_starts_by_i
         }
         return titles;
     };
+    Tests::waitUntil([] { return widget<QToolButton>("DashboardModeSwitchCommand"); });
     EXPECT_THAT(steps(), IsEmpty());
     walkthroughs->startForEnvironment({}, false, L"xx-XX");
     EXPECT_THAT(steps(), ElementsAre("Your projects", "Save", "Workspaces", "What the design is made of", "Look around",

@@ -209,15 +209,30 @@ private:
         }
     }
 
+    /// The bytes are copied as they are, so the dialog begins with the source's own type.
+    void proposeOwnType(SaveQuestion& question) const {
+        QStringList types = Commands::localizedQString("SaveGeneratedImageFormat",
+                                                       "PNG (*.png);;JPEG (*.jpg *.jpeg);;All Files (*)").split(";;");
+        const QString ending = Ks::toQString(imageSource.extension().string());
+        const auto own = std::ranges::find_if(types, [&](const QString& type) {
+            return !ending.isEmpty() && type.contains('*' + ending, Qt::CaseInsensitive);
+        });
+        const bool isListed = own != types.end();
+        types.move(isListed ? own - types.begin() : types.size() - 1, 0);
+        question.name = Ks::ToIString(isListed ? imageSource.stem() : imageSource.filename());
+        question.filters = types.join(";;").toStdWString();
+    }
+
     /// Empty when the user cancels.
     fs::path askForTarget() const {
         const bool isArchive = autoDownload && imageSource.extension() == ".zip";
         CommandContext context = CommandContext::activeContext(CommandContext::programCode);
         SaveQuestion question;
         question.title = isArchive ? L"Save Images" : localizedString("SaveGeneratedImage", "Save Image");
-        question.name = isArchive ? L"images" : Ks::ToIString(imageSource.stem());
-        question.filters = isArchive ? L"ZIP Archive (*.zip);;All Files (*)"
-                                     : localizedString("SaveGeneratedImageFormat", "PNG (*.png);;JPEG (*.jpg *.jpeg);;All Files (*)");
+        question.name = L"images";
+        question.filters = L"ZIP Archive (*.zip);;All Files (*)";
+        if (!isArchive)
+            proposeOwnType(question);
         question.context = &context;
         question.cloud.intent = SaveDialogSubdialogIntent::notOffered;
         question.local.intent = SaveDialogSubdialogIntent::always;

@@ -71,6 +71,7 @@ void GuideFirstCloseNotification::place() {
     const QPoint tip = parentWidget()->mapFromGlobal(QPoint(button.center().x(), button.bottom()));
     move(std::min(tip.x() + 3 * arrowSize, parentWidget()->width() - 2) - width(), tip.y());
     arrowX_ = std::min(tip.x() - x(), width() - 2 * arrowSize);
+    raise();
     update();
 }
 
@@ -87,7 +88,7 @@ void GuideFirstCloseNotification::paintEvent(QPaintEvent*) {
 
 bool GuideFirstCloseNotification::eventFilter(QObject*, QEvent* event) {
     // The button moves with the next layout.
-    if (event->type() == QEvent::Resize)
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
         QTimer::singleShot(0, this, &GuideFirstCloseNotification::place);
     return false;
 }
