@@ -31,7 +31,8 @@ TextCommandResult unknown(const TextCommandParameters& parameters) {
 
 const TextCommandSubjectArea area("Service", "Trouble with the connection and the service");
 
-const TextCommandFunction token("Service", "Token", "The sign-in service announces that it has extended the user's token.", {},
+const TextCommandFunction token("Service", "Token",
+                                "The sign-in service announces that it has extended the user's token.", {},
                                 [](const TextCommandParameters&) {
                                     PulsaroEvent renewed(PulsaroEvent::newToken);
                                     PulsaroEventSource::get()->firePulsaroNotificationEvent(renewed);

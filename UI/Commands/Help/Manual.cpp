@@ -181,7 +181,8 @@ QString Manual::search(const QString& phrase, std::size_t limit) const {
         int times = 0;
         for (const QString& word : words)
             times += int(topic.text.count(word, Qt::CaseInsensitive));
-        ranked.emplace(8 * found + 6 * mentions(topic.title, words) + (isReference ? 0 : std::min(times, 6)), &topic);
+        ranked.emplace(8 * found + 6 * mentions(topic.title, words) + (isReference ? 0 : std::min(times, 6)),
+                       &topic);
     }
     QString list;
     for (auto hit = ranked.begin(); hit != ranked.end() && limit > 0; ++hit, --limit)

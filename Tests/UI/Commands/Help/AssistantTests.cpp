@@ -36,7 +36,8 @@ protected:
         return file;
     }
     static void preview(const fs::path& source, const std::wstring& more = {}) {
-        start(L"PreviewImageCommand ImageSource " + Ks::Strings::quote(L"string::" + Ks::ToIString(source)) + more);
+        start(L"PreviewImageCommand ImageSource " + Ks::Strings::quote(L"string::" + Ks::ToIString(source)) +
+              more);
     }
     static void willSaveTo(const fs::path& target) {
         Ku::ScriptedAnswers::get()->add(Ks::ToIString(target));
@@ -57,7 +58,8 @@ TEST_F(Assistant, tells_of_a_missing_file_and_of_one_that_is_no_image) {
     Ks::FileUtil::writeFile(own / "text.png", "text");
     preview(own / "text.png");
     end(Ku::CommandBase::cancelled);
-    EXPECT_THAT(boxes, ElementsAre(L"Image file not found", L"No image to download", L"Failed to load image file"));
+    EXPECT_THAT(boxes,
+                ElementsAre(L"Image file not found", L"No image to download", L"Failed to load image file"));
 }
 
 TEST_F(Assistant, deletes_only_a_source_inside_the_temporary_folder) {
@@ -105,7 +107,8 @@ TEST_F(Assistant, window_follows_its_button_answers_from_the_manual_and_runs_too
     widget<QLineEdit>("assistantQuestion")->setText("How do I orbit?");
     QTest::keyClick(widget<QLineEdit>("assistantQuestion"), Qt::Key_Return);
     EXPECT_THAT(conversation->toPlainText().toStdString(),
-                testing::AllOf(HasSubstr("no language model"), HasSubstr("Let a script do it"), HasSubstr("Looking at a design")));
+                testing::AllOf(HasSubstr("no language model"), HasSubstr("Let a script do it"),
+                               HasSubstr("Looking at a design")));
 
     Ku::ScriptedAnswers::get()->add(Ks::ToIString(picture(temporary / "mine.png")));
     Q_EMIT conversation->anchorClicked(QUrl("tool:preview"));

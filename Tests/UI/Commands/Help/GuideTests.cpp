@@ -36,7 +36,8 @@ protected:
     }
     static std::vector<std::string> matched() {
         std::vector<std::string> ids;
-        for (const Ku::Insight& insight : InsightsManager::get()->getInsightsByStatus(Ku::InsightStatus::matched))
+        for (const Ku::Insight& insight :
+             InsightsManager::get()->getInsightsByStatus(Ku::InsightStatus::matched))
             ids.push_back(insight.getId());
         return ids;
     }
@@ -45,10 +46,13 @@ protected:
             start(command);
     }
     static void switchTo(const std::wstring& environment) {
-        Ku::SessionMgr::get()->activeAssetSession()->activateEnvironment(Ku::EnvironmentDefinitionMgr::get()->find(environment));
+        Ku::SessionMgr::get()->activeAssetSession()->activateEnvironment(
+            Ku::EnvironmentDefinitionMgr::get()->find(environment));
         settle();
     }
-    static Ks::TextCommandResult tryLine(const std::wstring& line) { return Ks::TextCommandMgr::get()->executeCommand(line); }
+    static Ks::TextCommandResult tryLine(const std::wstring& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line);
+    }
 };
 
 TEST_F(Guide, shows_fitting_tips_and_keeps_what_became_of_them_over_a_sign_out) {
@@ -60,7 +64,10 @@ TEST_F(Guide, shows_fitting_tips_and_keeps_what_became_of_them_over_a_sign_out) 
         VeltraGuideController::palette()->collapsed(true);
         settle();
         repeat(L"FitCommand", 4);
-        Tests::waitUntil([] { return widget<QAbstractButton>("panelStrip") && widget<QAbstractButton>("panelStrip")->text() != "Guide"; });
+        Tests::waitUntil([] {
+            return widget<QAbstractButton>("panelStrip") &&
+                   widget<QAbstractButton>("panelStrip")->text() != "Guide";
+        });
         widget<QAbstractButton>("panelStrip")->click();
         page.click("[data-insight=named-views] [data-element=learnMore]");
         Tests::waitUntil([this] { return !opened.empty(); });
@@ -129,7 +136,8 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
-    Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));
+    Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(
+        widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));
     ASSERT_TRUE(guide().firstCloseNotificationVisible());
     widget<QAbstractButton>("DoneButton")->click();
     EXPECT_FALSE(options.showGuideFirstCloseNotification());
@@ -149,7 +157,8 @@ TEST_F(Guide, a_tip_comes_with_use_and_goes_when_the_user_knows_it) {
     EXPECT_THAT(matched(), ElementsAre("tour", "fit"));
     start(L"FitCommand");
     EXPECT_THAT(matched(), ElementsAre("tour"));
-    EXPECT_EQ(say("insightStatus", R"({"insightId":"fit"})"), R"({"insightId":"fit","useful":false,"matched":true,"disabled":true})");
+    EXPECT_EQ(say("insightStatus", R"({"insightId":"fit"})"),
+              R"({"insightId":"fit","useful":false,"matched":true,"disabled":true})");
     run(L"VeltraGuide.UserProfile key /clear");
     EXPECT_EQ(Ku::LocalRulesEngine::get()->getVocabularyCount(), 0);
 }
@@ -158,7 +167,8 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     auto& waiting = Ku::UIBaseOptionGroup::get()->guideNotificationCount;
     auto* const notices = Ks::NotificationStore::get();
     const auto deliver = [](const std::string& records) {
-        return VeltraGuideController::insightCallbackFuntion(("{\"" + Ks::VDPWrapper::get()->sessionId() + "\":" + records + "}").c_str());
+        return VeltraGuideController::insightCallbackFuntion(
+            ("{\"" + Ks::VDPWrapper::get()->sessionId() + "\":" + records + "}").c_str());
     };
     waiting(0);
     for (const char* unreadable : {static_cast<const char*>(nullptr), "{", R"({"other":[]})"})
@@ -183,9 +193,11 @@ TEST_F(Guide, answers_its_page_and_its_text_commands) {
     EXPECT_EQ(say("insightStatus", R"({"insightId":"new"})"), R"({"insightId":"new","useful":true})");
     say("openUrl", R"({"url":"file:///bin/sh"})");
     EXPECT_THAT(opened, testing::IsEmpty());
-    EXPECT_EQ(VeltraGuideController::sanitizeUrlToAnalytics(L"file:///home/me/a.html?b"), L"$LOCAL_PATH$/a.html?b");
+    EXPECT_EQ(VeltraGuideController::sanitizeUrlToAnalytics(L"file:///home/me/a.html?b"),
+              L"$LOCAL_PATH$/a.html?b");
 
-    const auto folder = Ks::FileUtil::makePrivateFolder(Ks::PathInfo::userDataDirectory() / "Varnholt/VDPSDK");
+    const auto folder =
+        Ks::FileUtil::makePrivateFolder(Ks::PathInfo::userDataDirectory() / "Varnholt/VDPSDK");
     EXPECT_EQ(tryLine(L"VeltraGuide.SetVDPIPMEnv").code, 1);
     Ks::FileUtil::writeFile(folder / "vdpdesktopsdk.env", "not JSON");
     Ks::FileUtil::writeFile(folder / "VdpSDKGlobal.config", R"({"kept":1})");
@@ -196,8 +208,10 @@ TEST_F(Guide, answers_its_page_and_its_text_commands) {
 
     Ks::FlagsManager::get()->set(Ku::guideFeatureFlag, false);
     const std::pair<const wchar_t*, const wchar_t*> refusals[] = {
-        {L"clickOn a b", L"Available only in KTests"}, {L"DevMode 1", L"Feature flag disabled"},
-        {L"UserProfile /get", L"No API Key provided for UUP"}, {L"WaitVeltraGuide 0", L"Veltra Guide is not ready!"}};
+        {L"clickOn a b", L"Available only in KTests"},
+        {L"DevMode 1", L"Feature flag disabled"},
+        {L"UserProfile /get", L"No API Key provided for UUP"},
+        {L"WaitVeltraGuide 0", L"Veltra Guide is not ready!"}};
     for (const auto& [line, message] : refusals)
         EXPECT_EQ(tryLine(L"VeltraGuide." + std::wstring(line)).message, message);
     EXPECT_THAT(run(L"VeltraGuide.Info"), HasSubstr("Feature Flag enabled: false\nFeature Enabled: false\n"));

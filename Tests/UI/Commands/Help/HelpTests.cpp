@@ -44,7 +44,8 @@ QString contentsOf(const std::filesystem::path& file) {
 }
 
 TEST(Edition, builds_help_addresses_by_the_first_rule_that_matches) {
-    for (const char* site : {"helpUrl", "stagingHelpUrl", "betaHelpUrl", "productSite", "shortLinkSite", "forumSite"})
+    for (const char* site :
+         {"helpUrl", "stagingHelpUrl", "betaHelpUrl", "productSite", "shortLinkSite", "forumSite"})
         setOption(site, site);
     Ks::BootstrapOptionGroup::get()->userLanguage(L"en-US");
     const std::pair<Edition::HelpContext, const wchar_t*> cases[] = {
@@ -78,7 +79,8 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
         if (file.path().extension() == ".md")
             collect(contentsOf(file.path()), R"(\]\(([\w-]+)\))");
         if (file.path().extension() == ".cpp")
-            collect(contentsOf(file.path()), R"re((?:Help\w*Site\(|[hH]elpLink\(|contextId =)\s*L"([\w-]+)")re");
+            collect(contentsOf(file.path()),
+                    R"re((?:Help\w*Site\(|[hH]elpLink\(|contextId =)\s*L"([\w-]+)")re");
     }
     collect(contentsOf(Resources::folder() / "Guide/insights.json"), R"re("topic": "([\w-]+)")re");
     collect(contentsOf(Resources::HelpCommandList()->localPath()), R"re("([A-Z]\w+)")re");
@@ -96,17 +98,27 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
     EXPECT_EQ(topicAt("https://help.veltra.local/view/veltra/de-DE/"), "index");
     EXPECT_EQ(topicAt("https://help.veltra.local/../Guide/insights"), "");
     EXPECT_THAT(manual.search("How do I work offline?", 1).toStdString(), HasSubstr("(offline)"));
-    EXPECT_THAT(manual.find("text-commands")->text.toStdString(), HasSubstr("`VAChat.SetIcon` Set VA Chat icon"));
+    EXPECT_THAT(manual.find("text-commands")->text.toStdString(),
+                HasSubstr("`VAChat.SetIcon` Set VA Chat icon"));
     EXPECT_THAT(manual.find("python")->text.toStdString(), HasSubstr("## kvn\\_server"));
 }
 
 TEST_F(Help, every_link_of_the_menu_leads_to_its_page_and_some_not_while_offline) {
-    const std::pair<std::wstring, const char*> links[] = {
-        {L"APIHelp", "scripting"},  {L"Blog", "blog"},           {L"Crewline", "experts"},
-        {L"ExchangeAppStore", "app-store"}, {L"Feedback", "support"}, {L"Forum", "forum"},
-        {L"Gallery", "gallery"},    {L"Help", "first-steps"},    {L"LearningAndTutorials", "index"},
-        {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"}, {L"SubmitAnIdea", "programs"},
-        {L"Tutorials", "tutorials"}, {L"Videos", "videos"},      {L"WhatsNew", "whats-new"}};
+    const std::pair<std::wstring, const char*> links[] = {{L"APIHelp", "scripting"},
+                                                          {L"Blog", "blog"},
+                                                          {L"Crewline", "experts"},
+                                                          {L"ExchangeAppStore", "app-store"},
+                                                          {L"Feedback", "support"},
+                                                          {L"Forum", "forum"},
+                                                          {L"Gallery", "gallery"},
+                                                          {L"Help", "first-steps"},
+                                                          {L"LearningAndTutorials", "index"},
+                                                          {L"QuickStart", "first-steps"},
+                                                          {L"ReleaseNotes", "whats-new"},
+                                                          {L"SubmitAnIdea", "programs"},
+                                                          {L"Tutorials", "tutorials"},
+                                                          {L"Videos", "videos"},
+                                                          {L"WhatsNew", "whats-new"}};
     // The pointer may stand on any button.
     start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
@@ -144,7 +156,8 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
     Tests::waitUntil([] { return widget<QTextBrowser>("manualPage"); });
     auto* const page = widget<QTextBrowser>("manualPage");
     ASSERT_TRUE(page);
-    EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for “R&D #1 + <b>*orbit*</b> 50%25”"));
+    EXPECT_THAT(page->toPlainText().toStdString(),
+                testing::StartsWith("Results for “R&D #1 + <b>*orbit*</b> 50%25”"));
     Q_EMIT page->anchorClicked(QUrl("views"));
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Looking at a design"));
     widget<QToolButton>("manualBack")->click();
@@ -179,8 +192,8 @@ TEST_F(Help, a_walkthrough_points_at_the_controls_that_are_there_and_starts_by_i
     Tests::waitUntil([] { return widget<QToolButton>("DashboardModeSwitchCommand"); });
     EXPECT_THAT(steps(), IsEmpty());
     walkthroughs->startForEnvironment({}, false, L"xx-XX");
-    EXPECT_THAT(steps(), ElementsAre("Your projects", "Save", "Workspaces", "What the design is made of", "Look around",
-                                     "How it looks", "Help"));
+    EXPECT_THAT(steps(), ElementsAre("Your projects", "Save", "Workspaces", "What the design is made of",
+                                     "Look around", "How it looks", "Help"));
     walkthroughs->startForEnvironment({}, false, L"en-US");
     EXPECT_THAT(steps(), IsEmpty());
     start(L"WalkthroughCommand");

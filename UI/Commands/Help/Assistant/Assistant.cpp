@@ -65,12 +65,13 @@ public:
         row->addWidget(question_);
         column->addLayout(row);
         setWidget(contents);
-        say(localizedQString("AssistantIntroduction",
-                             "This assistant has no language model and sends nothing anywhere. It looks up your words in "
-                             "the manual, and runs these tools:\n\n"
-                             "- [Show a picture of the design](tool:picture)\n"
-                             "- [Save a picture of the design](tool:save)\n"
-                             "- [Show an image file](tool:preview)"));
+        say(localizedQString(
+            "AssistantIntroduction",
+            "This assistant has no language model and sends nothing anywhere. It looks up your words in "
+            "the manual, and runs these tools:\n\n"
+            "- [Show a picture of the design](tool:picture)\n"
+            "- [Save a picture of the design](tool:save)\n"
+            "- [Show an image file](tool:preview)"));
     }
 
     void say(const QString& markdown) {
@@ -126,10 +127,12 @@ private:
         const auto canvases = GraphicsCanvas::allCanvases();
         const auto canvas = std::ranges::find_if(canvases, &QWidget::isVisible);
         if (!session || canvas == canvases.end())
-            return localizedQString("AssistantNoDesign", "Pictures are shown beside a design. Open one first.");
+            return localizedQString("AssistantNoDesign",
+                                    "Pictures are shown beside a design. Open one first.");
         Ks::IString chosen;
         if (tool == "preview" &&
-            !FileDialog::getFilenameForOpen(localizedString("AssistantImages", "Images (*.png *.jpg *.jpeg);;All Files (*)"), chosen))
+            !FileDialog::getFilenameForOpen(
+                localizedString("AssistantImages", "Images (*.png *.jpg *.jpeg);;All Files (*)"), chosen))
             return {};
         // The preview deletes a temporary source, so it never gets the user's own file.
         const std::filesystem::path folder = Ks::TemporaryFile::generate("picture", {});
@@ -156,7 +159,8 @@ bool saveRequest(const QString& subject, const QString& description, const Ks::I
         return false;
     const QString request =
         QStringLiteral("Subject: %1\nProgram: %2\nSystem: %3\nWritten: %4\nOpened from: %5\n\n%6\n")
-            .arg(subject, Ks::toQString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()),
+            .arg(subject,
+                 Ks::toQString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()),
                  QSysInfo::prettyProductName(), QDateTime::currentDateTime().toString(Qt::ISODate),
                  Ks::toQString(entryPoint), description);
     const Ks::Status status = Ks::FileUtil::writeFile(Ks::toPath(path), request.toStdString());
@@ -210,7 +214,8 @@ void VAChatHandler::closeVarnholtAssistant() {
 
 void VAChatHandler::showInsight(InsightEvent& event) {
     // An open guide shows the tip itself. The first tip is for everybody, and no news.
-    if (event.expire || UIBaseOptionGroup::get()->guidePanelVisible() || LocalRulesEngine::get()->getVocabularyCount() <= 1)
+    if (event.expire || UIBaseOptionGroup::get()->guidePanelVisible() ||
+        LocalRulesEngine::get()->getVocabularyCount() <= 1)
         return;
     latestTip_ = event.id;
     hasNewInsight_ = true;
@@ -227,17 +232,21 @@ void VAChatHandler::userLoggedOut(Ks::Event&) {
 void ChatController::showSupportForm(const Ks::IString& entryPoint) {
     QDialog dialog(Utility::UI::topLevelWidget());
     dialog.setObjectName("supportRequest");
-    QVBoxLayout* const column = DialogParts::addHeader(&dialog, localizedQString("SupportRequestTitle", "Support Request"), 440);
-    DialogParts::addText(column, localizedQString("SupportRequestText",
-                                                  "No support agent is connected to this installation. Describe what happened, "
-                                                  "and send the saved file to whoever looks after Veltra for you."));
+    QVBoxLayout* const column =
+        DialogParts::addHeader(&dialog, localizedQString("SupportRequestTitle", "Support Request"), 440);
+    DialogParts::addText(
+        column,
+        localizedQString("SupportRequestText",
+                         "No support agent is connected to this installation. Describe what happened, "
+                         "and send the saved file to whoever looks after Veltra for you."));
     auto* const subject = new QLineEdit;
     subject->setObjectName("supportSubject");
     subject->setPlaceholderText(localizedQString("SupportRequestSubject", "Subject"));
     subject->setAccessibleName(subject->placeholderText());
     auto* const description = new QPlainTextEdit;
     description->setObjectName("supportDescription");
-    description->setPlaceholderText(localizedQString("SupportRequestDescription", "What did you do, and what happened?"));
+    description->setPlaceholderText(
+        localizedQString("SupportRequestDescription", "What did you do, and what happened?"));
     description->setAccessibleName(description->placeholderText());
     description->setTabChangesFocus(true);
     column->addWidget(subject);
@@ -245,9 +254,11 @@ void ChatController::showSupportForm(const Ks::IString& entryPoint) {
     QHBoxLayout* const buttons = DialogParts::addButtonRow(column);
     QObject::connect(DialogParts::addButton(buttons, "supportCancel", localizedQString("Cancel", "Cancel")),
                      &QPushButton::clicked, &dialog, &QDialog::reject);
-    QPushButton* const save = DialogParts::addButton(buttons, "supportSave", localizedQString("SupportRequestSave", "Save..."), true);
+    QPushButton* const save = DialogParts::addButton(buttons, "supportSave",
+                                                     localizedQString("SupportRequestSave", "Save..."), true);
     save->setEnabled(false);
-    QObject::connect(subject, &QLineEdit::textChanged, save, [save](const QString& text) { save->setEnabled(!text.trimmed().isEmpty()); });
+    QObject::connect(subject, &QLineEdit::textChanged, save,
+                     [save](const QString& text) { save->setEnabled(!text.trimmed().isEmpty()); });
     QObject::connect(save, &QPushButton::clicked, &dialog, [&] {
         if (saveRequest(subject->text(), description->toPlainText(), entryPoint))
             dialog.accept();

@@ -31,7 +31,8 @@ bool isAppStreamChatAvailable() {
 
 /// On a streaming host the user's country decides, elsewhere the flags and the connection.
 bool isOffered(bool byFlags) {
-    return Ks::Utility::isAppStreamMachine() ? isAppStreamChatAvailable() : byFlags && Ks::OnlineStatusController::get()->isOnline();
+    return Ks::Utility::isAppStreamMachine() ? isAppStreamChatAvailable()
+                                             : byFlags && Ks::OnlineStatusController::get()->isOnline();
 }
 
 ToolbarItem* chatItem() {
@@ -58,7 +59,8 @@ void toggleAssistant() {
 
 void openSupportChat(const CommandContext& context, const wchar_t* entryPoint) {
     if (hasSupportChat() || isAppStreamChatAvailable())
-        ChatController::showSupportForm(context.commandAccessPoint() == CommandContext::shortcut ? L"Shortcut" : entryPoint);
+        ChatController::showSupportForm(
+            context.commandAccessPoint() == CommandContext::shortcut ? L"Shortcut" : entryPoint);
 }
 
 void openFromHelpMenu(const CommandContext& context) {
@@ -80,7 +82,8 @@ Ks::TextCommandResult setIcon(const Ks::TextCommandParameters& parameters) {
 }
 
 const Ks::TextCommandSubjectArea chatArea("VAChat", "Text commands to test VA related features.");
-const Ks::TextCommandFunction setIconText("VAChat", "SetIcon", "Set VA Chat icon [default|badge]", "", setIcon);
+const Ks::TextCommandFunction setIconText("VAChat", "SetIcon", "Set VA Chat icon [default|badge]", "",
+                                          setIcon);
 
 }  // namespace
 
@@ -88,16 +91,17 @@ const Ks::TextCommandFunction setIconText("VAChat", "SetIcon", "Set VA Chat icon
 class VANewChatCommandDef : public SimpleCommand, IVAChatListener {
 public:
     VANewChatCommandDef()
-        : SimpleCommand({.id = "VANewChatCommand",
-                         .name = localizedString("VANewChatCmd", "Varnholt Assistant"),
-                         .icon = ClientCommands::Resources::picture(L"VarnholtAssistant"),
-                         .tooltip = {localizedString("VANewChatCmdTooltip", "Varnholt Assistant")},
-                         .scriptable = false,
-                         .requiresConnection = true,
-                         .undisturbing = true,
-                         .visible = hasAssistant,
-                         .applies = [] { return !Ks::Utility::isAppStreamMachine() && isOffered(hasAssistant()); },
-                         .run = toggleAssistant}) {
+        : SimpleCommand(
+              {.id = "VANewChatCommand",
+               .name = localizedString("VANewChatCmd", "Varnholt Assistant"),
+               .icon = ClientCommands::Resources::picture(L"VarnholtAssistant"),
+               .tooltip = {localizedString("VANewChatCmdTooltip", "Varnholt Assistant")},
+               .scriptable = false,
+               .requiresConnection = true,
+               .undisturbing = true,
+               .visible = hasAssistant,
+               .applies = [] { return !Ks::Utility::isAppStreamMachine() && isOffered(hasAssistant()); },
+               .run = toggleAssistant}) {
         VAChatHandler::get()->registerListener(this);
     }
     ~VANewChatCommandDef() override { VAChatHandler::get()->registerListener(nullptr); }
@@ -129,12 +133,16 @@ struct ChatCommandDef : SimpleCommand {
         : SimpleCommand({.id = "ChatCommand",
                          .name = localizedString("Chat", "Varnholt Assistant"),
                          .icon = ClientCommands::Resources::picture(L"UHM"),
-                         .tooltip = {localizedString("ChatButtonTooltip", "Find answers or connect with a support agent")},
+                         .tooltip = {localizedString("ChatButtonTooltip",
+                                                     "Find answers or connect with a support agent")},
                          .scriptable = false,
                          .requiresConnection = true,
                          .undisturbing = true,
                          .applies = [] { return isOffered(hasSupportChat()); },
-                         .run = [](const CommandContext& context) { openSupportChat(context, L"Canvas or Notification"); }}) {}
+                         .run =
+                             [](const CommandContext& context) {
+                                 openSupportChat(context, L"Canvas or Notification");
+                             }}) {}
 };
 KU_ADDIN_MEMBER(ChatCommandDef);
 

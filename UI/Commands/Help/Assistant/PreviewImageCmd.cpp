@@ -23,11 +23,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void mcpLogMessage(LogType type, const Ks::HString& message, std::source_location place = std::source_location::current()) {
-    Ks::appLog(type, "MCP:" + fs::path(place.file_name()).filename().string() + ':' + std::to_string(place.line()) + ": " + message);
+void mcpLogMessage(LogType type, const Ks::HString& message,
+                   std::source_location place = std::source_location::current()) {
+    Ks::appLog(type, "MCP:" + fs::path(place.file_name()).filename().string() + ':' +
+                         std::to_string(place.line()) + ": " + message);
 }
 
-void trackToolOperation(const char* operation, bool success, const QElapsedTimer& timer, const Ks::JSONNode& metadata) {
+void trackToolOperation(const char* operation, bool success, const QElapsedTimer& timer,
+                        const Ks::JSONNode& metadata) {
     Ks::Analytics::Report report(L"ToolOperation", {}, L"PreviewImageCmd", Ks::ToIString(operation));
     report.addAttribute(L"success", success ? L"true" : L"false");
     report.addAttribute(L"durationMs", timer.elapsed());
@@ -99,14 +102,17 @@ public:
         operationTimer.start();
         // Its source may be gone after this run.
         repeatable(false);
-        mcpLogMessage(LogType::information, "PreviewImageCmd: image source (local file): " + imageSource.string());
+        mcpLogMessage(LogType::information,
+                      "PreviewImageCmd: image source (local file): " + imageSource.string());
         if (int given = 0; context.argument("AutoDownload", CommandContext::intType, given)) {
             autoDownload = given != 0;
-            mcpLogMessage(LogType::information, Ks::HString("PreviewImageCmd: AutoDownload = ") + (autoDownload ? "true" : "false"));
+            mcpLogMessage(LogType::information, Ks::HString("PreviewImageCmd: AutoDownload = ") +
+                                                    (autoDownload ? "true" : "false"));
         }
         usesCommandDialog(!autoDownload);
         CommandUIData* const dialog = getCmdUIData();
-        dialog->setCmdDialogCategory(Ks::UniqueString::find("PreviewImageCommandCategory", true), {600, 500}, {400, 350});
+        dialog->setCmdDialogCategory(Ks::UniqueString::find("PreviewImageCommandCategory", true), {600, 500},
+                                     {400, 350});
         dialog->okText = localizedString("PreviewImageDownload", "Download");
         dialog->closeText = localizedString("CommandDialogClose", "Close");
         initInputs();
@@ -212,7 +218,8 @@ private:
     /// The bytes are copied as they are, so the dialog begins with the source's own type.
     void proposeOwnType(SaveQuestion& question) const {
         QStringList types = Commands::localizedQString("SaveGeneratedImageFormat",
-                                                       "PNG (*.png);;JPEG (*.jpg *.jpeg);;All Files (*)").split(";;");
+                                                       "PNG (*.png);;JPEG (*.jpg *.jpeg);;All Files (*)")
+                                .split(";;");
         const QString ending = Ks::toQString(imageSource.extension().string());
         const auto own = std::ranges::find_if(types, [&](const QString& type) {
             return !ending.isEmpty() && type.contains('*' + ending, Qt::CaseInsensitive);
@@ -257,7 +264,8 @@ private:
         }
         keepsSource = isSameFile(imageSource, target);
         if (!keepsSource && copyFile(imageSource, target).isError()) {
-            mcpLogMessage(LogType::error, "Failed to copy image file from: " + imageSource.string() + " to: " + target.string());
+            mcpLogMessage(LogType::error, "Failed to copy image file from: " + imageSource.string() +
+                                              " to: " + target.string());
             MessageBox::error(localizedString("PreviewImageSaveError", "Failed to save image"));
             return trackToolOperation("download_failed", false, timer, reason("file_copy_failed"));
         }

@@ -56,9 +56,10 @@ void openGuide() {
         MessageBox box;
         box.icon(MessageBox::informationIcon);
         box.title(localizedString("VeltraGuideComingSoonTitle", "Coming soon"));
-        box.text(localizedString("VeltraGuideComingSoonMessage",
-                                 "Currently, the Guide is only available in certain workspaces. Thanks for your "
-                                 "patience as we put all the pieces in place."));
+        box.text(
+            localizedString("VeltraGuideComingSoonMessage",
+                            "Currently, the Guide is only available in certain workspaces. Thanks for your "
+                            "patience as we put all the pieces in place."));
         box.addButton(MessageBox::ok, true);
         box.show();
         return;
@@ -88,13 +89,14 @@ void closeGuide() {
 
 struct VeltraGuideOpenCmdDef : SimpleCommand {
     VeltraGuideOpenCmdDef()
-        : SimpleCommand({.id = "GuideOpenCommand",
-                         .name = localizedString("GuideOpenCommand", "Open Guide"),
-                         .icon = Resources::GuidePanel(),
-                         .undisturbing = true,
-                         .visible = isEnabled,
-                         .applies = [](const CommandContext& context) { return isEnabled() && showsDesign(context); },
-                         .run = openGuide}) {}
+        : SimpleCommand(
+              {.id = "GuideOpenCommand",
+               .name = localizedString("GuideOpenCommand", "Open Guide"),
+               .icon = Resources::GuidePanel(),
+               .undisturbing = true,
+               .visible = isEnabled,
+               .applies = [](const CommandContext& context) { return isEnabled() && showsDesign(context); },
+               .run = openGuide}) {}
 };
 KU_ADDIN_MEMBER(VeltraGuideOpenCmdDef);
 
@@ -105,9 +107,10 @@ struct VeltraGuideCloseCmdDef : SimpleCommand {
                          .textCommand = {"VeltraGuideCloseCmdDef", "Close VeltraGuide panel"},
                          .undisturbing = true,
                          .visible = [] { return options().showGuidePanel(); },
-                         .applies = [](const CommandContext& context) {
-                             return isEnabled() && showsDesign(context) && options().showGuidePanel();
-                         },
+                         .applies =
+                             [](const CommandContext& context) {
+                                 return isEnabled() && showsDesign(context) && options().showGuidePanel();
+                             },
                          .run = closeGuide}) {}
 };
 KU_ADDIN_MEMBER(VeltraGuideCloseCmdDef);
@@ -115,7 +118,8 @@ KU_ADDIN_MEMBER(VeltraGuideCloseCmdDef);
 namespace {
 
 /// Another module may define this command; without it the line fails as for any unknown one.
-const KuCommandsTextCommand switchGuide{"VeltraGuideSwitchCmdDef", "Dashboard mode switch.", L"VeltraGuideSwitchCommand"};
+const KuCommandsTextCommand switchGuide{"VeltraGuideSwitchCmdDef", "Dashboard mode switch.",
+                                        L"VeltraGuideSwitchCommand"};
 
 const Ks::TextCommandSubjectArea guideArea("VeltraGuide", "Commands for managing VeltraGuide");
 
@@ -124,13 +128,14 @@ public:
     enum Needs { nothing, flag, flagAndTest };
 
     GuideTextCommand(const char* name, const char* help, Needs needs, Body body, const char* format = "")
-        : TextCommandFunction("VeltraGuide", name, help, format, [needs, body](const Parameters& parameters) -> Result {
-              if (needs == flagAndTest && !Ks::Test::TestMgr::testing())
-                  return {1, L"Available only in KTests"};
-              if (needs != nothing && !Ks::FlagsManager::get()->isOn(guideFeatureFlag))
-                  return {1, L"Feature flag disabled"};
-              return body(parameters);
-          }) {}
+        : TextCommandFunction("VeltraGuide", name, help, format,
+                              [needs, body](const Parameters& parameters) -> Result {
+                                  if (needs == flagAndTest && !Ks::Test::TestMgr::testing())
+                                      return {1, L"Available only in KTests"};
+                                  if (needs != nothing && !Ks::FlagsManager::get()->isOn(guideFeatureFlag))
+                                      return {1, L"Feature flag disabled"};
+                                  return body(parameters);
+                              }) {}
 };
 
 bool isSwitchedOn(const Parameters& parameters) {
@@ -140,8 +145,11 @@ bool isSwitchedOn(const Parameters& parameters) {
 Result info(const Parameters& parameters) {
     const auto* const insights = InsightsManager::get();
     const QDialog* const survey = FeedbackSurvey::get()->surveyContainer();
-    const bool hasNotice = std::ranges::count(Ks::NotificationStore::get()->getNotifications(), L"NewInsights", &Ks::NotificationInfo::id);
-    const auto heading = [](const char* title) { return "\n" + Ks::HString(title) + "\n--------------------\n"; };
+    const bool hasNotice = std::ranges::count(Ks::NotificationStore::get()->getNotifications(),
+                                              L"NewInsights", &Ks::NotificationInfo::id);
+    const auto heading = [](const char* title) {
+        return "\n" + Ks::HString(title) + "\n--------------------\n";
+    };
     std::ostringstream report;
     report << std::boolalpha << Ks::HString(59, '=') << '\n'
            << "Feature Flag enabled: " << Ks::FlagsManager::get()->isOn(guideFeatureFlag) << '\n'
@@ -158,7 +166,8 @@ Result info(const Parameters& parameters) {
            << "Guide Panel Visible: " << options().guidePanelVisible() << '\n'
            << "First Close Notification: " << options().showGuideFirstCloseNotification() << '\n'
            << "First Close Notification Insights Count: " << options().guideNotificationCount() << '\n'
-           << heading("FirstLaunch") << "Login Count: " << Ks::GeneralOptionGroup::get()->getLoginCount() << '\n';
+           << heading("FirstLaunch") << "Login Count: " << Ks::GeneralOptionGroup::get()->getLoginCount()
+           << '\n';
     if (parameters.hasFlag("log"))
         Ks::appLog(Ks::LogType::information, report.str());
     return {0, Ks::ToIString(report.str())};
@@ -167,12 +176,13 @@ Result info(const Parameters& parameters) {
 Result loadUrl(const Parameters& parameters) {
     IString address = VeltraGuideController::configuredGuideUrl() + guide().onlineUrlParams();
     if (parameters.parameters() == 1) {
-        const std::map<IString, IString> pages{{L"online", address},
-                                               {L"local", Ks::ApplicationOptions::tryGet(L"guideDevelopmentUrl")},
-                                               {L"offline", VeltraGuideController::offlinePageUrl()},
-                                               {L"error", VeltraGuideController::errorPageUrl()},
-                                               {L"loading", VeltraGuideController::loadingPageUrl()},
-                                               {L"blank", L"about:blank"}};
+        const std::map<IString, IString> pages{
+            {L"online", address},
+            {L"local", Ks::ApplicationOptions::tryGet(L"guideDevelopmentUrl")},
+            {L"offline", VeltraGuideController::offlinePageUrl()},
+            {L"error", VeltraGuideController::errorPageUrl()},
+            {L"loading", VeltraGuideController::loadingPageUrl()},
+            {L"blank", L"about:blank"}};
         address = pages.contains(parameters[0]) ? pages.at(parameters[0]) : parameters[0];
     }
     guide().load(address);
@@ -180,7 +190,8 @@ Result loadUrl(const Parameters& parameters) {
 }
 
 Result mockInsight(const Parameters& parameters) {
-    const int code = VeltraGuideController::insightCallbackFuntion(mockInsights(parameters.hasFlag("many")).c_str());
+    const int code =
+        VeltraGuideController::insightCallbackFuntion(mockInsights(parameters.hasFlag("many")).c_str());
     return code == 0 ? Result(0, L"OK") : Result(1, L"Callback failed with code " + std::to_wstring(code));
 }
 
@@ -207,7 +218,8 @@ bool setInFile(const std::filesystem::path& file, const Entries& entries) {
 
 /// The option holds a host name with a placeholder for the environment.
 IString serviceAddress(const wchar_t* hostOption, bool production, const wchar_t* path) {
-    return L"https://" + withArguments(Ks::ApplicationOptions::tryGet(hostOption), {production ? L"" : L"-stg"}) + path;
+    return L"https://" +
+           withArguments(Ks::ApplicationOptions::tryGet(hostOption), {production ? L"" : L"-stg"}) + path;
 }
 
 bool setDefaultEnvInFile(const std::filesystem::path& file, bool production) {
@@ -215,9 +227,11 @@ bool setDefaultEnvInFile(const std::filesystem::path& file, bool production) {
 }
 
 bool setConfigServiceUrlsInFile(const std::filesystem::path& file, bool production) {
-    return setInFile(file, {{"configSvcURL", serviceAddress(L"configServiceHost", production, L"/config/v1")},
-                            {"aseURL", serviceAddress(L"analyticsEventHost", production, L"/vdp/v1/analytics/batch")},
-                            {"userPrefProfileURL", serviceAddress(L"profileWebHost", production, L"/settings/desktop-products")}});
+    return setInFile(
+        file, {{"configSvcURL", serviceAddress(L"configServiceHost", production, L"/config/v1")},
+               {"aseURL", serviceAddress(L"analyticsEventHost", production, L"/vdp/v1/analytics/batch")},
+               {"userPrefProfileURL",
+                serviceAddress(L"profileWebHost", production, L"/settings/desktop-products")}});
 }
 
 bool setInsightServiceUrlsInFile(const std::filesystem::path& file, bool production) {
@@ -226,7 +240,8 @@ bool setInsightServiceUrlsInFile(const std::filesystem::path& file, bool product
                                 : serviceAddress(L"profileApiHost", production, L"/userprofile");
     return setInFile(file, {{"insightSvcURL", serviceAddress(L"insightApiHost", production, L"/graphql")},
                             {"profileServiceURL", profile},
-                            {"putInsightURL", serviceAddress(L"insightReportingHost", production, L"/insights/v1/insights?details=true")}});
+                            {"putInsightURL", serviceAddress(L"insightReportingHost", production,
+                                                             L"/insights/v1/insights?details=true")}});
 }
 
 Result setEnvironment(const Parameters& parameters) {
@@ -237,7 +252,8 @@ Result setEnvironment(const Parameters& parameters) {
         {program / "VdpSDKGlobal.config", setConfigServiceUrlsInFile},
         {user / "vdpdesktopsdk.env", setDefaultEnvInFile},
         {user / "VdpSDKGlobal.config", setConfigServiceUrlsInFile},
-        {Ks::PathInfo::userDataDirectoryLocal() / "Varnholt" / "VdpIPMClient" / "IPMGlobal.config", setInsightServiceUrlsInFile}};
+        {Ks::PathInfo::userDataDirectoryLocal() / "Varnholt" / "VdpIPMClient" / "IPMGlobal.config",
+         setInsightServiceUrlsInFile}};
     const bool production = isSwitchedOn(parameters);
     IString errors;
     bool anyWritten = false;
@@ -250,18 +266,21 @@ Result setEnvironment(const Parameters& parameters) {
     const IString name = production ? L"prod" : L"stg";
     if (!anyWritten)
         return {1, L"Error setting configuration to " + name + L": " + errors};
-    return {0, L"VDP SDK and IPM set to " + name + (errors.empty() ? L"" : L". Following paths are missing: " + errors)};
+    return {0, L"VDP SDK and IPM set to " + name +
+                   (errors.empty() ? L"" : L". Following paths are missing: " + errors)};
 }
 
 Ks::HTTPResponse askProfileService(const Ks::HString& action, bool staging, const Ks::HString& key) {
-    const Ks::HString site = Ks::ToHString(Ks::ApplicationOptions::tryGet(staging ? L"stagingProfileDataSite" : L"profileDataSite"));
+    const Ks::HString site = Ks::ToHString(
+        Ks::ApplicationOptions::tryGet(staging ? L"stagingProfileDataSite" : L"profileDataSite"));
     Ks::JSONNode body;
     body["dataSource"] = "staging-events";
     body["database"] = staging ? "staging-events" : "production-events";
     body["collection"] = "user_profile";
     body["filter"]["user_id"] = Ks::VDPWrapper::get()->zephyroId();
     Ks::HTTPRequest request;
-    request.setURL((site.empty() ? Ks::ServiceServer::get()->address() : site) + "/endpoint/data/v1/action/" + action);
+    request.setURL((site.empty() ? Ks::ServiceServer::get()->address() : site) + "/endpoint/data/v1/action/" +
+                   action);
     request.setMethod(Ks::HTTPRequest::Method::post);
     request.setAuthType(Ks::HTTPRequest::AuthType::user);
     request.setHeader("Content-Type", "application/json");
@@ -277,18 +296,22 @@ Result userProfile(const Parameters& parameters) {
     const bool reads = parameters.hasFlag("get");
     if (!reads && !parameters.hasFlag("clear"))
         return {1, L"Unknown action\n usage one of [/get/clear]"};
-    const bool staging = !parameters.hasFlag("prd") && (parameters.hasFlag("stg") || !Ks::ApplicationOptions::isProductionConfig());
-    const Ks::HString key = Ks::ToHString(
-        parameters.parameters() == 1 ? parameters[0]
-                                     : Ks::OS::platformGetEnvironmentVariable(staging ? "INSIGHTS_UUP_API_KEY_STG" : "INSIGHTS_UUP_API_KEY_PRD"));
+    const bool staging = !parameters.hasFlag("prd") &&
+                         (parameters.hasFlag("stg") || !Ks::ApplicationOptions::isProductionConfig());
+    const Ks::HString key =
+        Ks::ToHString(parameters.parameters() == 1
+                          ? parameters[0]
+                          : Ks::OS::platformGetEnvironmentVariable(staging ? "INSIGHTS_UUP_API_KEY_STG"
+                                                                           : "INSIGHTS_UUP_API_KEY_PRD"));
     if (key.empty())
         return {1, L"No API Key provided for UUP"};
     Ks::AppLogMgr::get()->hide(key);
     InsightsManager::get()->saveCache();
     const Ks::HTTPResponse response = askProfileService(reads ? "find" : "deleteMany", staging, key);
     if (!response.isOk())
-        return {1, withArguments(L"Request failed with code %1% (curlCode %2%)",
-                                 {std::to_wstring(response.getCode()), std::to_wstring(response.getError())})};
+        return {1,
+                withArguments(L"Request failed with code %1% (curlCode %2%)",
+                              {std::to_wstring(response.getCode()), std::to_wstring(response.getError())})};
     if (!reads)
         InsightsManager::get()->loadCache();
     return {0, L"Success\n data:\n" + Ks::ToIString(response.getData())};
@@ -297,7 +320,8 @@ Result userProfile(const Parameters& parameters) {
 Result waitForGuide(const Parameters& parameters) {
     if (!SessionMgr::get()->activeDocumentSession())
         return {0, L"No Active document"};
-    const int seconds = parameters.parameters() > 0 ? std::min(parameters.parameterAsInt(0), INT_MAX / 1000) : 60;
+    const int seconds =
+        parameters.parameters() > 0 ? std::min(parameters.parameterAsInt(0), INT_MAX / 1000) : 60;
     if (seconds > 0 && Ks::waitFor([] { return guide().isReady(); }, seconds * 1000))
         return {0, L"Veltra Guide is ready!"};
     return {1, L"Veltra Guide is not ready!"};
@@ -327,7 +351,8 @@ const GuideTextCommand textCommands[] = {
     {"DevMode", "Open Veltra Guide in dev mode", flag,
      [](const Parameters& parameters) {
          guide().setDevMode(isSwitchedOn(parameters));
-         return Result(0, isSwitchedOn(parameters) ? L"VeltraGuide Dev mode on" : L"VeltraGuide Dev mode off");
+         return Result(0,
+                       isSwitchedOn(parameters) ? L"VeltraGuide Dev mode on" : L"VeltraGuide Dev mode off");
      }},
     {"ExpireAllInsights", "Expire all insights", nothing,
      [](const Parameters&) {
@@ -337,7 +362,8 @@ const GuideTextCommand textCommands[] = {
     {"GuideDisabled", "Set the GuideDisabled flag (1 = enable | 0 = disable)", flag,
      [](const Parameters& parameters) {
          InsightsManager::get()->guideDisabled(isSwitchedOn(parameters));
-         return Result(0, isSwitchedOn(parameters) ? L"GuideDisabled set to true" : L"GuideDisabled set to false");
+         return Result(
+             0, isSwitchedOn(parameters) ? L"GuideDisabled set to true" : L"GuideDisabled set to false");
      }},
     {"Info", "[/log] Dump info to applog", nothing, info},
     {"LoadUrl", "Load url in VG panel", flag, loadUrl},
@@ -359,7 +385,9 @@ const GuideTextCommand textCommands[] = {
          guide().updateInsights(R"(["TEST"])", Ks::JSONNode(), false);
          return Result(0, L"Insights updated");
      }},
-    {"UserProfile", "[key] [/get/clear/stg/prd] Get or clear Unified User Profile (UUP). /stg/prd - force request", nothing, userProfile},
+    {"UserProfile",
+     "[key] [/get/clear/stg/prd] Get or clear Unified User Profile (UUP). /stg/prd - force request", nothing,
+     userProfile},
     {"WaitVeltraGuide", "<delay in seconds> Wait for Veltra Guide ready.", nothing, waitForGuide, "%d"},
     {"clickOn", "Simulate click on element with given ID in Veltra Guide", flagAndTest, clickOn},
     {"closeSurvey", "Close FeedbackSurvey", flagAndTest, closeSurvey},

@@ -31,20 +31,24 @@ constexpr int arrowSize = 10;
 // A child of the window, not a window of its own: it needs no translucency and takes no focus.
 GuideFirstCloseNotification::GuideFirstCloseNotification(QWidget* parent) : QWidget(parent) {
     setObjectName("GuideFirstCloseNotification");
-    setStyleSheet(QTStyleSheetMgr::compile(Resources::guideFirstCloseNotificationStyle()->asHString(), "GuideFirstCloseNotification"));
+    setStyleSheet(QTStyleSheetMgr::compile(Resources::guideFirstCloseNotificationStyle()->asHString(),
+                                           "GuideFirstCloseNotification"));
     auto* const column = new QVBoxLayout(this);
     column->setContentsMargins(20, 20 + arrowSize, 20, 16);
     column->setSpacing(12);
     DialogParts::addText(column, localizedQString("VeltraGuideFirstCloseNotificationTitle",
                                                   "Revisit the Guide anytime from the Help menu."))
         ->setObjectName("Title");
-    DialogParts::addText(column, localizedQString("VeltraGuideFirstCloseNotificationMessage",
-                                                  "When the Guide is open, you’ll see helpful insights that support you as you "
-                                                  "work with feature recommendations, tips, and more."))
+    DialogParts::addText(
+        column,
+        localizedQString("VeltraGuideFirstCloseNotificationMessage",
+                         "When the Guide is open, you’ll see helpful insights that support you as you "
+                         "work with feature recommendations, tips, and more."))
         ->setObjectName("Message");
-    connect(DialogParts::addButton(DialogParts::addButtonRow(column), "DoneButton",
-                                   localizedQString("VeltraGuideFirstCloseNotificationDoneBtn", "Done"), true),
-            &QPushButton::clicked, this, &GuideFirstCloseNotification::onDoneClicked);
+    connect(
+        DialogParts::addButton(DialogParts::addButtonRow(column), "DoneButton",
+                               localizedQString("VeltraGuideFirstCloseNotificationDoneBtn", "Done"), true),
+        &QPushButton::clicked, this, &GuideFirstCloseNotification::onDoneClicked);
     ensurePolished();
     constexpr int width = 340;
     setFixedSize(width, heightForWidth(width));
@@ -78,7 +82,8 @@ void GuideFirstCloseNotification::place() {
 void GuideFirstCloseNotification::paintEvent(QPaintEvent*) {
     QPainterPath bubble, arrow;
     bubble.addRoundedRect(QRectF(rect()).adjusted(0.5, arrowSize + 0.5, -0.5, -0.5), 6, 6);
-    arrow.addPolygon(QPolygon({{arrowX_ - arrowSize, arrowSize + 1}, {arrowX_, 1}, {arrowX_ + arrowSize, arrowSize + 1}}));
+    arrow.addPolygon(
+        QPolygon({{arrowX_ - arrowSize, arrowSize + 1}, {arrowX_, 1}, {arrowX_ + arrowSize, arrowSize + 1}}));
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Theme::get()->color("edge"));
@@ -192,7 +197,8 @@ void WebBrowserErrorCollector::onGetHtmlContent(const Ks::HString& key, const Ks
     const Ks::IString code = member.match(Ks::toQString(html)).captured(1).toStdWString();
     if (!code.empty())
         Ks::appLog(Ks::LogType::information,
-                   withArguments(L"WebBrowserErrorCollector::onGetHtmlContent on %1% found error code: %2%", {Ks::ToIString(key), code}));
+                   withArguments(L"WebBrowserErrorCollector::onGetHtmlContent on %1% found error code: %2%",
+                                 {Ks::ToIString(key), code}));
     if (callback_)
         callback_(code);
 }

@@ -169,11 +169,13 @@ Ks::IString VeltraGuideController::guideUrl() const {
         return offlinePageUrl();
     if (m_onlineState != Ks::OnlineState::eOnline || guideAvailability == Availability::undetermined)
         return loadingPageUrl();
-    return guideAvailability == Availability::available ? configuredGuideUrl() + onlineUrlParams() : errorPageUrl();
+    return guideAvailability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
+                                                        : errorPageUrl();
 }
 
 bool VeltraGuideController::shows(const Ks::IString& address) const {
-    return getWebBrowser() && QUrl(Ks::toQString(getWebBrowser()->currentUrl())) == QUrl(Ks::toQString(address));
+    return getWebBrowser() &&
+           QUrl(Ks::toQString(getWebBrowser()->currentUrl())) == QUrl(Ks::toQString(address));
 }
 
 void VeltraGuideController::load(const Ks::IString& address) {
@@ -283,13 +285,17 @@ void VeltraGuideController::checkVeltraGuideAvailability() {
     Ks::HTTPClient().queueRequest(std::move(request));
 }
 
-bool VeltraGuideController::isVeltraGuideAvailable(const Ks::HTTPResponse& response, const Ks::IString& address) {
+bool VeltraGuideController::isVeltraGuideAvailable(const Ks::HTTPResponse& response,
+                                                   const Ks::IString& address) {
     Ks::IString error;
     if (response.getData() == "INTERNET_DISCONNECTED")
         error = L"Unexpected problems with internet connection";
     else if (!response.isOk())
-        error = withArguments(L"Response from %1% ends with code %2%", {address, std::to_wstring(response.getCode())}) +
-                (response.getError() ? withArguments(L" (curlErrorCode: %1%)", {std::to_wstring(response.getError())}) : L"");
+        error = withArguments(L"Response from %1% ends with code %2%",
+                              {address, std::to_wstring(response.getCode())}) +
+                (response.getError()
+                     ? withArguments(L" (curlErrorCode: %1%)", {std::to_wstring(response.getError())})
+                     : L"");
     if (!error.empty() && !std::exchange(m_errorStateReported, true))
         sendErrorStateReport(error);
     return error.empty();
@@ -299,7 +305,8 @@ bool VeltraGuideController::isVeltraGuideAvailable(const Ks::HTTPResponse& respo
 
 Area* VeltraGuideController::palette() {
     std::vector<Area*> areas;
-    LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find(guidePalette, true), areas);
+    LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find(guidePalette, true),
+                          areas);
     return areas.empty() ? nullptr : areas.front();
 }
 
@@ -359,7 +366,8 @@ void VeltraGuideController::panelClosed(PanelEvent& event) {
 }
 
 void VeltraGuideController::adjustPanelsToUserIntent() {
-    const bool wanted = !(Ks::GeneralOptionGroup::get()->userIntent() & Ks::GeneralOptionGroup::eElectronics) && isEnabled();
+    const bool wanted =
+        !(Ks::GeneralOptionGroup::get()->userIntent() & Ks::GeneralOptionGroup::eElectronics) && isEnabled();
     options().showGuidePanel(wanted);
     options().guidePanelVisible(wanted);
 }

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Option.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
-#include "Platform/Base/Option.h"
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
@@ -90,7 +90,8 @@ public:
     void resetInsights();
     bool m_newInsightNotificationShown = false;
 
-    void analyticsEvent(const Ks::HString& name, const std::map<Ks::HString, Ks::HString>& attributes = {}) const;
+    void analyticsEvent(const Ks::HString& name,
+                        const std::map<Ks::HString, Ks::HString>& attributes = {}) const;
 
 private:
     VeltraGuideController();

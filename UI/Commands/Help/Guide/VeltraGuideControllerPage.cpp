@@ -40,8 +40,8 @@ std::filesystem::path guideStateFilePath() {
 
 /// The page gets the text back as it stands in the file, in quotes and with its escapes.
 void storeGuideState(const HString& state) {
-    const Ks::Status status =
-        Ks::FileUtil::writeFile(guideStateFilePath(), (std::ostringstream() << std::quoted(state, '"', '&')).str());
+    const Ks::Status status = Ks::FileUtil::writeFile(
+        guideStateFilePath(), (std::ostringstream() << std::quoted(state, '"', '&')).str());
     if (status.isError())
         Ks::appLog(Ks::LogType::warning, status.toString());
 }
@@ -50,10 +50,12 @@ JSONNode offlinePageStrings() {
     static constexpr std::pair<const char*, const char*> texts[] = {
         {"GuideOfflineTitle", "Looks like you're offline."},
         {"GuideOfflineText1", "Additional content will appear when you reconnect."},
-        {"GuideOfflineText2", "Check your Internet connection or try switching Veltra back to \"Working Online\"."},
+        {"GuideOfflineText2",
+         "Check your Internet connection or try switching Veltra back to \"Working Online\"."},
         {"GuideErrorStateTitle", "Something went wrong on our end."},
         {"GuideErrorStateText1",
-         "We're having trouble showing you insights right now. We're working hard to fix it. Please check back "
+         "We're having trouble showing you insights right now. We're working hard to fix it. Please check "
+         "back "
          "in a little while."}};
     JSONNode strings;
     for (const auto& [key, text] : texts)
@@ -107,7 +109,8 @@ bool VeltraGuideController::handle(const HString& message, const HString& argume
             pageInitialized();
         return false;
     }
-    return m_walkthroughClient.handle(message) || IJavaScriptHandler::handle(message, arguments, answer, page);
+    return m_walkthroughClient.handle(message) ||
+           IJavaScriptHandler::handle(message, arguments, answer, page);
 }
 
 void VeltraGuideController::addMessages() {
@@ -118,7 +121,9 @@ void VeltraGuideController::addMessages() {
         answer["appActive"] = appActive;
         return answer;
     };
-    on("getInsightsJson", [insights](const JSONNode& arguments) { return insights->getInsights(arguments["samples"].asBool()); });
+    on("getInsightsJson", [insights](const JSONNode& arguments) {
+        return insights->getInsights(arguments["samples"].asBool());
+    });
     on("insightSnooze", [insights](const JSONNode& arguments) {
         if (const auto insight = insightOf(arguments)) {
             insight->snooze();
@@ -139,7 +144,8 @@ void VeltraGuideController::addMessages() {
     on("insightFeedbackClose", [] { FeedbackSurvey::get()->closeSurvey(); });
     on("newInsight", [this] { showIconifiedNotification(true); });
     on("resetNewInsight", [this] { showIconifiedNotification(false); });
-    on("loadData", [] { return objectWith("data", Ks::FileUtil::readTextFile(guideStateFilePath()).value_or("")); });
+    on("loadData",
+       [] { return objectWith("data", Ks::FileUtil::readTextFile(guideStateFilePath()).value_or("")); });
     on("storeData", [](const JSONNode& arguments) {
         if (arguments.exists("data"))
             storeGuideState(arguments["data"].asHString());
@@ -189,7 +195,8 @@ void VeltraGuideController::updateInsightStatus(const JSONNode& arguments) {
     if (arguments["matched"].asBool())
         insight.recordStatus(InsightStatus::matched);
     if (bool useful = false; arguments["useful"].get(useful))
-        insight.recordStatus(useful ? InsightStatus::like : InsightStatus::unlike, arguments["comment"].asHString());
+        insight.recordStatus(useful ? InsightStatus::like : InsightStatus::unlike,
+                             arguments["comment"].asHString());
     if (arguments["shown"].asBool())
         insight.recordStatus(InsightStatus::shown);
     if (arguments["submitted"].asBool()) {
@@ -218,7 +225,8 @@ void VeltraGuideController::saveJsEvent(const HString& name, const HString& payl
 }
 
 void VeltraGuideController::processJsEvents() {
-    JavaScriptObject* const page = m_pageReady && m_loadIdle && getWebBrowser() ? getWebBrowser()->jsObject() : nullptr;
+    JavaScriptObject* const page =
+        m_pageReady && m_loadIdle && getWebBrowser() ? getWebBrowser()->jsObject() : nullptr;
     if (!page)
         return;
     for (const auto& [name, payload] : std::exchange(m_pendingJsEvents, {}))
@@ -230,14 +238,17 @@ void VeltraGuideController::optionValueChanged(Ks::OptionEvent& event) {
     if (!options->isThemeOption(event.option()) || event.timing() == Ks::Event::before)
         return;
     if (JavaScriptObject* page = getWebBrowser() ? getWebBrowser()->jsObject() : nullptr)
-        page->sendJavascriptEvent("UpdateUiTheme", objectWith("ThemeName", Ks::ThemeUtility::getThemeName(options->theme())).stringify());
+        page->sendJavascriptEvent(
+            "UpdateUiTheme",
+            objectWith("ThemeName", Ks::ThemeUtility::getThemeName(options->theme())).stringify());
     if (firstCloseNotificationVisible())
         QTimer::singleShot(0, this, &VeltraGuideController::showFirstCloseNotification);
 }
 
 void VeltraGuideController::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
     // The token never waits in the queue: the panel may show another page by then.
-    const bool showsGuide = m_pageReady && m_loadIdle && getWebBrowser()->currentUrl().starts_with(configuredGuideUrl());
+    const bool showsGuide =
+        m_pageReady && m_loadIdle && getWebBrowser()->currentUrl().starts_with(configuredGuideUrl());
     if (HString token; event.messageType() == Ks::PulsaroEvent::newToken && showsGuide &&
                        Ks::BaseAuth::globalInstance()->getAccessToken(token))
         saveJsEvent("refreshBearerToken", token);
@@ -263,7 +274,8 @@ int VeltraGuideController::insightCallbackFuntion(const char* text) {
             ids.push_back(id);
     }
     const bool areNew = payloads.size() > 0;
-    get()->updateInsights(areNew ? objectWith("insights", payloads).stringify() : ids.stringify(), ids, areNew);
+    get()->updateInsights(areNew ? objectWith("insights", payloads).stringify() : ids.stringify(), ids,
+                          areNew);
     return areNew ? 0 : 1;
 }
 
@@ -317,10 +329,12 @@ std::pair<bool, bool> VeltraGuideController::isGuideVisibleForUser() const {
     const QWidget* const window = Utility::UI::topLevelWidget();
     if (!window)
         return {false, false};
-    return {visible() && !palette()->collapsed() && window->isVisible() && !window->isMinimized(), window->isActiveWindow()};
+    return {visible() && !palette()->collapsed() && window->isVisible() && !window->isMinimized(),
+            window->isActiveWindow()};
 }
 
-void VeltraGuideController::analyticsEvent(const HString& name, const std::map<HString, HString>& attributes) const {
+void VeltraGuideController::analyticsEvent(const HString& name,
+                                           const std::map<HString, HString>& attributes) const {
     const JSONNode event = objectWith("componentName", name);
     event["numberAttributes"]["vocab_count"] = LocalRulesEngine::get()->getVocabularyCount();
     const Ks::JSONRef texts = event["stringAttributes"].makeEmptyObject();

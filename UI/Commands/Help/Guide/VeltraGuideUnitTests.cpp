@@ -72,7 +72,8 @@ private:
 
 class GuideTest : public Ks::UnitTest {
 public:
-    GuideTest(const char* name, void (*body)(GuideTest&)) : UnitTest("VeltraGuide", name, __FILE__), body_(body) {}
+    GuideTest(const char* name, void (*body)(GuideTest&))
+        : UnitTest("VeltraGuide", name, __FILE__), body_(body) {}
     using UnitTest::Assert;
 
 private:
@@ -147,46 +148,64 @@ void feedbackSurvey(GuideTest& test) {
 }
 
 GuideTest tests[] = {
-    {"TestUrlOffline", [](GuideTest& test) {
-         test.Assert(isLocalPage(urlWhen(false, Availability::available), L"offline"), "Guide should return offline url");
+    {"TestUrlOffline",
+     [](GuideTest& test) {
+         test.Assert(isLocalPage(urlWhen(false, Availability::available), L"offline"),
+                     "Guide should return offline url");
      }},
-    {"TestUrlLoading", [](GuideTest& test) {
-         test.Assert(isLocalPage(urlWhen(true, Availability::undetermined), L"loading"), "Guide should return url to loading page");
+    {"TestUrlLoading",
+     [](GuideTest& test) {
+         test.Assert(isLocalPage(urlWhen(true, Availability::undetermined), L"loading"),
+                     "Guide should return url to loading page");
      }},
-    {"TestUrlError", [](GuideTest& test) {
-         test.Assert(isLocalPage(urlWhen(true, Availability::unavailable), L"error"), "Guide should return url to error state");
+    {"TestUrlError",
+     [](GuideTest& test) {
+         test.Assert(isLocalPage(urlWhen(true, Availability::unavailable), L"error"),
+                     "Guide should return url to error state");
      }},
-    {"TestUrlOnline", [](GuideTest& test) {
-         test.Assert(urlWhen(true, Availability::available).starts_with(VeltraGuideController::configuredGuideUrl()),
-                     "Guide should return online url");
+    {"TestUrlOnline",
+     [](GuideTest& test) {
+         test.Assert(
+             urlWhen(true, Availability::available).starts_with(VeltraGuideController::configuredGuideUrl()),
+             "Guide should return online url");
      }},
-    {"TestUrlDevmode", [](GuideTest& test) {
+    {"TestUrlDevmode",
+     [](GuideTest& test) {
          guide().setDevMode(true);
          const Ks::IString url = urlWhen(true, Availability::available);
-         test.Assert(url.starts_with(VeltraGuideController::configuredGuideUrl()), "Guide should return online url");
+         test.Assert(url.starts_with(VeltraGuideController::configuredGuideUrl()),
+                     "Guide should return online url");
          test.Assert(url.find(L"&devMode=true") != Ks::IString::npos, "Url should have devMode on");
      }},
-    {"TestAdjustPanelsToUserIntentDefault", [](GuideTest& test) {
-         test.Assert(wantsGuideWith(Ks::GeneralOptionGroup::eDesign, false), "Ku::UIBaseOptionGroup::get()->showGuidePanel()==true");
+    {"TestAdjustPanelsToUserIntentDefault",
+     [](GuideTest& test) {
+         test.Assert(wantsGuideWith(Ks::GeneralOptionGroup::eDesign, false),
+                     "Ku::UIBaseOptionGroup::get()->showGuidePanel()==true");
      }},
-    {"TestAdjustPanelsToUserIntentElectronic", [](GuideTest& test) {
-         test.Assert(!wantsGuideWith(Ks::GeneralOptionGroup::eElectronics, true), "Ku::UIBaseOptionGroup::get()->showGuidePanel()==false");
+    {"TestAdjustPanelsToUserIntentElectronic",
+     [](GuideTest& test) {
+         test.Assert(!wantsGuideWith(Ks::GeneralOptionGroup::eElectronics, true),
+                     "Ku::UIBaseOptionGroup::get()->showGuidePanel()==false");
      }},
-    {"TestPanelClosedVisibility", [](GuideTest& test) {
+    {"TestPanelClosedVisibility",
+     [](GuideTest& test) {
          closePanel();
          test.Assert(!guide().visible(), "fg->visible()==false");
          test.Assert(!options().showGuidePanel(), "Ku::UIBaseOptionGroup::get()->showGuidePanel()==false");
      }},
-    {"TestFirstCloseNotificationOpensOnPanelClosed", [](GuideTest& test) {
+    {"TestFirstCloseNotificationOpensOnPanelClosed",
+     [](GuideTest& test) {
          options().showGuideFirstCloseNotification(true);
          closePanel();
          showsAndHides(test);
      }},
-    {"TestFirstCloseNotificationShowAndHide", [](GuideTest& test) {
+    {"TestFirstCloseNotificationShowAndHide",
+     [](GuideTest& test) {
          guide().showFirstCloseNotification();
          showsAndHides(test);
      }},
-    {"TestFirstCloseNotificationOnDoneClicked", [](GuideTest& test) {
+    {"TestFirstCloseNotificationOnDoneClicked",
+     [](GuideTest& test) {
          options().showGuideFirstCloseNotification(true);
          GuideFirstCloseNotification notification(Utility::UI::topLevelWidget());
          test.Assert(notification.isVisible(), "notification.isVisible()");
@@ -194,18 +213,21 @@ GuideTest tests[] = {
          test.Assert(!options().showGuideFirstCloseNotification(),
                      "Ku::UIBaseOptionGroup::get()->showGuideFirstCloseNotification()==false");
      }},
-    {"IPMContractTest", [](GuideTest& test) {
+    {"IPMContractTest",
+     [](GuideTest& test) {
          const Ks::HString payload = mockInsights(false);
          test.Assert(!payload.empty(), "bfs::exists(jsonPayload)");
          test.Assert(VeltraGuideController::insightCallbackFuntion(payload.c_str()) == 0, "res==0");
      }},
     {"TestEnableInsightsOnUserIdChange", enableInsightsOnUserIdChange},
     {"TestFeedbackSurvey", feedbackSurvey},
-    {"TestWebBrowserErrorCollectorYieldErrorCode", [](GuideTest& test) {
+    {"TestWebBrowserErrorCollectorYieldErrorCode",
+     [](GuideTest& test) {
          test.Assert(errorCodeIn(L"<div>\"errorCode\": \"TEST_ERROR_CODE\"</div>") == L"TEST_ERROR_CODE",
                      "callbackResult == L\"TEST_ERROR_CODE\"");
      }},
-    {"TestWebBrowserErrorCollectorYieldNothingWhileNoError", [](GuideTest& test) {
+    {"TestWebBrowserErrorCollectorYieldNothingWhileNoError",
+     [](GuideTest& test) {
          test.Assert(errorCodeIn(L"<div> no errors </div>").empty(), "callbackResult.empty()");
      }},
 };
