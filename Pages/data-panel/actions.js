@@ -1,6 +1,6 @@
 // What the user can do with projects, folders and files.
 
-import { call, on, ticket } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
@@ -41,21 +41,7 @@ export async function saveHere() {
     });
 }
 
-export function upload() {
-    if (app.commands.includes("UploadCommand")) return run("UploadCommand");
-    run("CyclonFileBrowserCommand", { operation: "multiple", extensions: "All files (*)", callback: "filesChosen" });
-}
-
-const fromBase64 = (encoded) => new TextDecoder().decode(Uint8Array.from(atob(encoded), (byte) => byte.charCodeAt(0)));
-
-// It does not come when the user chooses nothing.
-on(
-    "filesChosen",
-    guarded((files) => {
-        const paths = JSON.parse(fromBase64(files)).map(({ korvane }) => fromBase64(korvane.full));
-        return ticket("import_files", { folderId: folderId(), paths });
-    }),
-);
+export const upload = () => run("UploadCommand", { folder: folderId() });
 
 // ---- changing things
 

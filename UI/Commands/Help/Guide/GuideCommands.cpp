@@ -5,6 +5,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/VDPWrapper.h"
@@ -122,6 +123,8 @@ const KuCommandsTextCommand switchGuide{"VeltraGuideSwitchCmdDef", "Dashboard mo
                                         L"VeltraGuideSwitchCommand"};
 
 const Ks::TextCommandSubjectArea guideArea("VeltraGuide", "Commands for managing VeltraGuide");
+
+const Ks::SecretAfter profileKey(L"VeltraGuide.UserProfile");
 
 class GuideTextCommand : public Ks::TextCommandFunction {
 public:

@@ -373,18 +373,18 @@ void VeltraGuideController::adjustPanelsToUserIntent() {
 }
 
 bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
-    if (currentWorkspace().empty())
-        return false;
-    if (adjust)
+    if (adjust) {
         adjustPanelsToUserIntent();
-    if (isEnabled() && isDesignWorkspace()) {
-        visible(true);
-        return options().showGuidePanel();
+        palette()->collapsed(false);
     }
-    if (palette() && palette()->visible())
-        visible(false);
-    hideFirstCloseNotification();
-    return false;
+    const bool belongsHere = isEnabled() && isDesignWorkspace();
+    const bool show = belongsHere && options().showGuidePanel();
+    // The layout may be as another user left it.
+    if (show || palette()->visible())
+        visible(show);
+    if (!belongsHere)
+        hideFirstCloseNotification();
+    return show;
 }
 
 void VeltraGuideController::checkFeatureFlagStatus() {
