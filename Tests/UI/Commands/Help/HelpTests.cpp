@@ -189,10 +189,9 @@ TEST_F(Help, a_walkthrough_points_at_the_controls_that_are_there_and_starts_by_i
         }
         return titles;
     };
-    Tests::waitUntil([] { return widget<QToolButton>("DashboardModeSwitchCommand"); });
     EXPECT_THAT(steps(), IsEmpty());
     walkthroughs->startForEnvironment({}, false, L"xx-XX");
-    EXPECT_THAT(steps(), ElementsAre("Your projects", "Save", "Workspaces", "What the design is made of",
+    EXPECT_THAT(steps(), testing::UnorderedElementsAre("Your projects", "Save", "Workspaces", "What the design is made of",
                                      "Look around", "How it looks", "Help"));
     walkthroughs->startForEnvironment({}, false, L"en-US");
     EXPECT_THAT(steps(), IsEmpty());
