@@ -167,9 +167,9 @@ Ks::IString VeltraGuideController::onlineUrlParams() const {
 Ks::IString VeltraGuideController::guideUrl() const {
     if (m_onlineState == Ks::OnlineState::eOffline)
         return offlinePageUrl();
-    if (m_onlineState != Ks::OnlineState::eOnline || guideAvailability == Availability::undetermined)
+    if (m_onlineState != Ks::OnlineState::eOnline || m_availability == Availability::undetermined)
         return loadingPageUrl();
-    return guideAvailability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
+    return m_availability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
                                                         : errorPageUrl();
 }
 
@@ -201,7 +201,7 @@ void VeltraGuideController::loadFinished(bool ok) {
         return processJsEvents();
     reportLoadFailure();
     // The error page stays until the next check: a page that fails at once would be loaded without end.
-    guideAvailability = Availability::unavailable;
+    m_availability = Availability::unavailable;
     m_accessTimer.start();
     load(errorPageUrl());
 }
@@ -255,7 +255,7 @@ void VeltraGuideController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 // Whether the guide's service answers
 
 void VeltraGuideController::watchAvailability() {
-    if (guideAvailability == Availability::available || m_accessTimer.isActive() || !visible())
+    if (m_availability == Availability::available || m_accessTimer.isActive() || !visible())
         return;
     m_accessTimer.start();
     checkVeltraGuideAvailability();
@@ -277,7 +277,7 @@ void VeltraGuideController::checkVeltraGuideAvailability() {
             return;
         m_checking = false;
         const bool answers = isVeltraGuideAvailable(response, address);
-        guideAvailability = answers ? Availability::available : Availability::unavailable;
+        m_availability = answers ? Availability::available : Availability::unavailable;
         if (answers)
             m_accessTimer.stop();
         load(guideUrl());
@@ -419,7 +419,7 @@ void VeltraGuideController::environmentActivated(EnvironmentEvent& event) {
 }
 
 void VeltraGuideController::userLoggedOut(Ks::Event&) {
-    guideAvailability = Availability::undetermined;
+    m_availability = Availability::undetermined;
     m_flagToggleDone = m_bFlagsDownloaded = m_newInsightNotificationShown = m_guideShowReported = false;
     // The next user must not get this one's tips.
     m_pendingJsEvents.clear();

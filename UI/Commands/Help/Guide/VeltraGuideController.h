@@ -71,7 +71,7 @@ public:
     void load(const Ks::IString& address);
     void setDevMode(bool value);
     void showDevTools();
-    Availability guideAvailability = Availability::undetermined;
+    Availability m_availability = Availability::undetermined;
 
     // Its page.
     WebBrowser* webBrowser() const override { return getWebBrowser(); }

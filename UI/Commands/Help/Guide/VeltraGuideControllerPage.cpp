@@ -162,7 +162,7 @@ void VeltraGuideController::addMessages() {
     on("getInsightsVersion", [] { return objectWith("version", "2.0.0"); });
     on("getLocalizedStringsForGuideOfflinePage", offlinePageStrings);
     on("reloadGuide", [this] {
-        guideAvailability = Availability::undetermined;
+        m_availability = Availability::undetermined;
         m_accessTimer.stop();
         load(guideUrl());
     });

@@ -43,7 +43,7 @@ public:
     }
     ~SavedState() {
         guide().hideFirstCloseNotification();
-        guide().guideAvailability = availability_;
+        guide().m_availability = availability_;
         goOnline(online_);
         guide().setDevMode(false);
         Ks::VDPWrapper::get()->enableInsight(insightsEnabled_);
@@ -59,7 +59,7 @@ public:
 
 private:
     const bool online_ = Ks::OnlineStatusController::get()->isOnline();
-    const Availability availability_ = guide().guideAvailability;
+    const Availability availability_ = guide().m_availability;
     const bool insightsEnabled_ = Ks::VDPWrapper::get()->isInsightsEnabled();
     const bool insightsFlag_ = Ks::FlagsManager::get()->isOn(guideFeatureFlag);
     const bool panelFlag_ = Ks::FlagsManager::get()->isOn("common-veltra-guide");
@@ -86,7 +86,7 @@ private:
 
 Ks::IString urlWhen(bool online, Availability availability) {
     goOnline(online);
-    guide().guideAvailability = availability;
+    guide().m_availability = availability;
     return guide().guideUrl();
 }
 
