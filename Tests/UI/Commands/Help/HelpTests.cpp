@@ -191,8 +191,9 @@ TEST_F(Help, a_walkthrough_points_at_the_controls_that_are_there_and_starts_by_i
     };
     EXPECT_THAT(steps(), IsEmpty());
     walkthroughs->startForEnvironment({}, false, L"xx-XX");
-    EXPECT_THAT(steps(), testing::UnorderedElementsAre("Your projects", "Save", "Workspaces", "What the design is made of",
-                                     "Look around", "How it looks", "Help"));
+    EXPECT_THAT(steps(), testing::UnorderedElementsAre("Your projects", "Save", "Workspaces",
+                                                       "What the design is made of", "Look around",
+                                                       "How it looks", "Help"));
     walkthroughs->startForEnvironment({}, false, L"en-US");
     EXPECT_THAT(steps(), IsEmpty());
     start(L"WalkthroughCommand");

@@ -170,7 +170,7 @@ Ks::IString VeltraGuideController::guideUrl() const {
     if (m_onlineState != Ks::OnlineState::eOnline || m_availability == Availability::undetermined)
         return loadingPageUrl();
     return m_availability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
-                                                        : errorPageUrl();
+                                                     : errorPageUrl();
 }
 
 bool VeltraGuideController::shows(const Ks::IString& address) const {
