@@ -148,7 +148,7 @@ private:
         preview->ui().resizable = true;
     }
 
-    QWidget* createQtWidget() override {
+    QWidget* onMakeQtWidget(const CommandInputBase&) override {
         widget = new ImagePreviewWidget;
         widget->setToolTip("<p>" + Ks::toQString(title).toHtmlEscaped() + "</p>");
         widget->image(image);
