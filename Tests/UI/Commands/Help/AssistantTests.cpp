@@ -70,7 +70,7 @@ TEST_F(Assistant, deletes_only_a_source_inside_the_temporary_folder) {
                                                {temporary / ".." / own.filename() / "d.png", true}};
     for (const auto& [source, stays] : cases) {
         preview(picture(source));
-        Tests::waitUntil([] { return widget<QWidget>("PreviewImageWidget"); });
+        Tests::waitUntil([] { return widget<QWidget>("imagePreview"); });
         end(Ku::CommandBase::cancelled);
         EXPECT_EQ(fs::exists(source), stays) << source;
     }
@@ -112,7 +112,7 @@ TEST_F(Assistant, window_follows_its_button_answers_from_the_manual_and_runs_too
 
     Ku::ScriptedAnswers::get()->add(Ks::ToIString(picture(temporary / "mine.png")));
     Q_EMIT conversation->anchorClicked(QUrl("tool:preview"));
-    Tests::waitUntil([] { return widget<QWidget>("PreviewImageWidget"); });
+    Tests::waitUntil([] { return widget<QWidget>("imagePreview"); });
     end(Ku::CommandBase::cancelled);
     EXPECT_TRUE(fs::exists(temporary / "mine.png")) << "the user's own file, wherever it lies";
 

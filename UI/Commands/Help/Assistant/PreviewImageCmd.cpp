@@ -2,6 +2,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandInputBaseUI.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -92,7 +93,7 @@ private:
 };
 
 /// The assistant's tool that shows an image and offers to save it; with "AutoDownload" it only saves.
-class PreviewImageCmd : public InteractiveCommandBase, IWidgetCommandInputQtWidgetFactory {
+class PreviewImageCmd : public InteractiveCommandBase, CommandInputEventSite, IWidgetCommandInputQtWidgetFactory {
     KS_INTERFACE("Ku::MCP::PreviewImageCmd", PreviewImageCmd, InteractiveCommandBase)
 public:
     PreviewImageCmd(CommandDefinition* definition, const CommandContext& context)
@@ -146,13 +147,26 @@ private:
         auto* const preview = WidgetCommandInput::make(inputs, 1, &previewInfo, this);
         preview->ui().spanNameValue = true;
         preview->ui().resizable = true;
+        CommandInputEventSource::get()->subscribe(this);
     }
 
     QWidget* onMakeQtWidget(const CommandInputBase&) override {
         widget = new ImagePreviewWidget;
         widget->setToolTip("<p>" + Ks::toQString(title).toHtmlEscaped() + "</p>");
+        widget->setObjectName("imagePreview");
         widget->image(image);
         return widget;
+    }
+
+    /// The dialog first tells the width, then what is left of the height.
+    void onCommandInputEvent(CommandInputEvent& event) override {
+        const auto* const about = dynamic_cast<WidgetCommandInputEvent*>(&event);
+        if (!about || about->qtWidget != widget)
+            return;
+        if (const auto* size = dynamic_cast<WidgetCommandInputAdjustWidgetSizeEvent*>(&event))
+            widget->resize(size->maxWidth, widget->minimumHeight());
+        else if (const auto* room = dynamic_cast<WidgetCommandInputAdjustWidgetHeightEvent*>(&event))
+            widget->resize(widget->width(), widget->height() + room->remainingHeight);
     }
 
     Ks::JSONNode metadata() const {
