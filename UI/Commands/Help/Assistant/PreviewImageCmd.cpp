@@ -93,7 +93,9 @@ private:
 };
 
 /// The assistant's tool that shows an image and offers to save it; with "AutoDownload" it only saves.
-class PreviewImageCmd : public InteractiveCommandBase, CommandInputEventSite, IWidgetCommandInputQtWidgetFactory {
+class PreviewImageCmd : public InteractiveCommandBase,
+                        CommandInputEventSite,
+                        IWidgetCommandInputQtWidgetFactory {
     KS_INTERFACE("Ku::MCP::PreviewImageCmd", PreviewImageCmd, InteractiveCommandBase)
 public:
     PreviewImageCmd(CommandDefinition* definition, const CommandContext& context)
