@@ -5,6 +5,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/VDPWrapper.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -60,6 +61,26 @@ void answerWithThumbnail(const httplib::Request& request, httplib::Response& res
     const auto picture = maySee ? FileUtil::readTextFile(service.thumbnail(version)) : std::nullopt;
     response.status = picture ? 200 : 404;
     response.set_content(picture.value_or(""), "image/png");
+}
+
+/// The guide's panel asks this before it loads its page.
+void answerGuideVersion(const httplib::Request&, httplib::Response& response) {
+    const bool answers = LocalService::get()->answer("guide").isOk();
+    answerJson(response, answers ? R"({"version":"2.0.0"})" : "{}", answers ? 200 : 503);
+}
+
+/// Finds or deletes what the guide knows of a user.
+void answerWithProfile(const httplib::Request& request, httplib::Response& response) {
+    if (LocalService::get()->answer("profile").isError())
+        return answerJson(response, "{}", 503);
+    const auto file = VDPWrapper::profileFile(JSONNode(request.body)["filter"]["user_id"].asIString());
+    JSONNode answer;
+    std::error_code error;
+    if (request.matches[1] == "deleteMany")
+        answer["deletedCount"] = int(std::filesystem::remove(file, error));
+    else
+        answer["documents"] = JSONNode("[" + FileUtil::readTextFile(file).value_or("") + "]");
+    answerJson(response, answer.stringify(), error ? 500 : 200);
 }
 
 /// Whether a page is opened with the pass instead of the cookie.
@@ -151,6 +172,8 @@ void ServiceServer::Data::start() {
     server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
     addHubs();
     server->Get("/viewingservice/v1/thumbnails/([-_0-9A-Za-z]+)", answerWithThumbnail);
+    server->Get("/pages/guide/version", answerGuideVersion);
+    server->Post("/endpoint/data/v1/action/(find|deleteMany)", answerWithProfile);
     TeamSite::addPages(*server);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();
