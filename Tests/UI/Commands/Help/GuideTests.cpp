@@ -136,6 +136,13 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
+    const int width = VeltraGuideController::palette()->size().width();
+    start(L"PreviewImageCommand");
+    Tests::waitUntil([width] { return VeltraGuideController::palette()->size().width() > width; });
+    say("newInsight");
+    start(L"CancelCommand");
+    Tests::waitUntil([width] { return VeltraGuideController::palette()->size().width() == width; });
+
     Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(
         widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));
     ASSERT_TRUE(guide().firstCloseNotificationVisible());
