@@ -13,6 +13,7 @@
 #include "UI/Commands/Application/Sites.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
+#include "Platform/Base/Paths.h"
 
 #include <QtWidgets/QFormLayout>
 #include <QtWidgets/QProgressBar>
@@ -195,11 +196,11 @@ UpdateProgressDialog::UpdateProgressDialog()
     : QTFrameWindow(Utility::UI::topLevelWidget()), bar_(new QProgressBar) {
     setObjectName("UpdateProgressDialog");
     auto* const column =
-        DialogParts::addHeader(this, localizedQString("UpdateProgressTitle", "Updating %1%", product()), 380);
+        DialogParts::addHeader(this, localizedQString("UpdateProgressTitle", "Downloading the new %1%", product()), 380);
     DialogParts::addText(
         column, localizedQString("UpdateProgressText",
-                                 "The new version is being downloaded. Then you are asked about unsaved "
-                                 "work, and the program restarts."));
+                                 "When it has arrived, you are asked about unsaved work and the program restarts. "
+"It is not installed: you find it in %1%.", Ks::Strings::sanitizeName(Ks::ToIString(Ks::LiveUpdateBase::packageFolder()))));
     column->addWidget(bar_);
     auto* const button = DialogParts::addButton(DialogParts::addButtonRow(column), "hide",
                                                 localizedQString("UpdateProgressHide", "Hide"), true);
