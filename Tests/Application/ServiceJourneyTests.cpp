@@ -33,7 +33,9 @@ TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copie
 
 TEST(ServiceJourney, an_update_chosen_for_the_next_session_is_downloaded_then) {
     const fs::path data = Tests::newFolder();
-    Tests::execute({"Service.Update minor", "Test.Answer \"Update Next Session\"", "KuCommands.ExitApplicationCmd"}, data);
+    Tests::execute(
+        {"Service.Update minor", "Test.Answer \"Update Next Session\"", "KuCommands.ExitApplicationCmd"},
+        data);
     EXPECT_EQ(filesIn(data / "local/updates"), 0);
     const auto outcome = Tests::execute({"Service.Update minor"}, data);
     EXPECT_EQ(outcome.status, 0) << outcome.errors;

@@ -6,8 +6,8 @@
 #include "UI/Client/Framework/InputTable.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QSignalBlocker>
 #include <QtGui/QKeyEvent>

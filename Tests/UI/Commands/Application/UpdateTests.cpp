@@ -91,9 +91,11 @@ TEST_F(Updates, WhereTheyCannotBePutOffAMinorOneComesAtOnce) {
     play(L"Service.Update minor");
     EXPECT_EQ(packages(), 1);
 
-    const std::pair<const wchar_t*, Stage> events[] = {
-        {L"MinorUpdate", Stage::available},  {L"UpdateProgress 0.5", Stage::downloading},
-        {L"UpdateComplete", Stage::downloaded}, {L"DownloadError", Stage::failed}, {L"UpdateNoaction", Stage::none}};
+    const std::pair<const wchar_t*, Stage> events[] = {{L"MinorUpdate", Stage::available},
+                                                       {L"UpdateProgress 0.5", Stage::downloading},
+                                                       {L"UpdateComplete", Stage::downloaded},
+                                                       {L"DownloadError", Stage::failed},
+                                                       {L"UpdateNoaction", Stage::none}};
     for (const auto& [name, stage] : events) {
         play(std::wstring(L"DebugCommands.") + name);
         settle();

@@ -3,11 +3,11 @@
 #include "Platform/Scene/GraphicsCard.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Application/Sites.h"
 #include "UI/Commands/Canvas/Views/DialogCommand.h"
-#include "UI/Client/Styles/Theme.h"
 
 #include <QtGui/QClipboard>
 
@@ -176,14 +176,17 @@ private:
         const QDate& date = card_.driverDate;
         const bool isOutdated = !date.isValid() || card_.isDriverTooOld();
         Info* const row = named("GPUDriverDate", "GPU Driver Date");
-        addNameValue(row, date.isValid()
+        addNameValue(
+            row,
+            date.isValid()
                 ? date.toString(userLanguage() == L"zh-CN" ? "yyyy.MM.dd" : "MM/dd/yyyy").toStdWString()
-                : localizedString("DriverDateUnkownUserName", "Unknown"), isOutdated);
+                : localizedString("DriverDateUnkownUserName", "Unknown"),
+            isOutdated);
         if (isOutdated) {
             row->tooltip({localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
-                 localizedString("OutdatedDriverDescription",
-                                 "Download the latest drivers for optimal performance. Click on "
-                                 "\"Learn More\" for instructions to update drivers.")});
+                          localizedString("OutdatedDriverDescription",
+                                          "Download the latest drivers for optimal performance. Click on "
+                                          "\"Learn More\" for instructions to update drivers.")});
             addLearnMore();
         }
         addLink(named("checkUpdateLinkText", "Check for GPU driver update"), driverDownloadUrl(card_.vendor));
@@ -232,9 +235,10 @@ private:
     }
 
     void addLowMemoryMessage() {
-        Info* const message = named("GraphicsDiagCmdEffectSettingsInformation",
-                  "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
-                  "effects by clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option.");
+        Info* const message = named(
+            "GraphicsDiagCmdEffectSettingsInformation",
+            "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
+            "effects by clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option.");
         addNote(message, message->name())->ui().presentationStyle |= CommandInputUI::fullWidth;
     }
 
