@@ -136,12 +136,14 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
-    const int width = VeltraGuideController::palette()->size().width();
+    // A wide dialog on the same side leaves no trace.
+    const auto width = [] { return VeltraGuideController::palette()->size().width(); };
+    Tests::waitUntil([&] { return width() == 320; });
     start(L"PreviewImageCommand");
-    Tests::waitUntil([width] { return VeltraGuideController::palette()->size().width() > width; });
+    Tests::waitUntil([&] { return width() > 320; });
     say("newInsight");
     start(L"CancelCommand");
-    Tests::waitUntil([width] { return VeltraGuideController::palette()->size().width() == width; });
+    Tests::waitUntil([&] { return width() == 320; });
 
     Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(
         widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));
