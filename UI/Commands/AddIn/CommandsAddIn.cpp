@@ -230,6 +230,7 @@ constexpr std::string_view order[] = {
     "UpdateNamedViewNameCmdDef",
     "RestoreCameraCmdDef",
     "NotifyAutoSaveFilesCmdDef",
+    "EditFileFromUrlCmdDef",
     "HomeCmdDef",
     "GoBackwardCmdDef",
     "GoForwardCmdDef",

@@ -18,6 +18,9 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 #include "UI/Commands/Widgets/QTCustomToolTip.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "Platform/Base/Application.h"
 
 #include <QtGui/QGuiApplication>
 
@@ -47,12 +50,16 @@ bool hasSession() {
     return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
 }
 
-/// Copies are offered also after a session that has left its mark, since one that was ended from elsewhere
-/// leaves unsaved work too.
+/// What a crash has left is listed at once. Copies that the user has seen before only get a notice.
 void offerRecovery() {
     std::error_code ignored;
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.NotifyAutoSavedFiles");
+    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() && !ScriptedAnswers::get()->automated();
+    Ks::Application::get()->tasks()->add(
+        [asks] {
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog" : L"AutoSave.NotifyAutoSavedFiles");
+        },
+        "Ku::AutoSaveRecoveryNotifyTask");
 }
 
 }  // namespace

@@ -97,8 +97,8 @@ protected:
             KS_BUG("status.isOk()");
         if (!fileUrl2Open_.empty()) {
             CommandContext open(CommandContext::programCode);
-            open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
-            CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
+            open.addArgument("url", fileUrl2Open_);
+            CommandMgr::get()->executeCommand(L"EditFileFromUrlCommand", open);
         }
         if (fromHomeTab_)
             HomeTabSelectionUtility::reloadUDAHomeTab();

@@ -15,6 +15,7 @@
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "Platform/Data/Documents/AutoSave.h"
 
 #include <boost/format.hpp>
 
@@ -24,7 +25,7 @@ namespace {
 
 bool localFilesAllowed() {
     return Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() || Ks::Test::TestMgr::testing() ||
-           UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+           UIBaseOptionGroupDI::get()->displayDebugEnvironment() || Ks::AutoSaveController::get()->inFileRecoveryProcess();
 }
 
 }  // namespace
@@ -55,7 +56,7 @@ ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 
 /// Designs live in projects; plain files are opened by scripts, and by those who look for faults.
 bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
-    return UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+    return UIBaseOptionGroupDI::get()->displayDebugEnvironment() || Ks::AutoSaveController::get()->inFileRecoveryProcess();
 }
 
 std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandContext& context) {
