@@ -69,8 +69,8 @@ TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
     const QString file = QString::fromStdString((Tests::newFolder() / "Gehäuse 1.v3d").string());
     ASSERT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Document.Save \"" + file + "\""}, data).status, 0);
     QStringList lines{"execute", "Document.Create VeltraAssetType", "Document.PartNumber ready"};
-    for (int i = 0; i < 600; ++i)
-        lines << "Test.Wait 100" << "Document.Path";
+    for (int i = 0; i < 60; ++i)
+        lines << "Transcripting.WaitWithEvents 1" << "Asset.List";
     QProcess first;
     first.start(program(), onData(data, lines));
     QString output;

@@ -2,6 +2,8 @@
 #include "Platform/Base/Uri.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Links.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtNetwork/QTcpServer>
@@ -50,7 +52,7 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     follow(link, L"OK");
     Tests::waitUntil([&] { return shows(lever); }, 60000);
 
-    EXPECT_FALSE(follow("userEmail=somebody@example.com&" + link, L"OK"));
+    EXPECT_FALSE(follow(link + "&userEmail=somebody@example.com", L"OK"));
     Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
     EXPECT_FALSE(follow(link));
 }

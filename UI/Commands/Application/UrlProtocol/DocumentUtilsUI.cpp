@@ -237,7 +237,8 @@ void track(const Link& link) {
 }  // namespace
 
 bool DocumentUtilsUI::openFromNimbo(const IString& url) {
-    if (url.empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() || Browser::get()->areProjectsAvailable().isError())
+    // A hub without projects will do: the link may lead to another one.
+    if (url.empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() || !Browser::get()->currentTenant())
         return false;
     if (isLeaving())
         return true;
@@ -275,7 +276,7 @@ namespace {
 
 bool canEditFile() {
     const bool isStarting = Ks::BaseAuth::globalInstance()->isLoggingIn() ||
-                            (Ks::BaseAuth::isGlobalInstanceAuthenticated() && Browser::get()->areProjectsAvailable().isError());
+                            (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
     return !isStarting && !QApplication::activeModalWidget();
 }
 
@@ -285,8 +286,8 @@ void editFileFromUrl(const IString& url) {
         runCommand(L"OpenDocumentCommand", {{Ks::ToIString(CommandContext::pathArgumentName()->name()), url}});
     } else if (!Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
         MessageBox::warning(localizedString("LinkNeedsSignIn", "Sign in, then use the link again."));
-    } else if (Browser::get()->areProjectsAvailable().isError()) {
-        MessageBox::warning(localizedString("LinkNeedsProjects", "The link can't be opened, because your projects are not available."));
+    } else if (!Browser::get()->currentTenant()) {
+        MessageBox::warning(localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
     } else {
         DocumentUtilsUI::openFromNimbo(url);
     }

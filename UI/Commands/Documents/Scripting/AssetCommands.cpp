@@ -208,7 +208,10 @@ Result addFlatPattern(const Parameters& parameters) {
         return {1, L"The design has no visible body."};
     Ks::Asset* const pattern = design->document()->addAsset(design->assetType(), "FlatPatternAssetSubType", L"Flat Pattern");
     if (!parameters.hasFlag("damaged")) {
-        const auto size = bodies.front().mesh->bounds().size();
+        Ks::BBox box;
+        for (const auto& [x, y, z] : bodies.front().mesh->points)
+            box.add({x, y, z});
+        const auto size = box.size();
         pattern->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(pattern), L"Plate")->mesh(Ks::Shapes::box({0, 0, 0}, {size.x, size.y, 0.1}));
     }
     pattern->markDirty(true);
