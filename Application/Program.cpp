@@ -3,12 +3,16 @@
 #include "Application/Inbox.h"
 #include "Application/Restart.h"
 #include "Application/Script.h"
+#include "Application/ServiceUtility.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -29,6 +33,8 @@ namespace {
 constexpr int patience = 2000;
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
+const Ks::CommandLineOption serviceUtility("serviceUtil",
+                                           "Opens only the tools for a program that does not start");
 
 /// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
 /// signs in.
@@ -66,6 +72,24 @@ std::vector<Ks::IString> linesToExecute() {
     return lines;
 }
 
+void dress() {
+    Ku::Theme::get()->apply();
+    QApplication::setWindowIcon(Ku::Icons::named("mark"));
+}
+
+/// A script's lines come first here: they say what to press.
+int runServiceUtility() {
+    dress();
+    for (const Ks::IString& line : linesToExecute()) {
+        if (const auto result = Ks::TextCommandMgr::get()->executeCommand(line); result.code != 0) {
+            std::cerr << Ks::ToHString(result.message) << std::endl;
+            return 1;
+        }
+    }
+    showServiceUtility();
+    return 0;
+}
+
 }  // namespace
 
 Program::Program(int& count, char** arguments)
@@ -87,6 +111,8 @@ int Program::run() {
     std::setlocale(LC_NUMERIC, "C");
 
     Ku::ScriptedAnswers::get()->automated(automated_);
+    if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
+        return runServiceUtility();
     const bool hasLeftTargets = Inbox::leave(Ks::CommandLineMgr::get()->targets());
     const Ks::Status data = Ks::LocalService::get()->open({}, patience);
     if (hasLeftTargets && !automated_ && data.matchingError("ALREADY_RUNNING"))
@@ -95,8 +121,7 @@ int Program::run() {
         return 1;
     clearCaches();
     Ks::Application::get()->start();
-    Ku::Theme::get()->apply();
-    QApplication::setWindowIcon(Ku::Icons::named("mark"));
+    dress();
     loadModules();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
@@ -137,6 +162,7 @@ bool Program::openData(const Ks::Status& status) {
 }
 
 void Program::loadModules() {
+    Ks::AddInMgr::get()->isInternalBuild(!Ks::ApplicationOptions::isProductionConfig());
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
@@ -146,10 +172,14 @@ void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
+    // Workers and widgets that wait for their deletion may run code of the modules.
+    Ks::ThreadPool::stopSharedThreadPool();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
+    Ks::CloudService::CloudFileStore::get()->stopUploadThreads();
     Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);

@@ -30,11 +30,18 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
         return lines;
     };
     const QString tree = QString::fromStdString(
-        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree"}, data).output);
-    const QString pin = QRegularExpression(R"re("id": "([^"]+)",\s+"name": "Pin")re").match(tree).captured(1);
-    QStringList start{"Document.Create VeltraAssetType", "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
-                      "Dashboard.SaveCmd First Holder", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Far",
-                      "Document.Create VeltraAssetType", "Document.Rename Loose"};
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+                        "Store.PersonalHub 1", "Commands.Start UserHubsCommand hub string::personal",
+                        "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Far", "Store.Tree"},
+                       data)
+            .output);
+    const auto lineage = [&](const QString& name) {
+        return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"').match(tree).captured(1);
+    };
+    QStringList start{"Dashboard.OpenAttachmentCmd " + lineage("Far"),
+                      "Commands.Start UserHubsCommand hub string::alexs-team keepDocumentsOpen int::1",
+                      "Document.Create VeltraAssetType", "Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage("Pin"),
+                      "Dashboard.SaveCmd First Holder", "Document.Create VeltraAssetType", "Document.Rename Loose"};
     std::map<QString, int> kept;
     const int kills = std::max(1, qEnvironmentVariable("VELTRA_KILLS", "18").toInt() / 6);
     for (int round = 0; round <= kills; ++round) {

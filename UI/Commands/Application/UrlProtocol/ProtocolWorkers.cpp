@@ -12,6 +12,7 @@
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 
 #include <QtCore/QEventLoop>
 #include <QtCore/QSaveFile>
@@ -188,6 +189,12 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     const IString file = named ? localFile(*named, ".v3d") : IString();
     if (file.empty())
         return true;
+    if (Ks::ExportedDistributedDesignFile(Ks::toPath(file)).isValid()) {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CommandContext::pathArgumentName(), file);
+        CommandMgr::get()->executeCommand(L"OpenDocumentCommand", context);
+        return true;
+    }
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     Ks::Translator* const translator = recognizer.translator(file);
