@@ -34,7 +34,8 @@ bool Inbox::leave(const std::vector<std::string>& targets) {
     for (const std::string& target : targets)
         list.push_back(absolute(Ks::toQString(target)).toStdString());
     const QString name = QUuid::createUuid().toString(QUuid::Id128) + ".json";
-    return !targets.empty() && Ks::FileUtil::writeFile(folder().filePath(name).toStdString(), list.stringify()).isOk();
+    return !targets.empty() &&
+           Ks::FileUtil::writeFile(folder().filePath(name).toStdString(), list.stringify()).isOk();
 }
 
 Inbox::Inbox() : watcher_({folder().path()}) {
@@ -46,7 +47,8 @@ Inbox::Inbox() : watcher_({folder().path()}) {
 void Inbox::take() {
     // What a program that failed to start has left must not surprise the user at some later start.
     const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
-    for (const QFileInfo& file : folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed)) {
+    for (const QFileInfo& file :
+         folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed)) {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;

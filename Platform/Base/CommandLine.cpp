@@ -52,7 +52,8 @@ std::string_view optionName(std::string_view word) {
 
 bool isTarget(const HString& word) {
     std::error_code ignored;
-    return word.find("://") != word.npos || word.starts_with("urn:") || std::filesystem::is_regular_file(word, ignored);
+    return word.find("://") != word.npos || word.starts_with("urn:") ||
+           std::filesystem::is_regular_file(word, ignored);
 }
 
 const CommandLineOption dataOption("data", "The folder that holds everything the program keeps", true);

@@ -24,7 +24,8 @@ private:
     const bool takesValue_;
 };
 
-/// What the program was started with: options `-name [value]`, links and files, then an action with its own words.
+/// What the program was started with: options `-name [value]`, links and files, then an action with its own
+/// words.
 class CommandLineMgr {
 public:
     static CommandLineMgr* get();

@@ -24,8 +24,10 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
         QStringList lines;
         for (int number = from; number < to; ++number) {
             for (const QString& name : designs)
-                lines << "Document.Activate " + name << QString("Document.PartNumber new-%1-%2").arg(name).arg(number)
-                      << "Commands.Start AutoSaveFilesCommand" << QString("Document.PartNumber") << "Document.Path";
+                lines << "Document.Activate " + name
+                      << QString("Document.PartNumber new-%1-%2").arg(name).arg(number)
+                      << "Commands.Start AutoSaveFilesCommand" << QString("Document.PartNumber")
+                      << "Document.Path";
         }
         return lines;
     };
@@ -40,21 +42,29 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
     };
     QStringList start{"Dashboard.OpenAttachmentCmd " + lineage("Far"),
                       "Commands.Start UserHubsCommand hub string::alexs-team closeDocuments string::no",
-                      "Document.Create VeltraAssetType", "Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage("Pin"),
-                      "Dashboard.SaveCmd First Holder", "Document.Create VeltraAssetType", "Document.Rename Loose"};
+                      "Document.Create VeltraAssetType",
+                      "Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage("Pin"),
+                      "Dashboard.SaveCmd First Holder",
+                      "Document.Create VeltraAssetType",
+                      "Document.Rename Loose"};
     std::map<QString, int> kept;
     const int kills = std::max(1, qEnvironmentVariable("VELTRA_KILLS", "18").toInt() / 6);
     for (int round = 0; round <= kills; ++round) {
         QProcess run;
-        run.start(program(), onData(data, QStringList("execute") + start + edits(round * 100, round * 100 + 100)));
+        run.start(program(),
+                  onData(data, QStringList("execute") + start + edits(round * 100, round * 100 + 100)));
         QString output;
-        const auto printed = [&](const QString& name, int number) { return output.count(QString("new-%1-%2\n").arg(name).arg(number)); };
+        const auto printed = [&](const QString& name, int number) {
+            return output.count(QString("new-%1-%2\n").arg(name).arg(number));
+        };
         while (printed("Far", round * 100) < 2 && run.waitForReadyRead(120000))
             output += run.readAllStandardOutput();
-        ASSERT_EQ(printed("Far", round * 100), 2) << output.toStdString() << run.readAllStandardError().toStdString();
+        ASSERT_EQ(printed("Far", round * 100), 2)
+            << output.toStdString() << run.readAllStandardError().toStdString();
         for (const auto& [name, number] : kept) {
             const int found = QRegularExpression("new-" + name + "-(\\d+)").match(output).captured(1).toInt();
-            EXPECT_TRUE(found == number || found == number + 1) << name.toStdString() << " " << number << " " << found;
+            EXPECT_TRUE(found == number || found == number + 1)
+                << name.toStdString() << " " << number << " " << found;
         }
         EXPECT_TRUE(round == 0 || output.contains("Document: Pin")) << output.toStdString();
 
@@ -74,10 +84,13 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
 TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
     const auto data = Tests::newFolder();
     const QString file = QString::fromStdString((Tests::newFolder() / "Gehäuse 1.v3d").string());
-    ASSERT_EQ(Tests::execute({"Document.Create VeltraAssetType", "Document.Save \"" + file + "\""}, data).status, 0);
+    ASSERT_EQ(
+        Tests::execute({"Document.Create VeltraAssetType", "Document.Save \"" + file + "\""}, data).status,
+        0);
     QStringList lines{"execute", "Document.Create VeltraAssetType", "Document.PartNumber ready"};
     for (int i = 0; i < 60; ++i)
-        lines << "Transcripting.WaitWithEvents 1" << "Asset.List";
+        lines << "Transcripting.WaitWithEvents 1"
+              << "Asset.List";
     QProcess first;
     first.start(program(), onData(data, lines));
     QString output;
@@ -87,7 +100,9 @@ TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
         return output.contains(text);
     };
     ASSERT_TRUE(prints("ready")) << first.readAllStandardError().toStdString();
-    EXPECT_EQ(QProcess::execute(program(), onData(data, {"-platform", "offscreen", QUrl::fromLocalFile(file).toString()})), 0);
+    EXPECT_EQ(QProcess::execute(
+                  program(), onData(data, {"-platform", "offscreen", QUrl::fromLocalFile(file).toString()})),
+              0);
     EXPECT_TRUE(prints("Gehäuse 1")) << first.readAllStandardError().toStdString();
     first.kill();
     first.waitForFinished();

@@ -189,7 +189,8 @@ void AutoSaveController::scan() {
 }
 
 bool AutoSaveController::needToShowDocumentRecoveryDialog() const {
-    return isAutoSaveCrashRecoveryEnabled() && !std::ranges::all_of(getAllRecoverFiles(), &AutoSavedFileInfo::wasOffered);
+    return isAutoSaveCrashRecoveryEnabled() &&
+           !std::ranges::all_of(getAllRecoverFiles(), &AutoSavedFileInfo::wasOffered);
 }
 
 void AutoSaveController::recoveryDialogShown() {
@@ -200,12 +201,13 @@ void AutoSaveController::recoveryDialogShown() {
 }
 
 void AutoSaveController::saveChanged() {
-    if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ || inFileRecoveryProcess() ||
-        !isAutoSaveCrashRecoveryEnabled())
+    if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
+        inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
         return;
     minutes_ = 0;
     const auto backUp = [this](Document* document) {
-        if (!inBackground_.contains(document) && !document->documentSaving() && !document->transactionMgr()->currentTransaction())
+        if (!inBackground_.contains(document) && !document->documentSaving() &&
+            !document->transactionMgr()->currentTransaction())
             backUpInBackground(document);
     };
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {

@@ -1,5 +1,6 @@
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
@@ -10,6 +11,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
@@ -20,9 +22,6 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
 #include "UI/Commands/Widgets/QTCustomToolTip.h"
-#include "Platform/Data/Documents/AutoSave.h"
-#include "UI/Client/Dialogs/MessageBox.h"
-#include "Platform/Base/Application.h"
 
 #include <QtGui/QGuiApplication>
 
@@ -56,10 +55,12 @@ bool hasSession() {
 void offerRecovery() {
     std::error_code ignored;
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
-    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() && !ScriptedAnswers::get()->automated();
+    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
+                      !ScriptedAnswers::get()->automated();
     Ks::Application::get()->tasks()->add(
         [asks] {
-            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog" : L"AutoSave.NotifyAutoSavedFiles");
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
+                                                                        : L"AutoSave.NotifyAutoSavedFiles");
         },
         "Ku::AutoSaveRecoveryNotifyTask");
 }

@@ -1,9 +1,9 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Uri.h"
-#include "Tests/UI/Commands/Support/DesignsInProject.h"
-#include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtNetwork/QTcpServer>
@@ -19,14 +19,15 @@ protected:
     static bool follow(const HString& query, const wchar_t* answer = nullptr) {
         if (answer)
             Ku::ScriptedAnswers::get()->add(answer);
-        const bool handled = Ku::Commands::Utils::DocumentUtilsUI::openFromNimbo(ToIString("veltra://" + query));
+        const bool handled =
+            Ku::Commands::Utils::DocumentUtilsUI::openFromNimbo(ToIString("veltra://" + query));
         IString left;
         EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "nothing was asked for " << query;
         return handled;
     }
     static HString to(const HString& lineage) {
-        return "lineageUrn=" + Uri::urlencode(lineage) + "&documentName=Lever&hubUrl=" +
-               Uri::urlencode(Browser::get()->currentTenant()->hubUrl());
+        return "lineageUrn=" + Uri::urlencode(lineage) +
+               "&documentName=Lever&hubUrl=" + Uri::urlencode(Browser::get()->currentTenant()->hubUrl());
     }
     bool shows(const HString& lineage) const { return shown() && ToHString(shown()->lineageId()) == lineage; }
 };
@@ -73,12 +74,13 @@ TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
     QObject::connect(&server, &QTcpServer::newConnection, [&] {
         QTcpSocket* const client = server.nextPendingConnection();
         client->waitForReadyRead();
-        const HString answer = "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(content.size()) + "\r\n\r\n" +
-                               content.substr(0, ++requests == 1 ? 100 : content.npos);
+        const HString answer = "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(content.size()) +
+                               "\r\n\r\n" + content.substr(0, ++requests == 1 ? 100 : content.npos);
         client->write(answer.data(), qsizetype(answer.size()));
         client->disconnectFromHost();
     });
-    const HString link = "command=open&file=http://127.0.0.1:" + std::to_string(server.serverPort()) + "/..%252F..%252Fa.v3d";
+    const HString link =
+        "command=open&file=http://127.0.0.1:" + std::to_string(server.serverPort()) + "/..%252F..%252Fa.v3d";
     follow(link, L"Cancel");
     EXPECT_EQ(requests, 0);
     follow(link, L"Download");
@@ -93,7 +95,8 @@ TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
 }
 
 TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
-    const HString pin = ToHString(design("Pin")->lineageId()), other = ToHString(design("Other")->lineageId());
+    const HString pin = ToHString(design("Pin")->lineageId()),
+                  other = ToHString(design("Other")->lineageId());
     Document* const holder = design("Holder");
     follow("command=insert&file=" + pin);
     follow("command=insert&file=" + pin + "&project=a." + Browser::toBase64("hub#", false));
@@ -114,17 +117,36 @@ TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
 TEST_F(UrlProtocol, RandomLinksChangeNothing) {
     const Document* const lever = design("Lever");
     const HString before = service.tree();
-    const char* const keys[] = {"command", "file", "urn", "hub", "lineageUrn", "userEmail", "project", "properties", "documentName", "path", "", "%"};
-    const char* const values[] = {"open", "insert", "openAssembly", "", "%", "%00", "%ff%fe", "/dev/zero", "/", "../..", "a.", "a.====",
-                                  "urn:", "urn:varn.local:lineage:x", "urn:varn.local:file:vf.x?version=99999999999",
-                                  "<a href='x'>%1%</a>", "http://", "ftp://[", "%251%", "{\"PartName\":1}"};
+    const char* const keys[] = {"command", "file",       "urn",          "hub",  "lineageUrn", "userEmail",
+                                "project", "properties", "documentName", "path", "",           "%"};
+    const char* const values[] = {"open",
+                                  "insert",
+                                  "openAssembly",
+                                  "",
+                                  "%",
+                                  "%00",
+                                  "%ff%fe",
+                                  "/dev/zero",
+                                  "/",
+                                  "../..",
+                                  "a.",
+                                  "a.====",
+                                  "urn:",
+                                  "urn:varn.local:lineage:x",
+                                  "urn:varn.local:file:vf.x?version=99999999999",
+                                  "<a href='x'>%1%</a>",
+                                  "http://",
+                                  "ftp://[",
+                                  "%251%",
+                                  "{\"PartName\":1}"};
     QRandomGenerator random(1);
     for (int i = 0; i < 3000; ++i) {
         if (i == 2500)
             run("KuCommands.WorkOffline 1");
         HString query = i % 4 ? HString("command=") + values[random.bounded(3)] : "";
         for (int fields = random.bounded(5); fields > 0; --fields)
-            query += HString("&") + keys[random.bounded(int(std::size(keys)))] + "=" + values[random.bounded(int(std::size(values)))];
+            query += HString("&") + keys[random.bounded(int(std::size(keys)))] + "=" +
+                     values[random.bounded(int(std::size(values)))];
         follow(query);
     }
     waitFor([] { return false; }, 200);

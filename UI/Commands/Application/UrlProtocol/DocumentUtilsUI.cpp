@@ -150,54 +150,67 @@ void showInDataPanel(const Link& link) {
         if (link.arguments.contains(Ks::ToIString(key)))
             item[key] = link[Ks::ToIString(key)];
     }
-    when([] { return SessionMgr::get()->activeAssetSession() && !HomeTabSelectionUtility::isHomeTabShown(); }, 60s,
+    when([] { return SessionMgr::get()->activeAssetSession() && !HomeTabSelectionUtility::isHomeTabShown(); },
+         60s,
          [json = item.stringify()](bool isReady) {
              if (isReady)
                  DataPanel::openAndSend("OpenRelatedItem", json);
              else
-                 appLog(LogType::warning, "DocumentUtilsUI: OpenRelatedItem idle task timed out waiting for dashboard to load.");
+                 appLog(
+                     LogType::warning,
+                     "DocumentUtilsUI: OpenRelatedItem idle task timed out waiting for dashboard to load.");
          });
 }
 
 void offerOtherHub(const Link& link, const IString& name) {
     if (link.lineageUrn.empty() || link.hubUrl.empty()) {
         refuse(localizedString("InvalidUrlErr", "Invalid url"),
-               localizedString("AppUserHubInvalidFileLink1", "Cannot open <b>%1%</b> because the url <a href=\"%2%\">%2%</a> is invalid.",
-                               name, sanitizeName(link.shown)), link.shown);
-        return appLog(LogType::warning, L"[sendOpenEventToDashboard] lineageUrn: " + withoutEmail(link.lineageUrn + L", hubUrl: " + link.hubUrl));
+               localizedString("AppUserHubInvalidFileLink1",
+                               "Cannot open <b>%1%</b> because the url <a href=\"%2%\">%2%</a> is invalid.",
+                               name, sanitizeName(link.shown)),
+               link.shown);
+        return appLog(LogType::warning, L"[sendOpenEventToDashboard] lineageUrn: " +
+                                            withoutEmail(link.lineageUrn + L", hubUrl: " + link.hubUrl));
     }
     const auto hubs = Browser::get()->getTenants();
     for (const auto& hub : hubs) {
         if (!Ks::Strings::equalIgnoringCase(Ks::ToIString(hub->hubUrl()), link.hubUrl))
             continue;
-        if (confirm(localizedString("AppUserHubInconsistMsg",
-                                    "To continue opening %1%, you must activate %2% hub and close all currently open "
-                                    "documents.\n\nWould you like to continue?",
-                                    name, sanitizeName(Ks::ToIString(hub->name())))))
-            runCommand(L"UserHubsCommand", {{L"hub", Ks::ToIString(hub->hubUrl())}, {L"fileUrl2Open", link.text}});
+        if (confirm(localizedString(
+                "AppUserHubInconsistMsg",
+                "To continue opening %1%, you must activate %2% hub and close all currently open "
+                "documents.\n\nWould you like to continue?",
+                name, sanitizeName(Ks::ToIString(hub->name())))))
+            runCommand(L"UserHubsCommand",
+                       {{L"hub", Ks::ToIString(hub->hubUrl())}, {L"fileUrl2Open", link.text}});
         return;
     }
     refuse(localizedString("HubAccessErr", "Hub access"),
-           localizedString("AppUserHubInvalidFileLink2",
-                           "Cannot open <b>%1%</b> because you do not have access to the hub where it is saved.<br/><br/>"
-                           "Contact the hub administrator to request access to <a href=\"%2%\">%2%</a>",
-                           name, sanitizeName(link.hubUrl)), link.hubUrl);
-    appLog(LogType::warning, "[sendOpenEventToDashboard] Number of hubs with this user: " + std::to_string(hubs.count()));
+           localizedString(
+               "AppUserHubInvalidFileLink2",
+               "Cannot open <b>%1%</b> because you do not have access to the hub where it is saved.<br/><br/>"
+               "Contact the hub administrator to request access to <a href=\"%2%\">%2%</a>",
+               name, sanitizeName(link.hubUrl)),
+           link.hubUrl);
+    appLog(LogType::warning,
+           "[sendOpenEventToDashboard] Number of hubs with this user: " + std::to_string(hubs.count()));
 }
 
 /// Leads the user to the account and the hub of a design, and then to the design.
 bool sendOpenEventToDashboard(const Link& link) {
     appLog(LogType::information, "sendOpenEventToDashboard");
-    if (const AssetSession* design = SessionMgr::get()->activeAssetSession(); design && design->currentInteraction() != 0)
+    if (const AssetSession* design = SessionMgr::get()->activeAssetSession();
+        design && design->currentInteraction() != 0)
         return false;
     const IString name = sanitizeName(link[L"documentName"]), wantedUser = link[L"userEmail"];
     IString user;
     Ks::BaseAuth::globalInstance()->getEmail(user);
     if (!wantedUser.empty() && !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
-        if (!confirm(localizedString("AppSignInInconsistMsg",
-                                     "To continue opening %1%, you must sign out of your current account and sign in as "
-                                     "%2% \n\nWould you like to save your work and sign out?",
-                                     name, sanitizeName(wantedUser))))
+        if (!confirm(localizedString(
+                "AppSignInInconsistMsg",
+                "To continue opening %1%, you must sign out of your current account and sign in as "
+                "%2% \n\nWould you like to save your work and sign out?",
+                name, sanitizeName(wantedUser))))
             return true;
         runCommand(L"LoquoLogoutCommand");
         return false;
@@ -219,11 +232,14 @@ bool isOriginalFile(const Ks::HString& versionUrn) {
 }
 
 bool openOriginalFile(const Ks::HString& versionUrn) {
-    if (runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", Ks::ToIString(Ks::Store::lineageOfVersion(versionUrn))}}).isError())
+    if (runCommand(L"CyclonOpenAttachmentCommand",
+                   {{L"fileUri", Ks::ToIString(Ks::Store::lineageOfVersion(versionUrn))}})
+            .isError())
         return false;
     NotificationMsgBoard::get()->displayNotification(
         {}, localizedString("OpeningOriginalFileTitle", "Original File"), {},
-        localizedString("OpeningOriginalFileMsg", "This is the original file and not a copy of a shared file"));
+        localizedString("OpeningOriginalFileMsg",
+                        "This is the original file and not a copy of a shared file"));
     return true;
 }
 
@@ -275,19 +291,22 @@ bool DocumentUtilsUI::openFromNimbo(const IString& url) {
 namespace {
 
 bool canEditFile() {
-    const bool isStarting = Ks::BaseAuth::globalInstance()->isLoggingIn() ||
-                            (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
+    const bool isStarting =
+        Ks::BaseAuth::globalInstance()->isLoggingIn() ||
+        (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
     return !isStarting && !QApplication::activeModalWidget();
 }
 
 void editFileFromUrl(const IString& url) {
     if (url.starts_with(L'/')) {
         comeToFront();
-        runCommand(L"OpenDocumentCommand", {{Ks::ToIString(CommandContext::pathArgumentName()->name()), url}});
+        runCommand(L"OpenDocumentCommand",
+                   {{Ks::ToIString(CommandContext::pathArgumentName()->name()), url}});
     } else if (!Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
         MessageBox::warning(localizedString("LinkNeedsSignIn", "Sign in, then use the link again."));
     } else if (!Browser::get()->currentTenant()) {
-        MessageBox::warning(localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
+        MessageBox::warning(
+            localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
     } else {
         DocumentUtilsUI::openFromNimbo(url);
     }
@@ -300,14 +319,18 @@ struct EditFileFromUrlCmdDef : SimpleCommand {
                          .name = localizedString("EditFileFromUrlCommand", "Open Link"),
                          .scriptable = false,
                          .undisturbing = true,
-                         .run = [](const CommandContext& context) { queueEditFileFromUrlTask(context.argumentAsString("url")); }}) {}
+                         .run = [](const CommandContext& context) {
+                             queueEditFileFromUrlTask(context.argumentAsString("url"));
+                         }}) {}
 };
 KU_ADDIN_MEMBER(EditFileFromUrlCmdDef);
 
 const Ks::TextCommandFunction openLink{
     "Document", "OpenLink", "Handles a link as if it came from another program.", "Document.OpenLink <link>",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        return DocumentUtilsUI::openFromNimbo(parameters[0]) ? Ks::TextCommandResult() : Ks::TextCommandResult(1, L"The link was refused.");
+        return DocumentUtilsUI::openFromNimbo(parameters[0])
+                   ? Ks::TextCommandResult()
+                   : Ks::TextCommandResult(1, L"The link was refused.");
     }};
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Uri.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -12,7 +13,6 @@
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
-#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 
 #include <QtCore/QEventLoop>
 #include <QtCore/QSaveFile>
@@ -22,7 +22,8 @@
 
 namespace fs = std::filesystem;
 
-/// What the commands of a link do. Anybody can write a link, so nothing is fetched or sent without a question.
+/// What the commands of a link do. Anybody can write a link, so nothing is fetched or sent without a
+/// question.
 namespace Ku::Commands::Utils {
 
 namespace {
@@ -83,8 +84,9 @@ bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
         if (file.write(reply->readAll()) < 0 || file.pos() > largest)
             reply->abort();
     });
-    QObject::connect(reply, &QNetworkReply::downloadProgress, &loop,
-                     [&](qint64 done, qint64 all) { progress.report(all > 0 ? double(done) / double(all) : 0); });
+    QObject::connect(reply, &QNetworkReply::downloadProgress, &loop, [&](qint64 done, qint64 all) {
+        progress.report(all > 0 ? double(done) / double(all) : 0);
+    });
     QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
     watch.callOnTimeout([&] {
         if (progress.isCancelled())
@@ -110,24 +112,29 @@ fs::path newDownloadFolder() {
 IString download(const IString& address, const char* usualExtension) {
     const QUrl url(Ks::toQString(address));
     if (!agrees(localizedString("LinkDownloadTitle", "Download a file?"),
-                localizedString("LinkDownload", "A link asks Veltra to download <b>%1%</b> from <b>%2%</b>. Go on only if you trust it.",
-                                sanitizeName(url.fileName().toStdWString()), sanitizeName(url.host().toStdWString())),
+                localizedString(
+                    "LinkDownload",
+                    "A link asks Veltra to download <b>%1%</b> from <b>%2%</b>. Go on only if you trust it.",
+                    sanitizeName(url.fileName().toStdWString()), sanitizeName(url.host().toStdWString())),
                 localizedString("LinkDownloadButton", "Download")))
         return {};
-    static const QRegularExpression unfit(R"(^\.+|[^\w .\-])", QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression unfit(R"(^\.+|[^\w .\-])",
+                                          QRegularExpression::UseUnicodePropertiesOption);
     const QString name = url.fileName().right(100).replace(unfit, "_");
     fs::path file = newDownloadFolder() / (name.isEmpty() ? "download" : name.toStdString());
     if (!file.has_extension())
         file += usualExtension;
     bool arrived = false;
-    const bool finished = Ks::LongWork::run(localizedString("LinkDownloading", "Downloading"),
-                                            [&](Ks::Progress& progress) { arrived = fetch(url, file, progress); });
+    const bool finished =
+        Ks::LongWork::run(localizedString("LinkDownloading", "Downloading"),
+                          [&](Ks::Progress& progress) { arrived = fetch(url, file, progress); });
     if (arrived && finished)
         return Ks::ToIString(file);
     const IString shown = url.toDisplayString(QUrl::RemoveQuery | QUrl::RemoveUserInfo).toStdWString();
     appLog(LogType::error, L"failed to download file '" + shown + L"'");
     if (finished)
-        MessageBox::error(localizedString("LinkDownloadFailed", "%1% could not be downloaded.", sanitizeName(shown)));
+        MessageBox::error(
+            localizedString("LinkDownloadFailed", "%1% could not be downloaded.", sanitizeName(shown)));
     return {};
 }
 
@@ -154,7 +161,8 @@ std::optional<IString> projectOf(const LinkArguments& arguments) {
     const auto project = required(arguments, L"project", L"insert");
     if (!project || !project->starts_with(L"a."))
         return project;
-    const QString id = QString::fromStdString(Ks::Uri::base64_decode(Ks::ToHString(project->substr(2)))).section('#', 1);
+    const QString id =
+        QString::fromStdString(Ks::Uri::base64_decode(Ks::ToHString(project->substr(2)))).section('#', 1);
     if (!id.isEmpty())
         return id.toStdWString();
     appLog(LogType::error, "unexpected project argument in insert command");
@@ -164,13 +172,19 @@ std::optional<IString> projectOf(const LinkArguments& arguments) {
 /// The arguments by which the program itself steers commands.
 bool isReserved(const Ks::UniqueString* name) {
     using Context = CommandContext;
-    const Ks::UniqueString* const own[] = {
-        Context::pathArgumentName(), Context::lineageArgumentName(), Context::assetSessionArgumentName(),
-        Context::documentSessionArgumentName(), Context::documentSessionArgumentClosing(), Context::waitContentArgumentName(),
-        Context::assetTypeArgumentName(), Context::activateAssetNameArgumentName(), Context::activateAssetTypeArgumentName(),
-        Context::activateAssetSubTypeArgumentName(), Context::trackAnalyticsOnlyName()};
-    return std::ranges::count(own, name) > 0 || name->name() == "DashboardImportFile" || name->name() == "projectId" ||
-           name->name().starts_with("Cyclon");
+    const Ks::UniqueString* const own[] = {Context::pathArgumentName(),
+                                           Context::lineageArgumentName(),
+                                           Context::assetSessionArgumentName(),
+                                           Context::documentSessionArgumentName(),
+                                           Context::documentSessionArgumentClosing(),
+                                           Context::waitContentArgumentName(),
+                                           Context::assetTypeArgumentName(),
+                                           Context::activateAssetNameArgumentName(),
+                                           Context::activateAssetTypeArgumentName(),
+                                           Context::activateAssetSubTypeArgumentName(),
+                                           Context::trackAnalyticsOnlyName()};
+    return std::ranges::count(own, name) > 0 || name->name() == "DashboardImportFile" ||
+           name->name() == "projectId" || name->name().starts_with("Cyclon");
 }
 
 /// The folder that the data panel shows; empty among the projects.
@@ -201,9 +215,9 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     OpenDocumentUtil::OpenDocumentParams params(file, partNameOf(arguments), false);
     params.asTemplate = true;
     Ks::Status status;
-    Ks::Document* const document = translator
-                                       ? OpenDocumentUtil::translatorOpen(translator, file, status, false, nullptr, nullptr, false)
-                                       : OpenDocumentUtil::openDocument(params, status);
+    Ks::Document* const document = translator ? OpenDocumentUtil::translatorOpen(
+                                                    translator, file, status, false, nullptr, nullptr, false)
+                                              : OpenDocumentUtil::openDocument(params, status);
     // One that was open already is the user's own.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);
@@ -235,7 +249,8 @@ bool handleInsertCommand(const LinkArguments& arguments) {
             context.addArgument(name, value);
     }
     if (!context.asset())
-        MessageBox::warning(localizedString("LinkNeedsDesign", "Open the design into which the link is to insert, then use the link again."));
+        MessageBox::warning(localizedString(
+            "LinkNeedsDesign", "Open the design into which the link is to insert, then use the link again."));
     else
         CommandMgr::get()->executeCommand(L"VeltraImportCommand", context);
     return true;
@@ -252,14 +267,18 @@ bool handleOpenAssemblyCommand(const LinkArguments& arguments) {
     std::error_code ignored;
     const fs::path real = fs::canonical(Ks::toPath(file), ignored);
     const IString name = sanitizeName(Ks::ToIString(real));
-    if (const QString type = Ks::toQString(real.extension().string()).toLower(); type != ".v3z" && type != ".v3d") {
-        MessageBox::error(localizedString("LinkUploadRefused", "A link can upload designs and archives only, not %1%.", name));
+    if (const QString type = Ks::toQString(real.extension().string()).toLower();
+        type != ".v3z" && type != ".v3d") {
+        MessageBox::error(localizedString("LinkUploadRefused",
+                                          "A link can upload designs and archives only, not %1%.", name));
         return false;
     }
     const auto hub = Browser::get()->currentTenant();
     if (!agrees(localizedString("LinkUploadTitle", "Upload a file?"),
-                localizedString("LinkUpload", "A link asks Veltra to upload <b>%1%</b> to <b>%2%</b>. You choose the folder next.",
-                                name, sanitizeName(Ks::ToIString(hub ? hub->name() : ""))),
+                localizedString(
+                    "LinkUpload",
+                    "A link asks Veltra to upload <b>%1%</b> to <b>%2%</b>. You choose the folder next.",
+                    name, sanitizeName(Ks::ToIString(hub ? hub->name() : ""))),
                 localizedString("Continue", "Continue")))
         return true;
 

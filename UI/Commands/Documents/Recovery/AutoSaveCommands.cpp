@@ -4,19 +4,19 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 #include "UI/Commands/Support/SimpleCommand.h"
-#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
-#include "UI/Client/Dialogs/MessageBox.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QGuiApplication>
@@ -102,7 +102,8 @@ private:
     void commandEnd(CommandEvent& event) override {
         const Ks::Asset* const asset = event.command()->commandContext().asset();
         auto* const autoSave = Ks::AutoSaveController::get();
-        if (event.commandDefinition()->readonly() || !asset || !autoSave->isAutoSaveCancelled(asset->document()))
+        if (event.commandDefinition()->readonly() || !asset ||
+            !autoSave->isAutoSaveCancelled(asset->document()))
             return;
         autoSave->removeAutoSaveCancelledDoc(asset->document());
         Ks::Application::get()->tasks()->add(
@@ -120,13 +121,16 @@ class NotifyAutoSaveFilesCmdDef : public SimpleCommand,
                                   private ApplicationEventSite {
 public:
     NotifyAutoSaveFilesCmdDef()
-        : SimpleCommand({.id = "NotifyAutoSaveFilesCommand",
-                         .name = localizedString("NotifyAutoSaveFilesCommand", "Open Recovered Documents (%1%)", 0),
-                         .tooltip = {{}, localizedString("NotifyAutoSaveFilesCommand4",
-                                                         "Press <b>%1%</b> to manually back up data in the active design", L"Ctrl+Shift+S")},
-                         .scriptable = false,
-                         .repeatable = true,
-                         .run = showRecoveryDialog}) {
+        : SimpleCommand(
+              {.id = "NotifyAutoSaveFilesCommand",
+               .name = localizedString("NotifyAutoSaveFilesCommand", "Open Recovered Documents (%1%)", 0),
+               .tooltip = {{},
+                           localizedString("NotifyAutoSaveFilesCommand4",
+                                           "Press <b>%1%</b> to manually back up data in the active design",
+                                           L"Ctrl+Shift+S")},
+               .scriptable = false,
+               .repeatable = true,
+               .run = showRecoveryDialog}) {
         Ks::AutoSaveWorkflowTracker::get();
         Ks::NotificationsEventSource::get()->subscribe(this);
         Ks::AutoSaveEventSource::get()->subscribe(this);

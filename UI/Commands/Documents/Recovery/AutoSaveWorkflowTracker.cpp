@@ -9,8 +9,12 @@ AutoSaveWorkflowTracker* AutoSaveWorkflowTracker::get() {
     return &tracker;
 }
 
-void AutoSaveWorkflowTracker::crashRecoveryAnalyticsReporter(bool success, bool declined, const IString& reason) const {
-    Analytics::Report report(L"CrashRecovery", location_, {}, success ? L"Recovered" : declined ? L"Declined" : L"Failed");
+void AutoSaveWorkflowTracker::crashRecoveryAnalyticsReporter(bool success, bool declined,
+                                                             const IString& reason) const {
+    Analytics::Report report(L"CrashRecovery", location_, {},
+                             success    ? L"Recovered"
+                             : declined ? L"Declined"
+                                        : L"Failed");
     if (!reason.empty())
         report.addAttribute(L"reason", reason);
     Analytics::trackEvent(report);

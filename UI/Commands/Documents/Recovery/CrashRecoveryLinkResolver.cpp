@@ -15,7 +15,8 @@ namespace {
 /// The copy was opened from the recovery folder, where nothing says which item of which project it is.
 void syncCloudDocProperties(Document* document) {
     const auto* const store = CloudService::CloudFileStore::get();
-    const auto file = store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
+    const auto file =
+        store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
     if (!file)
         return;
     document->isCloud(true);
@@ -56,11 +57,13 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     if (!document) {
         if (!LongWork::wasCancelled(status)) {
             // A component that was made in place has no other file.
-            appLog(LogType::error, (copy.oriSourceFile.empty() ? L"Failed to recover in place XRef document " : L"Failed to recover the changes of ") +
+            appLog(LogType::error, (copy.oriSourceFile.empty() ? L"Failed to recover in place XRef document "
+                                                               : L"Failed to recover the changes of ") +
                                        copy.autoSavedFile + L": " + status.toString());
-            Ku::MessageBox::error(Ku::Commands::localizedString(
-                "CrashRecoveryFailureCouldntOpen", "Auto recovery failed. Could not open the recovered file %1%.",
-                Strings::sanitizeName(copy.fileName)));
+            Ku::MessageBox::error(
+                Ku::Commands::localizedString("CrashRecoveryFailureCouldntOpen",
+                                              "Auto recovery failed. Could not open the recovered file %1%.",
+                                              Strings::sanitizeName(copy.fileName)));
         }
         return false;
     }

@@ -12,7 +12,8 @@ public:
 
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 
-    /// Call it only once the design is open: should that fail, its references close again and their copies stay.
+    /// Call it only once the design is open: should that fail, its references close again and their copies
+    /// stay.
     void takeAllOver() const;
 
 private:

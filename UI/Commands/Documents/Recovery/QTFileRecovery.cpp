@@ -1,22 +1,22 @@
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
-#include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
-#include "Platform/Data/Session/Notifications.h"
-#include "Platform/Base/Application.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
+#include "UI/Commands/Support/Localized.h"
 
 #include <QtGui/QShortcut>
 #include <QtGui/QTextDocument>
 #include <QtWidgets/QHeaderView>
-#include <QtWidgets/QStyle>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QStyle>
 #include <QtWidgets/QTableWidget>
 #include <QtWidgets/QVBoxLayout>
 
@@ -43,7 +43,9 @@ Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
         return {};
     if (const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(info.docHubId))
         return Ks::ToIString(hub->name());
-    return info.docHubName.empty() ? localizedString("OtherHub", "Other (Hub ID: %1%)", Ks::ToIString(info.docHubId)) : info.docHubName;
+    return info.docHubName.empty()
+               ? localizedString("OtherHub", "Other (Hub ID: %1%)", Ks::ToIString(info.docHubId))
+               : info.docHubName;
 }
 
 /// Returns how many were opened.
@@ -143,31 +145,38 @@ void QTFileRecovery::onUpdateList() {
     table_->clearSelection();
     rows_.clear();
     for (const Ks::AutoSavedFileInfo& info : Ks::AutoSaveController::get()->getAllRecoverFiles())
-        rows_.push_back({info, info.docHubId.empty() || !browser->currentTenant() || info.docHubId == browser->currentHubId()});
+        rows_.push_back({info, info.docHubId.empty() || !browser->currentTenant() ||
+                                   info.docHubId == browser->currentHubId()});
     table_->setRowCount(int(rows_.size()));
     const auto personal = browser->getPersonalHub();
     for (int i = 0; i < int(rows_.size()); ++i) {
         const auto& [info, inCurrentHub] = rows_[std::size_t(i)];
-        const Ks::IString time = OpenDocumentUtil::formatSavedTime(info.fileSavedTime), hub = resolveHubName(info);
+        const Ks::IString time = OpenDocumentUtil::formatSavedTime(info.fileSavedTime),
+                          hub = resolveHubName(info);
         const auto cell = [&](int column, const Ks::IString& text) {
             table_->setItem(i, column, new QTableWidgetItem(Ks::toQString(text)));
             return table_->item(i, column);
         };
-        const Ks::IString tip = hub.empty()
-                                    ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", info.fileNameWithExt, time)
-                                    : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%", info.fileNameWithExt, time, hub);
+        const Ks::IString tip =
+            hub.empty()
+                ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", info.fileNameWithExt, time)
+                : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%",
+                                  info.fileNameWithExt, time, hub);
         cell(0, info.fileNameWithExt)->setToolTip(Qt::convertFromPlainText(Ks::toQString(tip)));
         cell(1, time);
         const bool isPersonal = personal && personal->id() == info.docHubId;
-        auto* const hubCell = cell(2, isPersonal ? localizedString("SingleUserTeam", "Single-user team: %1%", hub) : hub);
+        auto* const hubCell =
+            cell(2, isPersonal ? localizedString("SingleUserTeam", "Single-user team: %1%", hub) : hub);
         if (!inCurrentHub) {
             hubCell->setIcon(style()->standardIcon(QStyle::SP_MessageBoxWarning));
-            hubCell->setToolTip(localizedQString("RecoveryDocumentHubSwitchTooltip",
-                                                 "The recovered document is in a different hub than the one you're currently working "
-                                                 "in. Opening it will close all open documents and switch to the other hub."));
+            hubCell->setToolTip(localizedQString(
+                "RecoveryDocumentHubSwitchTooltip",
+                "The recovered document is in a different hub than the one you're currently working "
+                "in. Opening it will close all open documents and switch to the other hub."));
         }
         // A change of the folder must not turn the user's choice into another one.
-        if (std::ranges::count(selected, rows_[std::size_t(i)].info.autoSavedFile, [](const Row& row) { return row.info.autoSavedFile; }))
+        if (std::ranges::count(selected, rows_[std::size_t(i)].info.autoSavedFile,
+                               [](const Row& row) { return row.info.autoSavedFile; }))
             table_->setRangeSelected({i, 0, i, 2}, true);
     }
     table_->resizeColumnsToContents();
@@ -220,8 +229,10 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         return;
     // The work of a user who has lost the hub still opens, as new designs.
     if (hub) {
-        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand", CommandContext::activeContext(CommandContext::programCode));
-        if (std::ranges::any_of(SessionMgr::documentSessions(), [](const auto& session) { return session->document()->isDirty(); }))
+        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
+                                          CommandContext::activeContext(CommandContext::programCode));
+        if (std::ranges::any_of(SessionMgr::documentSessions(),
+                                [](const auto& session) { return session->document()->isDirty(); }))
             return;
         Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch STARTED");
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
@@ -281,8 +292,9 @@ void QTFileRecovery::deleteFile() {
     for (const auto& [info, inCurrentHub] : selected) {
         const bool deleted = Ks::AutoSaveController::get()->deleteARecoveryFile(info.autoSavedFile);
         Ks::appLog(deleted ? Ks::LogType::information : Ks::LogType::error,
-                   (deleted ? L"Deleted recovery file: " : L"Could not delete recovery file: ") + info.fileName +
-                       L". Backup file: " + info.autoSavedFile + L". Original file: " + info.oriSourceFile);
+                   (deleted ? L"Deleted recovery file: " : L"Could not delete recovery file: ") +
+                       info.fileName + L". Backup file: " + info.autoSavedFile + L". Original file: " +
+                       info.oriSourceFile);
         if (deleted)
             Ks::AutoSaveWorkflowTracker::get()->sendAnalyticsForCRFileDeleted();
         else

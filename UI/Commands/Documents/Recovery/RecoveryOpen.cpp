@@ -1,22 +1,22 @@
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
-#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
-#include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/RelationshipGraph.h"
-#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
 
@@ -47,12 +47,14 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
     const auto original = cloudFileOf(params.filePath);
     const auto links = Ks::LinkMgr::readLinksFromDisk(recoveryFile);
     params.relationshipGraph = nullptr;
-    if (!original || !original->isReady() || links.empty() || !Ks::Utility::openCrashRecoveryWithRGEnabled() ||
-        !Ks::CloudBrowser::Browser::get()->isOnline())
+    if (!original || !original->isReady() || links.empty() ||
+        !Ks::Utility::openCrashRecoveryWithRGEnabled() || !Ks::CloudBrowser::Browser::get()->isOnline())
         return;
-    const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {.workflowId = "open recovery"});
+    const auto [graph, response] =
+        Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {.workflowId = "open recovery"});
     if (!graph)
-        return Ks::appLog(Ks::LogType::warning, L"Failed to create RG for recovery file: " + response.status.toString());
+        return Ks::appLog(Ks::LogType::warning,
+                          L"Failed to create RG for recovery file: " + response.status.toString());
     const auto isInGraph = [&graph = graph](const auto& link) {
         return link->linkType() == Ks::LinkInfo::own || graph->node(Ks::ToHString(link->versionUrn()));
     };
@@ -97,7 +99,8 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
 }
 
 /// `params.filePath` is the file whose place the copy takes.
-Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& outcome) {
+Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params,
+                                        Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
@@ -121,25 +124,34 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
     report(false, false, L"Failed to open");
     Ks::appLog(Ks::LogType::error, L"Failed in opening the document: " + status.toString() + L".");
     // It is kept: somebody may still be able to read it.
-    Ku::MessageBox::error(
-        localizedString("CrashRecoveryFailureCouldntOpen", "Auto recovery failed. Could not open the recovered file %1%.",
-                        Ks::Strings::sanitizeName(copy.fileName)) +
-        L"<br>" + localizedString("CrashRecoveryKept", "It is kept as %1%.", Ks::Strings::sanitizeName(copy.autoSavedFile)));
+    Ku::MessageBox::error(localizedString("CrashRecoveryFailureCouldntOpen",
+                                          "Auto recovery failed. Could not open the recovered file %1%.",
+                                          Ks::Strings::sanitizeName(copy.fileName)) +
+                          L"<br>" +
+                          localizedString("CrashRecoveryKept", "It is kept as %1%.",
+                                          Ks::Strings::sanitizeName(copy.autoSavedFile)));
     return nullptr;
 }
 
 void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInfo& copy) {
     auto* const browser = Ks::CloudBrowser::Browser::get();
-    const auto file = document->isCloud() && browser->isOnline() ? browser->getFileById(Ks::ToHString(document->lineageUrl())) : nullptr;
+    const auto file = document->isCloud() && browser->isOnline()
+                          ? browser->getFileById(Ks::ToHString(document->lineageUrl()))
+                          : nullptr;
     if (!file || document->url().empty() || Ks::ToIString(file->tipVersionUrn()) == document->url())
         return;
-    const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName), time = formatSavedTime(copy.fileSavedTime);
+    const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
+                      time = formatSavedTime(copy.fileSavedTime);
     Ku::MessageBox::warning(
         Ks::Utility::isVersionRebrandingEnabled()
             ? localizedString("CrashRecoveryInputWarning_ccy",
-                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. Use \" Save As Latest \" if you want to save it as the latest change.", name, time)
+                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. "
+                              "Use \" Save As Latest \" if you want to save it as the latest change.",
+                              name, time)
             : localizedString("CrashRecoveryInputWarning",
-                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. Use \" Save As Latest \" if you want to save it as the latest version.", name, time));
+                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. "
+                              "Use \" Save As Latest \" if you want to save it as the latest version.",
+                              name, time));
 }
 
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
@@ -159,14 +171,18 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     if (copy.oriSourceFile.empty() || std::filesystem::exists(Ks::toPath(copy.oriSourceFile), ignored))
         return copy.oriSourceFile;
     if (!copy.versionUrn.empty() && Ks::CloudBrowser::Browser::get()->isOnline()) {
-        if (const auto graph = Ks::RelationshipGraphMgr::get()->create(copy.versionUrn, {.workflowId = "open recovery"}).first)
+        if (const auto graph = Ks::RelationshipGraphMgr::get()
+                                   ->create(copy.versionUrn, {.workflowId = "open recovery"})
+                                   .first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {
         report(false, false, L"OriginalFileNotFound");
-        Ku::MessageBox::error(localizedString("CrashRecoveryFailureNonexist", "Auto recovery failed. Original file for %1% doesn't exist.",
+        Ku::MessageBox::error(localizedString("CrashRecoveryFailureNonexist",
+                                              "Auto recovery failed. Original file for %1% doesn't exist.",
                                               Ks::Strings::sanitizeName(copy.fileName)) +
-                              L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
+                              L"<br>" +
+                              localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
     }
     return {};
 }
@@ -192,15 +208,17 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName);
     if (!copy.docHubId.empty() && !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
         report(false, false, L"LoginRequired");
-        Ku::MessageBox::warning(localizedString("CrashRecoveryFailureLogin",
-                                                "Auto recovery failed. Please login before trying to recover the file %1%.", name));
+        Ku::MessageBox::warning(localizedString(
+            "CrashRecoveryFailureLogin",
+            "Auto recovery failed. Please login before trying to recover the file %1%.", name));
         return nullptr;
     }
     if (copy.fileSavedTime.empty()) {
         report(false, false, L"RecoveryFileInfoError");
-        Ku::MessageBox::warning(localizedString("CrashRecoveryFailureInfo",
-                                                "Auto recovery failed. Could not get recovery file information for %1%.", name) +
-                                L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
+        Ku::MessageBox::warning(
+            localizedString("CrashRecoveryFailureInfo",
+                            "Auto recovery failed. Could not get recovery file information for %1%.", name) +
+            L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
     }
     const Ks::IString original = originalOf(copy);
     if (Ks::Document* const open = original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
@@ -228,7 +246,8 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
             report(false, true);
             return nullptr;
     }
-    Ks::appLog(Ks::LogType::information, L"User chose to open the document " + copy->fileNameWithExt + L" from the crash recovery folder");
+    Ks::appLog(Ks::LogType::information, L"User chose to open the document " + copy->fileNameWithExt +
+                                             L" from the crash recovery folder");
     // The copy may be of an earlier version than the one that was asked for. It goes on from its own.
     OpenDocumentParams own = params;
     if (const Ks::IString original = originalOf(*copy); !original.empty())

@@ -1,12 +1,12 @@
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/Triangles.h"
-#include "Platform/Data/Documents/Shapes.h"
-#include "Platform/Data/Documents/Components.h"
 
 #include <QtCore/QUuid>
 #include <boost/uuid/uuid_io.hpp>
@@ -90,7 +90,9 @@ LeakedAssets leakedAssets;
 /// An asset is known by its document and its name.
 Ks::IString guidOf(const Ks::Asset& asset) {
     const QUuid document(Ks::toQString(to_string(asset.document()->identifier())));
-    return QUuid::createUuidV5(document, Ks::toQString(asset.name())).toString(QUuid::WithoutBraces).toStdWString();
+    return QUuid::createUuidV5(document, Ks::toQString(asset.name()))
+        .toString(QUuid::WithoutBraces)
+        .toStdWString();
 }
 
 Ks::IString describeReferences(const Ks::Asset& asset) {
@@ -114,17 +116,20 @@ Ks::IString describe(const Ks::Asset& asset) {
     const auto flag = [](bool isSet, const wchar_t* text) { return isSet ? text : L""; };
     Ks::IString line = L"\r\nAsset name: " + asset.name() + L", Type: " + asset.assetTypeName() +
                        L", Sub-type: " + (subType ? subType->name_ : Ks::IString()) + L", Document name: " +
-                       (isLeaked ? Ks::IString() : document->displayName()) + L", AssetGuid: " + guidOf(asset) +
-                       flag(!isLeaked && document->activeAsset() == &asset, L" [Active]") +
+                       (isLeaked ? Ks::IString() : document->displayName()) + L", AssetGuid: " +
+                       guidOf(asset) + flag(!isLeaked && document->activeAsset() == &asset, L" [Active]") +
                        flag(asset.segments() > 0, L" [SegmentsLoaded]");
     if (!isLeaked && SessionMgr::assetSession(&asset))
         line += L" [Visible]";
     else
         line += L" [Hidden], Parent: " + (subType ? document->asset(0)->name() : L"*Unknown*");
-    line = line + flag(asset.isDirty(), L" [Dirty]") + flag(asset.isSmudge(), L" [Smudge]") + flag(!asset.adapter(), L" [AddInMissing]");
+    line = line + flag(asset.isDirty(), L" [Dirty]") + flag(asset.isSmudge(), L" [Smudge]") +
+           flag(!asset.adapter(), L" [AddInMissing]");
     if (isLeaked)
         return line + L" [Leaked]";
-    return asset.refdAssets() > 0 ? line + L", " + std::to_wstring(asset.refdAssets()) + L" refdAssets: " + describeReferences(asset) : line;
+    return asset.refdAssets() > 0 ? line + L", " + std::to_wstring(asset.refdAssets()) + L" refdAssets: " +
+                                        describeReferences(asset)
+                                  : line;
 }
 
 Result list(const Parameters&) {
@@ -200,19 +205,22 @@ Result useForTesting(const Parameters& parameters) {
 }
 
 Result addFlatPattern(const Parameters& parameters) {
-    const Ks::Asset* const design = assetForTesting && assetForTesting->document()->isOpen() ? assetForTesting.get() : activeAsset();
+    const Ks::Asset* const design =
+        assetForTesting && assetForTesting->document()->isOpen() ? assetForTesting.get() : activeAsset();
     if (!design)
         return {1, L"There is no active asset to use"};
     const auto bodies = Ks::visibleBodies(design);
     if (bodies.empty())
         return {1, L"The design has no visible body."};
-    Ks::Asset* const pattern = design->document()->addAsset(design->assetType(), "FlatPatternAssetSubType", L"Flat Pattern");
+    Ks::Asset* const pattern =
+        design->document()->addAsset(design->assetType(), "FlatPatternAssetSubType", L"Flat Pattern");
     if (!parameters.hasFlag("damaged")) {
         Ks::BBox box;
         for (const auto& [x, y, z] : bodies.front().mesh->points)
             box.add({x, y, z});
         const auto size = box.size();
-        pattern->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(pattern), L"Plate")->mesh(Ks::Shapes::box({0, 0, 0}, {size.x, size.y, 0.1}));
+        pattern->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(pattern), L"Plate")
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {size.x, size.y, 0.1}));
     }
     pattern->markDirty(true);
     return {};
@@ -220,9 +228,12 @@ Result addFlatPattern(const Parameters& parameters) {
 
 const Text texts[] = {
     {"AssetMgt", "AssetTypes", "Lists the identifiers and names of the asset types", "", listTypes},
-    {"AssetMgt", "UseForTesting", "[/Stop] Use (or stop using) the current asset for some simple test commands", "", useForTesting},
+    {"AssetMgt", "UseForTesting",
+     "[/Stop] Use (or stop using) the current asset for some simple test commands", "", useForTesting},
     {"AssetMgt", "AddFlatPattern",
-     "[/damaged] For tests: adds a flat pattern, a plate as large as the first body's footprint. A damaged one lacks its geometry", "", addFlatPattern},
+     "[/damaged] For tests: adds a flat pattern, a plate as large as the first body's footprint. A damaged "
+     "one lacks its geometry",
+     "", addFlatPattern},
     {"Asset", "Activate",
      "<asset name> [<document path>] Activates the passed asset in the passed or current document", "",
      activate},

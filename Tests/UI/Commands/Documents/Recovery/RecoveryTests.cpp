@@ -1,9 +1,9 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
-#include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Documents/Links.h"
 
 using namespace Ks;
 using CloudBrowser::Browser;
