@@ -30,9 +30,9 @@ QString absolute(const QString& target) {
 }  // namespace
 
 bool Inbox::leave(const std::vector<std::string>& targets) {
-    const Ks::JSONNode list("[]");
+    const Ks::JSONNode list;
     for (const std::string& target : targets)
-        list.push_back(absolute(Ks::toQString(target)).toStdString());
+        list["open"].push_back(absolute(Ks::toQString(target)).toStdString());
     const QString name = QUuid::createUuid().toString(QUuid::Id128) + ".json";
     return !targets.empty() &&
            Ks::FileUtil::writeFile(folder().filePath(name).toStdString(), list.stringify()).isOk();
@@ -52,7 +52,7 @@ void Inbox::take() {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;
-        for (const Ks::JSONRef& target : targets.children()) {
+        for (const Ks::JSONRef& target : targets["open"].children()) {
             Ku::CommandContext context(Ku::CommandContext::programCode);
             context.addArgument("url", target.asIString());
             Ku::CommandMgr::get()->executeCommand(L"EditFileFromUrlCommand", context);
