@@ -90,7 +90,7 @@ TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
     QStringList lines{"execute", "Document.Create VeltraAssetType", "Document.PartNumber ready"};
     for (int i = 0; i < 60; ++i)
         lines << "Transcripting.WaitWithEvents 1"
-              << "Asset.List";
+              << "Document.Path";
     QProcess first;
     first.start(program(), onData(data, lines));
     QString output;
