@@ -14,6 +14,13 @@ public:
         return Ks::SoftwareVersion::versionInfo(available).majorNumber >
                Ks::SoftwareVersion::versionInfo().majorNumber;
     }
+
+    /// Whether the signed-in user works with the program for the first time.
+    static bool firstLaunch() { return firstLaunch_; }
+    static void firstLaunch(bool value) { firstLaunch_ = value; }
+
+private:
+    static inline bool firstLaunch_ = false;
 };
 
 }  // namespace Ku

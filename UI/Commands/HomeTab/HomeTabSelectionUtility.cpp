@@ -12,6 +12,7 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
@@ -109,7 +110,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
     if (runsWithoutPages())
         return false;
     HubCheck& hubs = HubCheck::get();
-    if (!Ks::FlagsManager::get()->isOn("veltra-hometab-uda")) {
+    if (!FirstLaunchMgr::get()->isUdaHomeTabFlagOn()) {
         hubs.setError(Error::FlagDisabled);
     } else if (hubs.passes()) {
         hubs.setError(Error::NoError);

@@ -10,6 +10,8 @@
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/HomeTab/HomeCommand.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
@@ -53,17 +55,14 @@ void SingleBrowserHomeTabController::launch() {
     log(isTab ? "Mode: HomeTab" : "Mode: DataPanel");
     if (isTab)
         launchAsTab();
-    // TODO(first launch): schedule NurtureNotificationsLoadTask, once a day.
+    scheduleNurtureNotifications();
     listen(true);
     news_.emplace(homeTab_);
     fileNews_.emplace(homeTab_);
     homeTab_.setWorkingOnline(Ks::CloudBrowser::Browser::get()->isOnline());
 
     log("Check for First Document.");
-    // TODO(first launch): FirstLaunchMgr::ensureStartupDocument makes the empty design, and answers this.
-    // It also has to follow the start-up preview feature, which "Start here" in the page switches on.
-    const bool startsWithDocument = !isTab || (!forcingManager_.isHomeTabForced() &&
-                                               !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience());
+    const bool startsWithDocument = !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_.isHomeTabForced());
     static bool isFirstLaunch = true;
     if (std::exchange(isFirstLaunch, false) && startsWithDocument)
         homeTab_.sendAnalyticsEvent("AppHomePanel_StartUp");
@@ -81,9 +80,10 @@ void SingleBrowserHomeTabController::launchAsTab() {
     const bool personalize = HomeTabUtility::shouldLaunchPersonalization();
     forcingManager_.launch(personalize);
     WebShell::ensureWebShell(this);
-    // TODO(first launch): for a new user, open the personalization dialog; forceClose closes it.
-    if (personalize)
+    if (personalize) {
         options->notifyFirstTimeZeroDoc(false);
+        PersonalizationWebController::get()->launchPersonalization();
+    }
 }
 
 void SingleBrowserHomeTabController::listen(bool subscribed) {
@@ -110,6 +110,7 @@ void SingleBrowserHomeTabController::forceClose() {
         return;
     log("Force closing.", Ks::LogType::detail);
     stopListening();
+    PersonalizationWebController::get()->closeDialog();
     homeTab_.setActive(false);
     homeTab_.close();
     if (WebShell* const shell = WebShell::activeWebShell())

@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -69,6 +70,8 @@ void ExitApplicationCmdDef::onClicked() {
 std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
     if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication())
         return nullptr;
+    if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired"))
+        showNPSSurveyIfNeeded();
     return std::make_unique<ExitApplicationCmd>(this, context);
 }
 

@@ -18,9 +18,7 @@ constexpr char preferenceKey[] = "saveAsPreference";
 constexpr char sheetMetal[] = "SheetMetal";
 constexpr char standard[] = "Standard";
 
-Ks::Option<int>& preferredKind() {
-    return Ks::GeneralOptionGroup::get()->option<int>("PreferredDesignKind", 0);
-}
+using Options = Ks::GeneralOptionGroup;
 
 /// What is said about a kind, and whether it comes as sheet metal too.
 struct Kind {
@@ -32,18 +30,19 @@ struct Kind {
     const char* description;
     bool hasPartTypes;
     Ks::ImageSetResource* (*icon)();
+    Options::DocumentTypes preference;
 };
 
 const Kind kinds[] = {
     {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign",
-     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign},
+     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign, Options::partDesign},
     {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly,
      "AssemblyDesign", "Assembly",
      "Several components that belong together. They may come from other designs.", false,
-     &Resources::AssemblyDesign},
+     &Resources::AssemblyDesign, Options::assemblyDesign},
     {3, BaseDocumentCreationInfo::BaseDocumentType::other, Ks::EDocumentStructureType::hybrid, "HybridDesign",
      "Part and Assembly", "Components that are made here, beside others that come from other designs.", false,
-     &Resources::HybridDesign},
+     &Resources::HybridDesign, Options::veltraDesign},
 };
 
 class KindPanel : public BaseRightPanelWidget {
@@ -95,7 +94,7 @@ public:
     }
 
     void initialise() override {
-        setPreselected(preferredKind()() == kind_.id);
+        setPreselected(isPreferred());
         saveAsPreferences(preselected());
     }
     Ks::IString getAssetType() const override { return Ks::ToIString(Ks::veltraAssetType); }
@@ -123,10 +122,10 @@ public:
 
     void onSelected() override { updatePreferences(); }
     void updatePreferences() const override {
-        if (saveAsPreferences())
-            preferredKind()(kind_.id);
-        else if (preferredKind()() == kind_.id)
-            preferredKind().reset();
+        if (!saveAsPreferences() && !isPreferred())
+            return;
+        Options::get()->defaultDocumentType(saveAsPreferences() ? kind_.preference : Options::veltraDesign);
+        Options::get()->defaultDocumentTypeOverriden(saveAsPreferences());
     }
 
     bool updateDocument(const Ks::Document* document, AssetSession*) const override {
@@ -136,6 +135,13 @@ public:
     }
 
 private:
+    /// The option's initial value is a preference only once the user has chosen it.
+    bool isPreferred() const {
+        const auto* const options = Options::get();
+        return options->defaultDocumentType() == kind_.preference &&
+               (kind_.preference != Options::veltraDesign || options->defaultDocumentTypeOverriden());
+    }
+
     const Kind& kind_;
     Ks::HString partType_ = standard;
 };

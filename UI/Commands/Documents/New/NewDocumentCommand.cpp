@@ -6,7 +6,9 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Base/UnitSettings.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -40,6 +42,13 @@ int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) 
     if (partType == "SheetMetal")
         return 1;
     return structure == Ks::EDocumentStructureType::hybrid ? 64 : 32;
+}
+
+void usePreferredUnit(const Ks::Document* document) {
+    const Ks::IString unit = Ks::GeneralOptionGroup::get()->generalUnit();
+    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(document->activeAsset());
+    if (settings && settings->activeUnitSystem() != unit && Ks::Units::UnitSystem::find(unit))
+        settings->activeUnitSystem(unit);
 }
 
 }  // namespace
@@ -170,6 +179,9 @@ Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
         return Ks::veltraAssetType;
     if (type.empty()) {
         type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
+        // The preference may name a kind whose module isn't installed.
+        if (!Ks::AssetTypeMgr::get()->assetType(type))
+            type = Ks::veltraAssetType;
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));
         selected = true;
     }
@@ -200,6 +212,7 @@ Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
                         Ks::ToIString(type));
     }
     if (document) {
+        usePreferredUnit(document);
         documentId_ = Ks::ToIString(to_string(document->identifier()));
         SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
     }

@@ -6,10 +6,9 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/BaseAuth.h"
-#include "UI/Client/Framework/CommandContext.h"
-#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 namespace Ku::Commands {
@@ -40,16 +39,15 @@ bool ShowTutorialsTask::onExecute() {
     static Ks::IString lastUser;
     Ks::IString user;
     Ks::BaseAuth::globalInstance()->getUserId(user);
-    auto* const showPanel =
-        CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShowLearningPaletteCommand");
-    if (Ks::Test::TestMgr::testing() || !showPanel || user == lastUser ||
+    if (Ks::Test::TestMgr::testing() || QTProductTutorial::IsLearningPaletteCommandUnavailable() || user == lastUser ||
         !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
         return true;
 
     lastUser = user;
-    Ks::Analytics::trackEvent(
+    if (!QTProductTutorial::LearningPanelVisible())
+        Ks::Analytics::trackEvent(
         Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
-    showPanel->executeCommand(CommandContext::activeContext(CommandContext::programCode));
+    QTProductTutorial::ShowLearningPanel();
     rememberFirstDisplay();
     return true;
 }

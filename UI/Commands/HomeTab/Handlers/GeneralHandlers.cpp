@@ -8,6 +8,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 
 #include <QtGui/QClipboard>
@@ -110,7 +111,7 @@ AppStateEventHandler::AppStateEventHandler(HomeTabPage& page) : IHomeTabEventHan
         if (arguments.exists("expandedUrns"))
             page_.pageState["currentExpandedUrns"] = arguments["expandedUrns"];
     });
-    // TODO(first launch): "openIntentSelector" opens the intent selector of PersonalizationWebController.
+    page.on("openIntentSelector", [] { PersonalizationWebController::get()->launchIntentSelector(); });
 }
 
 Ks::JSONNode AppStateEventHandler::handleGetInitializationInfo() {
