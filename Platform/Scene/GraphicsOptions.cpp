@@ -29,21 +29,23 @@ constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = 
     {Throttler::ambientOcclusion, L"AmbientOcclusion"},
     {Throttler::groundShadow, L"GroundShadow"},
     {Throttler::MSAA, L"MSAA"},
-    {Throttler::pressure, L"Pressure"}};
+    {Throttler::pressure, L"Pressure"},
+    {Throttler::lowMemory, L"LowMemory"}};
 
-const TextCommandFunction throttleText{
-    "Graphics", "ThrottleEffect",
-    "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|Pressure> [/off] Holds an effect "
-    "back, as on a machine that is too slow for it",
-    "%s", [](const TextCommandParameters& parameters) -> TextCommandResult {
-        for (const auto& [effect, name] : effects) {
-            if (parameters[0] != name)
-                continue;
-            Throttler::get()->throttle(effect, !parameters.hasFlag("off"));
-            return {};
-        }
-        return {1, L"There is no effect of this name."};
-    }};
+const TextCommandFunction throttleText{"Graphics", "ThrottleEffect",
+                                       "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|"
+                                       "Pressure|LowMemory> [/off] Holds an effect "
+                                       "back, as on a machine that is too slow for it",
+                                       "%s",
+                                       [](const TextCommandParameters& parameters) -> TextCommandResult {
+                                           for (const auto& [effect, name] : effects) {
+                                               if (parameters[0] != name)
+                                                   continue;
+                                               Throttler::get()->throttle(effect, !parameters.hasFlag("off"));
+                                               return {};
+                                           }
+                                           return {1, L"There is no effect of this name."};
+                                       }};
 
 const TextCommandFunction normalsText{
     "Graphics", "SurfaceNormals", "[/off] Shows which way the faces point", "",
@@ -132,7 +134,7 @@ void EffectsAutoThrottler::throttle(PriotizedEffects effect, bool on) {
 
 void EffectsAutoThrottler::ThrottleEffectUnderPressure() {
     for (const auto& [effect, name] : effects) {
-        if (throttled_.insert(effect).second)
+        if (effect == pressure || throttled_.insert(effect).second)
             break;
     }
     throttle(pressure, false);

@@ -7,6 +7,9 @@
 namespace Ks::Scene {
 
 enum GraphicsPresetOptions { performancePreset = 0, qualityPreset = 1, customPreset = 2 };
+/// For the sake of performance, translucent areas such as work planes are only outlined.
+enum TransparencyEffectOptions { betterPerformance = 0, betterDisplay = 1 };
+enum GraphicsDeviceType { hardwareDevice = 1, softwareDevice = 3 };
 
 /// How designs are shown. All views follow a change at once, except that each keeps its own visual style and
 /// projection.
@@ -35,6 +38,11 @@ public:
     Option<int> objectShadowType{"ObjectShadowTypeId", 0, this};
     /// As `SelectionEffectOptions`.
     Option<int> selectionEffectOption{"SelectionEffect", 1, this};
+    Option<TransparencyEffectOptions> transparencyOption{"TransparencyEffect", betterDisplay, this};
+    /// Whether the `EffectsAutoThrottler` may hold effects back.
+    Option<bool> dynamicEffects{"DynamicEffects", true, this};
+    /// As `GraphicsDeviceType`. A change takes effect at the next start.
+    Option<int> deviceType{"DeviceType", hardwareDevice, this};
     /// Only names the current effects; `applyGraphicsPreset` changes them.
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
     /// The custom effects are kept while another preset is in force.
@@ -139,12 +147,21 @@ public:
         objectShadow = 3,
         ambientOcclusion = 5,
         MSAA = 6,
+        /// No effect: the others are held back for lack of memory.
+        lowMemory = 7,
         /// No effect: one more has to be given up.
         pressure = 8
     };
     static EffectsAutoThrottler* get();
 
-    bool IsEffectThrottled(PriotizedEffects effect) const { return throttled_.contains(effect); }
+    bool IsEffectThrottled(PriotizedEffects effect) const {
+        return throttled_.contains(effect) && GraphicsOptionGroup::get()->dynamicEffects();
+    }
+    /// Gives up an effect if there is pressure.
+    void CheckEffectPriority() {
+        if (IsEffectThrottled(pressure))
+            ThrottleEffectUnderPressure();
+    }
     void throttle(PriotizedEffects effect, bool on);
     /// Relieves the pressure by giving up the least important effect that is left.
     void ThrottleEffectUnderPressure();

@@ -397,7 +397,7 @@ void Layer::paint(QImage& picture) const {
         }
     });
     ShapePainter(picture, area_, projection_, straight_.depths, colors_)
-        .paint(*scene_, params_->visualStyle());
+        .paint(*scene_, params_->visualStyle(), params_->translucentFills());
 }
 
 }  // namespace Ks::Scene

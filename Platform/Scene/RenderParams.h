@@ -58,6 +58,7 @@ public:
     Setting<bool> objectShadowEnabled{this, false};
     Setting<bool> ambientOcclusionEnabled{this, true};
     Setting<bool> antiAliasing{this, true};
+    Setting<bool> translucentFills{this, true};
     Setting<bool> layoutGrid{this, true};
     /// The distance between the grid's major lines; 0 lets it follow the zoom.
     Setting<double> gridSpacing{this, 0};

@@ -318,6 +318,7 @@ void SceneAssetAdapter::applyOptions() {
         params.objectShadowEnabled(graphics.objectShadowType() != 0 && allowed(Throttler::objectShadow));
         params.nprEffect(graphics.NPREffect());
         params.antiAliasing(DisplayOptionGroup::get()->MSAA() && allowed(Throttler::MSAA));
+        params.translucentFills(graphics.transparencyOption() != betterPerformance);
         params.selectionEffect(graphics.selectionEffectOption());
         params.layoutGrid(grid.enableLayoutGrid() && grid.showLayoutGrid());
         params.gridUnit(unit->toInternal(1));

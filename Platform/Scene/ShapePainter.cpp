@@ -58,8 +58,9 @@ ShapePainter::ShapePainter(QImage& picture, const Rect2& area, const Projection&
       bits_(reinterpret_cast<std::uint32_t*>(picture.bits())),
       stride_(std::size_t(picture.bytesPerLine()) / 4) {}
 
-void ShapePainter::paint(const TracedScene& scene, int visualStyle) {
+void ShapePainter::paint(const TracedScene& scene, int visualStyle, bool fills) {
     using namespace Lumo::Scene;
+    fills_ = fills;
     if (visualStyle == wireframe)
         solidEdges(scene, {colors_.edge, 1.15f, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
@@ -109,7 +110,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
         pen.color = mark;
         pen.width += 1;
     }
-    if (node.fill() > 0)
+    if (fills_ && node.fill() > 0)
         fill(points, pen.color, node.fill());
     if (node.isPoint())
         points.push_back(points.front());

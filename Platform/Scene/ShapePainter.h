@@ -14,8 +14,9 @@ class ShapePainter {
 public:
     ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
                  const std::vector<float>& depths, const ViewColors& colors);
-    /// The shapes of a scene, and the edges of its solids that the visual style shows through.
-    void paint(const TracedScene& scene, int visualStyle);
+    /// The shapes of a scene, and the edges of its solids that the visual style shows through. Without
+    /// `fills`, areas are only outlined.
+    void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:
     /// `covered` is hidden with the pixels around it: beside a visible outline a solid hides its own lines.
@@ -57,6 +58,7 @@ private:
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;
+    bool fills_ = true;
     /// The rows that lines are painted into: each thread has some of its own.
     int top_ = 0, end_ = area_.height();
 };

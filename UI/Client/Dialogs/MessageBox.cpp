@@ -6,6 +6,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Styles/Theme.h"
 
@@ -33,9 +34,21 @@ public:
         return instance;
     }
 
+    Ks::Option<bool>& isHidden(const Ks::HString& key) {
+        return option<bool>(round_() == 0 ? key : key + std::to_string(round_()), false);
+    }
+    /// Keys are known only once their box has been asked for, so a new round gives them all new names.
+    void showAllAgain() { round_(round_() + 1); }
+
 private:
     HiddenMessagesOptionGroup() : OptionGroup("HiddenMessages") {}
+    Ks::Option<int> round_{"Round", 0, this};
 };
+
+const Preference showHidden{
+    Preference::general, "showHiddenMessages", "Show the messages again that I have switched off", [] {
+        return Preference::checkBox(false, [](bool) { HiddenMessagesOptionGroup::get()->showAllAgain(); });
+    }};
 
 }  // namespace
 
@@ -210,8 +223,7 @@ int MessageBox::scripted() const {
 int MessageBox::show() {
     if (buttons_.empty())
         addButton(ok, true);
-    Ks::Option<bool>* hidden =
-        key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->option<bool>(key_, false);
+    Ks::Option<bool>* hidden = key_.empty() ? nullptr : &HiddenMessagesOptionGroup::get()->isHidden(key_);
     if (hidden && hidden->value()) {
         const auto found =
             std::find_if(buttons_.begin(), buttons_.end(), [](const Button& b) { return b.isDefault; });

@@ -1,140 +1,197 @@
 #include "UI/Client/Dialogs/PreferencesDialog.h"
 
-#include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/StringTable.h"
-#include "Platform/Scene/GraphicsOptions.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
+#include "UI/Client/Support/UIApplication.h"
 
-#include <QtWidgets/QCheckBox>
-#include <QtWidgets/QComboBox>
-#include <QtWidgets/QGridLayout>
-#include <QtWidgets/QLabel>
-#include <QtWidgets/QPushButton>
+#include <QtWidgets/QFormLayout>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QScrollArea>
 #include <QtWidgets/QSpinBox>
+#include <QtWidgets/QStackedWidget>
 
 namespace Ku {
 
 namespace {
 
-constexpr std::pair<const wchar_t*, const char*> themes[] = {
-    {L"loomis-light-gray", "Light"}, {L"loomis-dark-gray", "Dark"}, {L"loomis-dark-blue", "Dark Blue"}};
-
-/// In the order of the modes: whose habits they are, and what the buttons do.
-constexpr std::pair<const char*, const char*> mice[] = {
-    {"Veltra",
-     "Pan: middle button\nOrbit: Shift + middle button\nZoom: Ctrl + Shift + middle button, or the wheel"},
-    {"Contoura",
-     "Pan: Alt + Shift + middle button\nOrbit: Alt + Shift + left button\nZoom: Alt + Shift + right button, "
-     "or the wheel"},
-    {"Artifex", "Pan: F2 + left button\nOrbit: F4 + left button\nZoom: F3 + left button, or the wheel"},
-    {"SolidWorks",
-     "Pan: Ctrl + middle button\nOrbit: middle button\nZoom: Shift + middle button, or the wheel"},
-    {"Buildlet", "Pan: middle button\nOrbit: right button\nZoom: Ctrl + Shift + middle button, or the wheel"},
-    {"Grindel", "Pan: Shift + right button\nOrbit: middle button\nZoom: Ctrl + right button, or the wheel"},
+struct PageInfo {
+    Preference::Page page;
+    const char* id;
+    const char* title;
 };
+constexpr PageInfo pages[] = {{Preference::general, "GeneralOptionGroup", "General"},
+                              {Preference::navigation, "NavigationOptionGroup", "Navigation"},
+                              {Preference::graphics, "GraphicsOptionGroup", "Graphics"},
+                              {Preference::saving, "AutoSaveOptionsGroup", "Saving"},
+                              {Preference::network, "NetworkOptionGroup", "Network"},
+                              {Preference::privacy, "ProductUsageDataGroup", "Privacy"}};
+
+std::vector<const Preference*>& preferences() {
+    static auto* list = new std::vector<const Preference*>;
+    return *list;
+}
+
+QString translated(const Ks::HString& key, const char* english) {
+    return clientText("Preferences_" + key, english);
+}
 
 }  // namespace
 
-PreferencesDialog::PreferencesDialog() {
+// ---- rows
+
+Preference::Preference(Page page, const char* name, const char* label, std::function<Editor()> makeEditor,
+                       const char* note)
+    : page(page), name(name), label(label), makeEditor(std::move(makeEditor)), note(note) {
+    preferences().push_back(this);
+}
+
+Preference::~Preference() {
+    std::erase(preferences(), this);
+}
+
+const std::vector<const Preference*>& Preference::all() {
+    return preferences();
+}
+
+Preference::Editor Preference::checkBox(bool value, std::function<void(bool)> store) {
+    auto* const box = new QCheckBox;
+    box->setChecked(value);
+    return {box, [=] {
+                if (box->isChecked() != value)
+                    store(box->isChecked());
+            }};
+}
+
+Preference::Editor Preference::choice(const std::vector<const char*>& texts, int current,
+                                      std::function<void(int)> store) {
+    auto* const box = new QComboBox;
+    for (const char* text : texts)
+        box->addItem(translated(text, text));
+    box->setCurrentIndex(current);
+    return {box, [=] {
+                if (box->currentIndex() != current)
+                    store(box->currentIndex());
+            }};
+}
+
+Preference::Editor Preference::number(Ks::Option<int>& option, int minimum, int maximum, const char* unit) {
+    auto* const box = new QSpinBox;
+    box->setRange(minimum, maximum);
+    box->setSuffix(' ' + translated(unit, unit));
+    box->setValue(option());
+    return {box, [box, &option, shown = box->value()] {
+                if (box->value() != shown)
+                    option(box->value());
+            }};
+}
+
+Preference::Editor Preference::text(const Ks::IString& value, std::function<void(const Ks::IString&)> store) {
+    auto* const edit = new QLineEdit(Ks::toQString(value));
+    return {edit, [=] {
+                if (const Ks::IString typed = edit->text().toStdWString(); typed != value)
+                    store(typed);
+            }};
+}
+
+// ---- the dialog
+
+PreferencesDialog::PreferencesDialog(std::string_view pageId) : QTFrameWindow(QApplication::activeWindow()) {
     setObjectName("PreferencesDialog");
     setWindowTitle(clientText("Preferences", "Preferences"));
-    setMinimumWidth(440);
-    auto* grid = new QGridLayout(this);
-    grid->setContentsMargins(24, 20, 24, 20);
-    grid->setHorizontalSpacing(16);
-    grid->setVerticalSpacing(8);
-    grid->setColumnStretch(1, 1);
-
-    auto* heading = new QLabel(windowTitle());
+    auto* const heading = new QLabel(windowTitle());
     heading->setProperty("look", "title");
-    grid->addWidget(heading, 0, 0, 1, 2);
-    const auto labelled = [&](int row, auto* box, const char* name, const QString& label) {
-        box->setObjectName(name);
-        auto* caption = new QLabel(label);
-        caption->setBuddy(box);
-        grid->addWidget(caption, row, 0);
-        grid->addWidget(box, row, 1);
-        return box;
-    };
-    const auto option = [&](int row, const char* name, const QString& label, bool checked) {
-        auto* box = new QCheckBox(label);
-        box->setObjectName(name);
-        box->setChecked(checked);
-        grid->addWidget(box, row, 1);
-        return box;
-    };
-    const auto& options = *UIBaseOptionGroup::get();
-    theme_ = labelled(1, new QComboBox, "theme", clientText("PreferencesTheme", "Look"));
-    for (const auto& [id, name] : themes) {
-        theme_->addItem(clientText(name, name), QString::fromWCharArray(id));
-        if (Ks::BootstrapOptionGroup::get()->theme() == id)
-            theme_->setCurrentIndex(theme_->count() - 1);
+
+    auto* const list = new QListWidget;
+    list->setObjectName("pages");
+    list->setAccessibleName(translated("Groups", "Groups"));
+    list->setFixedWidth(148);
+    auto* const stack = new QStackedWidget;
+    connect(list, &QListWidget::currentRowChanged, stack, &QStackedWidget::setCurrentIndex);
+    for (const PageInfo& info : pages) {
+        stack->addWidget(makePage(info.page));
+        list->addItem(translated(info.id, info.title));
+        list->item(list->count() - 1)->setSizeHint({0, 28});
+        if (list->count() == 1 || pageId == info.id)
+            list->setCurrentRow(list->count() - 1);
     }
-    mouse_ = labelled(2, new QComboBox, "mouse", clientText("PreferencesMouse", "Mouse works as in"));
-    for (const auto& [name, keys] : mice)
-        mouse_->addItem(name);
-    explanation_ = new QLabel;
-    explanation_->setProperty("look", "caption");
-    grid->addWidget(explanation_, 3, 1);
-    connect(mouse_, &QComboBox::currentIndexChanged, this, &PreferencesDialog::explainMouse);
-    mouse_->setCurrentIndex(std::clamp(int(options.mouseNavigationMode()), 0, int(std::size(mice)) - 1));
-    explainMouse(mouse_->currentIndex());
-    reversed_ = option(4, "reverseZoom", clientText("PreferencesReverse", "Reverse the direction of zooming"),
-                       options.reverseZoomDirection());
-    touchpad_ =
-        option(5, "touchpad", clientText("PreferencesTouchpad", "Scrolling moves the view, as on a touchpad"),
-               UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures());
-    pivot_ = option(6, "pivot", clientText("PreferencesPivot", "Orbit about the point under the mouse"),
-                    options.cameraPivotEnabled());
-    animated_ = option(7, "animated", clientText("PreferencesAnimated", "Animate Look At and named views"),
-                       Ks::Scene::GraphicsOptionGroup::get()->orientixTransitionOption());
 
-    const auto& saving = *Ks::AutoSaveOptionsGroup::get();
-    grid->setRowMinimumHeight(8, 8);
-    backupInterval_ = new QSpinBox;
-    backupInterval_->setRange(1, 120);
-    backupInterval_->setSuffix(" " + clientText("PreferencesMinutes", "min"));
-    backupInterval_->setValue(saving.crashRecoveryTime());
-    labelled(9, backupInterval_, "backupInterval", clientText("PreferencesBackup", "Recovery backup every"));
-    saveOnClose_ = option(10, "saveOnClose", clientText("AutomaticSaveOnClose", "Automatic save on close"),
-                          saving.performAutoSaveOnClose());
+    auto* const middle = new QHBoxLayout;
+    middle->setSpacing(20);
+    middle->addWidget(list);
+    middle->addWidget(stack, 1);
+    auto* const column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 20, 24, 20);
+    column->setSpacing(16);
+    column->addWidget(heading);
+    column->addLayout(middle, 1);
+    column->addLayout(makeButtons());
+    setMinimumSize(640, 360);
+    resize(720, 540);
+}
 
-    auto* cancel = new QPushButton(clientText("Cancel", "Cancel"));
+QWidget* PreferencesDialog::makePage(Preference::Page page) {
+    auto* const inside = new QWidget;
+    auto* const form = new QFormLayout(inside);
+    form->setContentsMargins(0, 0, 4, 0);
+    form->setHorizontalSpacing(16);
+    form->setVerticalSpacing(8);
+    // Check boxes follow the fields, whichever feature came first.
+    int fieldRows = 0;
+    for (const Preference* preference : Preference::all()) {
+        if (preference->page != page)
+            continue;
+        auto [widget, apply] = preference->makeEditor();
+        applies_.push_back(std::move(apply));
+        if (!widget->findChild<QWidget*>(preference->name))
+            widget->setObjectName(preference->name);
+        const QString label = translated(preference->name, preference->label);
+        auto* const box = qobject_cast<QCheckBox*>(widget);
+        if (box) {
+            box->setText(label);
+            form->addRow(box);
+        } else {
+            form->insertRow(fieldRows++, label, widget);
+        }
+        if (!preference->note)
+            continue;
+        auto* const note = new QLabel(translated(Ks::HString(preference->name) + "Note", preference->note));
+        note->setProperty("look", "caption");
+        note->setWordWrap(true);
+        note->setIndent(box ? 25 : 0);
+        box ? form->addRow(note) : form->insertRow(fieldRows++, QString(), note);
+    }
+    auto* const scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setFocusPolicy(Qt::NoFocus);
+    scroll->setWidgetResizable(true);
+    scroll->setWidget(inside);
+    inside->setAutoFillBackground(false);
+    scroll->viewport()->setAutoFillBackground(false);
+    return scroll;
+}
+
+QLayout* PreferencesDialog::makeButtons() {
+    auto* const cancel = new QPushButton(clientText("Cancel", "Cancel"));
     cancel->setObjectName("cancel");
     cancel->setAutoDefault(false);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    auto* ok = new QPushButton(clientText("OK", "OK"));
+    auto* const ok = new QPushButton(clientText("OK", "OK"));
     ok->setObjectName("okButton");
     ok->setDefault(true);
     connect(ok, &QPushButton::clicked, this, [this] {
-        save();
+        for (const auto& apply : applies_)
+            apply();
         accept();
     });
-    auto* buttons = new QHBoxLayout;
-    buttons->setSpacing(8);
-    buttons->addStretch(1);
-    buttons->addWidget(cancel);
-    buttons->addWidget(ok);
-    grid->setRowMinimumHeight(11, 8);
-    grid->addLayout(buttons, 12, 0, 1, 2);
+    auto* const row = new QHBoxLayout;
+    row->setSpacing(8);
+    row->addStretch(1);
+    row->addWidget(cancel);
+    row->addWidget(ok);
+    return row;
 }
 
-void PreferencesDialog::explainMouse(int mode) {
-    explanation_->setText(
-        clientText((std::string("PreferencesMouse") + mice[mode].first).c_str(), mice[mode].second));
-}
-
-void PreferencesDialog::save() const {
-    auto& options = *UIBaseOptionGroup::get();
-    options.mouseNavigationMode(UIBaseOptionGroup::eMouseNavigationMode(mouse_->currentIndex()));
-    options.reverseZoomDirection(reversed_->isChecked());
-    options.cameraPivotEnabled(pivot_->isChecked());
-    Ks::Scene::GraphicsOptionGroup::get()->orientixTransitionOption(animated_->isChecked());
-    UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures(touchpad_->isChecked());
-    Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime(backupInterval_->value());
-    Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(saveOnClose_->isChecked());
-    Ks::BootstrapOptionGroup::get()->theme(theme_->currentData().toString().toStdWString());
+void UIApplication::showPreferences(std::string_view pageId) {
+    PreferencesDialog(pageId).doModal();
 }
 
 }  // namespace Ku

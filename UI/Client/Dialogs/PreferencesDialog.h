@@ -1,30 +1,22 @@
 #pragma once
 
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
-
-class QCheckBox;
-class QComboBox;
-class QLabel;
-class QSpinBox;
 
 namespace Ku {
 
-/// What people choose once: the look of the application, how the mouse moves the view, and when designs are
-/// saved unasked. Takes effect with OK.
+/// Every `Preference`, a page for each group. Changes take effect with OK.
 class PreferencesDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    PreferencesDialog();
+    /// Opens at the page with this id, such as "GraphicsOptionGroup"; else at the first.
+    explicit PreferencesDialog(std::string_view pageId = {});
 
 private:
-    void explainMouse(int mode);
-    void save() const;
+    QWidget* makePage(Preference::Page page);
+    QLayout* makeButtons();
 
-    QComboBox* theme_;
-    QComboBox* mouse_;
-    QLabel* explanation_;
-    QCheckBox *reversed_, *touchpad_, *pivot_, *animated_, *saveOnClose_;
-    QSpinBox* backupInterval_;
+    std::vector<std::function<void()>> applies_;
 };
 
 }  // namespace Ku

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "UI/Client/Support/ClientText.h"
+
 namespace Ku {
 
 /// Whose habits a way of looking around follows, and what the buttons do in it.
@@ -8,6 +10,8 @@ struct MousePreset {
     const char* pan;
     const char* orbit;
     const char* zoom;
+
+    QString explanation() const { return clientText("MouseButtons", "Pan: %1\nOrbit: %2\nZoom: %3").arg(pan, orbit, zoom); }
 };
 
 /// In the order of `UIBaseOptionGroup::eMouseNavigationMode`.

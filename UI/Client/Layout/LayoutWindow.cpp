@@ -361,6 +361,10 @@ void LayoutWindow::placeInCentre(Area* area) {
     if (!widget)
         widget = standIns_[area] = new StartPage(centralWidget());
     const bool isBar = area->placement() == Area::top || area->placement() == Area::bottom;
+    if (area->placement() == Area::left) {
+        centre_->setDirection(QBoxLayout::LeftToRight);
+        widget->setFixedWidth(area->size().width());
+    }
     centre_->addWidget(widget, isBar ? 0 : 1);
     widget->setVisible(area->visible());
 }

@@ -15,6 +15,9 @@ public:
                Ks::SoftwareVersion::versionInfo().majorNumber;
     }
 
+    /// Opens the Preferences dialog, at the page with this id if there is one.
+    static void showPreferences(std::string_view pageId = {});
+
     /// Whether the signed-in user works with the program for the first time.
     static bool firstLaunch() { return firstLaunch_; }
     static void firstLaunch(bool value) { firstLaunch_ = value; }

@@ -113,9 +113,7 @@ private:
         units_->setCurrentText(Ks::toQString(ActiveAssetUtils::findSimpleLengthUnit()->abbreviation()));
         units_->setEnabled(isAvailable(changeUnitsCommand));
         mouse_->setCurrentIndex(int(UIBaseOptionGroup::get()->mouseNavigationMode()));
-        const MousePreset& preset = mousePresets[std::max(mouse_->currentIndex(), 0)];
-        buttons_->setText(clientText("QuickSetupButtons", "Pan: %1\nOrbit: %2\nZoom: %3")
-                              .arg(preset.pan, preset.orbit, preset.zoom));
+        buttons_->setText(mousePresets[std::max(mouse_->currentIndex(), 0)].explanation());
         for (const auto& [id, button] : steps_)
             button->setEnabled(isAvailable(id));
     }

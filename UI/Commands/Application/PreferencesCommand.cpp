@@ -1,4 +1,4 @@
-#include "UI/Client/Dialogs/PreferencesDialog.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -9,7 +9,7 @@ struct PreferencesCmdDef : SimpleCommand {
         : SimpleCommand({.id = "PreferencesCommand",
                          .name = localizedString("PreferencesCommand", "Preferences"),
                          .applies = [] { return ApplicationBar::get(-1); },
-                         .run = [] { PreferencesDialog().doModal(); }}) {}
+                         .run = [] { UIApplication::showPreferences(); }}) {}
 };
 KU_ADDIN_MEMBER(PreferencesCmdDef);
 

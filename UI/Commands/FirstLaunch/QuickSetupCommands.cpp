@@ -91,7 +91,7 @@ private:
     void environmentActivated(EnvironmentEvent&) override { restoreSoon(); }
     void shellActivated(ShellEvent&) override { restoreSoon(); }
 
-    /// The palette's cross and Preferences change the option, as the commands do.
+    /// The palette's cross changes the option, as the commands do.
     void optionValueChanged(Ks::OptionEvent& event) override {
         auto& wanted = UIBaseOptionGroup::get()->gettingStartedPaletteVisible;
         if (event.option() != &wanted || event.timing() == Ks::Event::before)

@@ -14,6 +14,7 @@
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/PageWindowController.h"
 #include "UI/Commands/Support/CommandUtilities.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QDateTime>
@@ -34,9 +35,22 @@ bool isOnline() {
     return Ks::OnlineStatusController::get()->isOnline();
 }
 
+bool wantsSurveys() {
+    return UIBaseOptionGroup::get()->userNotificationSettings() & UIBaseOptionGroup::shareYourThoughts;
+}
+
+void wantSurveys(bool wanted) {
+    auto& settings = UIBaseOptionGroup::get()->userNotificationSettings;
+    constexpr int bit = UIBaseOptionGroup::shareYourThoughts;
+    settings(wanted ? settings() | bit : settings() & ~bit);
+}
+
+const Preference surveys{Preference::privacy, "surveys", "Ask for my opinion now and then",
+                         [] { return Preference::checkBox(wantsSurveys(), wantSurveys); }};
+
 bool isShareYourThoughtsEnabled() {
     constexpr Ks::Switch isVarnholtInternalUser{"isVarnholtInternalUser"};
-    return !isVarnholtInternalUser() && (UIBaseOptionGroup::get()->userNotificationSettings() & UIBaseOptionGroup::shareYourThoughts);
+    return !isVarnholtInternalUser() && wantsSurveys();
 }
 
 Ks::IString shareFeedbackTitle() {
@@ -85,10 +99,7 @@ private:
     explicit FeedbackSurveyController(CDEComponentDef* definition)
         : PageWindowController(definition, Ks::UniqueString::find("SurveyWebControllerIdentifier", true)) {
         on("submitSurvey", saveAnswers);
-        on("stopSurveys", [] {
-            auto& settings = UIBaseOptionGroup::get()->userNotificationSettings;
-            settings(settings() & ~UIBaseOptionGroup::shareYourThoughts);
-        });
+        on("stopSurveys", [] { wantSurveys(false); });
     }
 
     static Ks::JSONNode saveAnswers(const Ks::JSONNode& survey) {

@@ -103,8 +103,7 @@ Switch presetLabel() {
 Switches effects() {
     using Throttler = EffectsAutoThrottler;
     const auto allowed = [](auto effect) { return !Throttler::get()->IsEffectThrottled(effect); };
-    if (!allowed(Throttler::pressure))
-        Throttler::get()->ThrottleEffectUnderPressure();
+    Throttler::get()->CheckEffectPriority();
     Switches list{presetLabel(), Switch()};
     if (!ViewCmdUtility::inRenderWorkspace()) {
         const bool ground = GraphicsOptionGroup::get()->displayGroundPlane();

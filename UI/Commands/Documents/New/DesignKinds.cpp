@@ -5,6 +5,7 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtWidgets/QRadioButton>
@@ -44,6 +45,30 @@ const Kind kinds[] = {
      "Part and Assembly", "Components that are made here, beside others that come from other designs.", false,
      &Resources::HybridDesign, Options::veltraDesign},
 };
+
+/// The option's initial value is a preference only once the user has chosen it.
+bool isPreferred(const Kind& kind) {
+    const auto* const options = Options::get();
+    return options->defaultDocumentType() == kind.preference &&
+           (kind.preference != Options::veltraDesign || options->defaultDocumentTypeOverriden());
+}
+
+void prefer(const Kind* kind) {
+    Options::get()->defaultDocumentType(kind ? kind->preference : Options::veltraDesign);
+    Options::get()->defaultDocumentTypeOverriden(kind != nullptr);
+}
+
+Preference::Editor kindEditor() {
+    std::vector<const char*> titles{"No preference"};
+    int current = 0;
+    for (const Kind& kind : kinds) {
+        current = isPreferred(kind) ? int(titles.size()) : current;
+        titles.push_back(kind.title);
+    }
+    return Preference::choice(titles, current, [](int index) { prefer(index > 0 ? &kinds[index - 1] : nullptr); });
+}
+
+const Preference preferredKind{Preference::general, "designKind", "Kind of new designs", kindEditor};
 
 class KindPanel : public BaseRightPanelWidget {
 public:
@@ -94,7 +119,7 @@ public:
     }
 
     void initialise() override {
-        setPreselected(isPreferred());
+        setPreselected(isPreferred(kind_));
         saveAsPreferences(preselected());
     }
     Ks::IString getAssetType() const override { return Ks::ToIString(Ks::veltraAssetType); }
@@ -122,10 +147,8 @@ public:
 
     void onSelected() override { updatePreferences(); }
     void updatePreferences() const override {
-        if (!saveAsPreferences() && !isPreferred())
-            return;
-        Options::get()->defaultDocumentType(saveAsPreferences() ? kind_.preference : Options::veltraDesign);
-        Options::get()->defaultDocumentTypeOverriden(saveAsPreferences());
+        if (saveAsPreferences() || isPreferred(kind_))
+            prefer(saveAsPreferences() ? &kind_ : nullptr);
     }
 
     bool updateDocument(const Ks::Document* document, AssetSession*) const override {
@@ -135,13 +158,6 @@ public:
     }
 
 private:
-    /// The option's initial value is a preference only once the user has chosen it.
-    bool isPreferred() const {
-        const auto* const options = Options::get();
-        return options->defaultDocumentType() == kind_.preference &&
-               (kind_.preference != Options::veltraDesign || options->defaultDocumentTypeOverriden());
-    }
-
     const Kind& kind_;
     Ks::HString partType_ = standard;
 };
