@@ -74,7 +74,7 @@ std::vector<Wish> wishes() {
             {"QuickSetup", &options->gettingStartedPaletteVisible},
             {"TextCommands", &options->wantToShowTextCommands},
             {"PerformanceOverlay", &options->wantToShowPerformanceOverlay},
-            {"VeltraGuide", &options->showGuidePanel}};
+            {"VeltraGuide", &options->guidePanelVisible}};
 }
 
 bool isPalette(const Area* area) {

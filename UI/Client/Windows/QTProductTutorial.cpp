@@ -67,7 +67,7 @@ public:
         column_->addWidget(buttons_);
 
         addHeading(clientText("QuickSetupSteps", "First steps"));
-        addStep(L"OpenDocumentCommand", clientText("QuickSetupOpen", "Open a Design"));
+        addStep(L"OpenDesignCommand", clientText("QuickSetupOpen", "Open a Design"));
         addStep(L"VeltraImportCommand", clientText("QuickSetupInsert", "Insert a Design"));
         addStep(L"CyclonSaveCommand", clientText("QuickSetupSave", "Save to a Project"));
         addStep(L"PreferencesCommand", clientText("QuickSetupPreferences", "All Preferences"));

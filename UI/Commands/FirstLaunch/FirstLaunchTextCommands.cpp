@@ -7,6 +7,8 @@
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/OrientExperience.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
+#include "UI/Commands/Help/Walkthrough.h"
+#include "UI/Commands/Help/Guide/Insights.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QScopeGuard>
@@ -67,6 +69,38 @@ Result openOrient(const Parameters& parameters) {
         return {1, L"No workspaceId provided.\nShould be one of: design, cam, electronicsDesign, electronicsLibrary"};
     OrientExperienceWebController(Ks::ToHString(parameters[0])).show();
     return {0, L"Finished"};
+}
+
+// ---- walkthroughs
+
+/// The last parameter if there are exactly `count`, else the user's language. Nothing for an unknown one.
+std::optional<Ks::IString> languageOf(const Parameters& parameters, int count) {
+    if (parameters.parameters() != count)
+        return Ks::BootstrapOptionGroup::get()->userLanguage();
+    const Ks::IString& given = parameters[count - 1];
+    return WalkthroughMgr::hasLanguage(given) ? std::optional(given) : std::nullopt;
+}
+
+constexpr wchar_t unknownLanguage[] = L"Input language not found";
+
+Result testCurrentEnvironment(const Parameters& parameters) {
+    const auto language = languageOf(parameters, 1);
+    if (!language)
+        return {1, unknownLanguage};
+    WalkthroughMgr::get()->startForEnvironment({}, parameters.hasFlag("manual"), *language);
+    return {0, L"OK"};
+}
+
+Result testWalkthrough(const Parameters& parameters) {
+    const auto language = languageOf(parameters, 2);
+    if (!language)
+        return {1, unknownLanguage};
+    const Ks::IString name = parameters.parameters() > 0 ? parameters[0] : L"Test";
+    const auto configuration = WalkthroughMgr::configuration(name);
+    if (!configuration)
+        return {1, L"There is no walkthrough with the name " + name};
+    WalkthroughMgr::get()->prepare(*configuration, *language);
+    return WalkthroughMgr::get()->start() ? Result(0, L"OK") : Result(1, L"None of its steps is on the screen.");
 }
 
 // ---- the start without a design
@@ -192,7 +226,6 @@ Result pressEscape(const Parameters&) {
 
 const Ks::TextCommandSubjectArea area("FirstLaunch", "Text commands controls first launch experience.");
 
-// TODO(help): FirstLaunch.CurrentEnvTest, WalkthroughTest, ResetShownWalkthrough and LRECLear.
 const Ks::TextCommandFunction textCommands[] = {
     {"FirstLaunch", "Activate", "Activate First Launch", "",
      [](const Parameters&) {
@@ -211,6 +244,19 @@ const Ks::TextCommandFunction textCommands[] = {
          return saved(L"");
      }},
     {"FirstLaunch", "OpenOrient", "Open OrientExperience window [workspaceId] (design, cam, electronicsDesign, electronicsLibrary)", "", openOrient},
+    {"FirstLaunch", "CurrentEnvTest", "Run current env test [/manual]", "", testCurrentEnvironment},
+    {"FirstLaunch", "WalkthroughTest", "Run test, provide name and optional language", "", testWalkthrough},
+    {"FirstLaunch", "ResetShownWalkthrough", "Reset walkthrough to uninitialized state", "",
+     [](const Parameters&) {
+         WalkthroughMgr::get()->clearShownWalkthroughs();
+         WalkthroughMgr::get()->clearCache();
+         return saved(L"OK");
+     }},
+    {"FirstLaunch", "LRECLear", "Clear Local rules engine data", "",
+     [](const Parameters&) {
+         LocalRulesEngine::get()->clear();
+         return Result(0, L"OK");
+     }},
     {"Debug", "ZeroDocNotification", "Show or reset the First Time Zero Doc notification.", "", zeroDocNotification},
     {"Test", "LaunchZeroDocFlow", "Launch Zero Doc workflow for testing.", "",
      [](const Parameters&) {

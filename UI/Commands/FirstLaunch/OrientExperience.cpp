@@ -8,6 +8,7 @@
 #include "UI/Client/Web/WebBrowser.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Help/Walkthrough.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QApplication>
@@ -81,7 +82,8 @@ void OrientExperienceLaunchMgr::launchOrientExperience(const EnvironmentDefiniti
 
 bool OrientExperienceLaunchMgr::shouldLaunchOrientExperience(const Ks::HString& experienceId) {
     const Introduction* const introduction = findIntroduction(&Introduction::experience, experienceId);
-    // TODO(help): the walkthrough, where it is on, introduces "design" instead.
+    if (experienceId == "design" && WalkthroughMgr::isFeatureEnabled(false))
+        return false;
     return introduction && !FirstLaunchUtils::isSkipped() && !HomeTabSelectionUtility::isHomeTabShown() &&
            !QApplication::activeModalWidget() && !Ks::GeneralOptionGroup::get()->triggeredWorkspacesContain(introduction->bit);
 }

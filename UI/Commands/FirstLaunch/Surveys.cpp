@@ -10,11 +10,12 @@
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
-#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Sessions/Environment.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/PageWindowController.h"
 #include "UI/Commands/Support/CommandUtilities.h"
 #include "UI/Client/Dialogs/Preference.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QDateTime>
@@ -160,9 +161,8 @@ struct SurveyKind {
 };
 
 bool canShowSurveyNotification() {
-    const ApplicationBar* const bar = ApplicationBar::get(-1);
     const std::pair<bool, const char*> conditions[] = {
-        {bar && bar->count() > 0 && bar->style() == 0, "by command toolbar not available yet"},
+        {EnvironmentDefinitionMgr::activeEnvironment() && !HomeTabSelectionUtility::isHomeTabShown(), "by command toolbar not available yet"},
         {isOnline(), "by Veltra not online"},
         {!Ks::OptionMgr::get()->userFolderId().empty(), "as notification settings are not loaded yet"}};
     bool all = true;

@@ -16,6 +16,7 @@
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
+#include "UI/Commands/FirstLaunch/OrientExperience.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QTimer>
@@ -252,6 +253,19 @@ TEST_F(FirstLaunch, OnlyTheHomeTabsOwnFlagLaunchesAgain) {
     run(L"Service.Flag anytime-survey false");
     EXPECT_EQ(shown(), design);
     EXPECT_TRUE(UnitTestMgr::get()->run("FirstLaunch").isOk());
+}
+
+TEST_F(FirstLaunch, TheWalkthroughTakesThePlaceOfTheIntroduction) {
+    newDesign(L"Plate");
+    settle();
+    EXPECT_TRUE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design"));
+    run(L"Service.Flag veltra-walkthrough-automatic true");
+    EXPECT_FALSE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design"));
+    EXPECT_TRUE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("cam"));
+
+    for (const wchar_t* wrong : {L"WalkthroughTest Nothing", L"WalkthroughTest Test xx-XX", L"CurrentEnvTest xx-XX"})
+        EXPECT_EQ(TextCommandMgr::get()->executeCommand(IString(L"FirstLaunch.") + wrong).code, 1);
+    EXPECT_EQ(run(L"FirstLaunch.WalkthroughTest"), "OK");
 }
 
 TEST_F(FirstLaunch, QuickSetupChangesTheUnitsOfTheDesign) {

@@ -6,9 +6,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Base/UnitSettings.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -42,13 +40,6 @@ int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) 
     if (partType == "SheetMetal")
         return 1;
     return structure == Ks::EDocumentStructureType::hybrid ? 64 : 32;
-}
-
-void usePreferredUnit(const Ks::Document* document) {
-    const Ks::IString unit = Ks::GeneralOptionGroup::get()->generalUnit();
-    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(document->activeAsset());
-    if (settings && settings->activeUnitSystem() != unit && Ks::Units::UnitSystem::find(unit))
-        settings->activeUnitSystem(unit);
 }
 
 }  // namespace
@@ -212,7 +203,6 @@ Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
                         Ks::ToIString(type));
     }
     if (document) {
-        usePreferredUnit(document);
         documentId_ = Ks::ToIString(to_string(document->identifier()));
         SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
     }
