@@ -25,6 +25,6 @@ put(
     document.querySelector("ol"),
     places.map(([title, text]) => make("li", {}, make("h2", {}, title), make("p", { className: "quiet" }, text))),
 );
-document.querySelector("footer span").textContent = "You can change the units and the mouse at any time, in Quick Setup.";
+document.querySelector("footer span").textContent = "You can change the units and the mouse at any time: Help > Quick Setup.";
 button.textContent = inputData.btnTitle;
 call("setOrientDialogTitle", `Welcome to the ${names[inputData.workspaceId] ?? inputData.workspaceId} workspace`);

@@ -71,7 +71,8 @@ private:
             show(state["firstDisplay"].asHString() == "1");
             return true;
         }
-        const bool welcomes = UIApplication::firstLaunch() && !FirstLaunchUtils::isSkipped() && environment->id() == L"VeltraSolidEnvironment";
+        // One panel is enough, should the guide have opened itself.
+        const bool welcomes = UIApplication::firstLaunch() && !options->showGuidePanel() && !FirstLaunchUtils::isSkipped() && environment->id() == L"VeltraSolidEnvironment";
         show(welcomes || options->gettingStartedPaletteVisible());
         remember();
         return true;
