@@ -1,6 +1,6 @@
 // What the user can do with projects, folders and files.
 
-import { call, on, ticket } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
@@ -41,21 +41,7 @@ export async function saveHere() {
     });
 }
 
-export function upload() {
-    if (app.commands.includes("UploadCommand")) return run("UploadCommand");
-    run("CyclonFileBrowserCommand", { operation: "multiple", extensions: "All files (*)", callback: "filesChosen" });
-}
-
-const fromBase64 = (encoded) => new TextDecoder().decode(Uint8Array.from(atob(encoded), (byte) => byte.charCodeAt(0)));
-
-// It does not come when the user chooses nothing.
-on(
-    "filesChosen",
-    guarded((files) => {
-        const paths = JSON.parse(fromBase64(files)).map(({ korvane }) => fromBase64(korvane.full));
-        return ticket("import_files", { folderId: folderId(), paths });
-    }),
-);
+export const upload = () => run("UploadCommand", { folder: folderId() });
 
 // ---- changing things
 
@@ -97,6 +83,7 @@ export function itemMenu(items) {
     const areContents = items.every(({ type }) => type !== "Project");
     const mayChange = online && items.every(mayWrite);
     const isOwnProject = one("Project") && item.kind !== "sample";
+    const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
         [
@@ -116,6 +103,7 @@ export function itemMenu(items) {
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", change("delete_items", items, "Move to Trash is unavailable"), mayChange),
+            isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             isOwnProject && entry("Leave", () => giveUp(item, true), online),
             isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
         ],

@@ -80,6 +80,9 @@ const Ks::Initializer makeCommands([] {
         {"EnableReadOnlyCmd", "Read-Only For Me", L"Lock", canBeMarked, mark<true>},
         {"VeltraChangeActiveUnitsInternalCommand", "Change Units", L"Commit", hasUnits, changeUnits, true},
     });
+    // A recording notes how a command has ended, whichever way the user took to end it.
+    for (const wchar_t* id : {L"CancelCommand", L"CommitCommand"})
+        CommandDefinitionMgr::get()->findCommandDefinitionById(id)->scriptable(false);
 });
 
 }  // namespace

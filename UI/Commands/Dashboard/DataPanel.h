@@ -4,6 +4,8 @@
 
 #include <memory>
 
+class QRect;
+
 namespace Ks::CloudBrowser {
 class Folder;
 }
@@ -20,6 +22,8 @@ void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json
 void openAndSend(const Ks::HString& event, const Ks::HString& json);
 /// Opens the panel at the folder of a file. `name` is for the message about a file that is gone.
 void showInLocation(const Ks::IString& lineageUrn, const Ks::IString& name = {});
+/// Where the panel is on the screen; not valid while it is closed.
+QRect geometry();
 /// Gives the keyboard to the field that filters the projects.
 void activateProjectFilter();
 
@@ -43,7 +47,6 @@ struct CurrentFolder {
 CurrentFolder currentFolder();
 Ks::HString getCurrentFolderUrn();
 /// Its page for the web browser; empty without a hub. Never write it anywhere.
-// TODO(uploads): the upload command offers this address.
 Ks::IString getCurrentFolderSignedURL();
 
 /// Decides between online and offline work, if that is still open, as soon as the application has time.

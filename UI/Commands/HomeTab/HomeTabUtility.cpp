@@ -84,7 +84,6 @@ Ks::HString HomeTabUtility::buildAnalyticsMetaData() {
 void HomeTabUtility::createOrJoinTeam() {
     auto context = CommandContext::activeContext(CommandContext::newFile);
     context.executeImmediately(false);
-    // TODO(teams): the command that this runs.
     CommandMgr::get()->executeCommand(L"JoinTeamCommand", context);
 }
 

@@ -14,6 +14,7 @@
 #include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
+#include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/FirstLaunch/OrientExperience.h"
@@ -224,7 +225,7 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
             [] { QTest::keyClick(openWindow("QTDocExperinceSelctor"), Qt::Key_Return); });
     EXPECT_FALSE(options->notifyPartAssemblyWorkflow());
     QDialog* selector = nullptr;
-    waitUntil([&] { return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QDialog*>()) && selector->isVisible(); });
+    waitUntil([&] { return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>()) && selector->isVisible(); });
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
     selector->reject();

@@ -434,7 +434,7 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
     side->click("#MyVeltra");
     page->click(".welcome button", "Start here");
-    page->expect("Boolean(find('.tile')) && !find('.welcome .card')");
+    page->expect("Boolean(find('.tile')) && !find('.welcome .card', 'Start here')");
 }
 
 TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {

@@ -63,8 +63,6 @@ private:
     }
 } smokeTest;
 
-// TODO(debug dialog): the text commands Debug.ShowDebugDialog and Debug.RunCAMKestLibTest.
-// TODO(transcripts): register the interfaces of ReplayTextTranscriptTask and ReplayTranscriptTask.
 // TODO(render): the sizes, labels and option names of the dialog that captures an image.
 
 }  // namespace
