@@ -25,7 +25,13 @@ public:
         eDrawing = 128
     };
     /// The kind of document that New makes.
-    enum DocumentTypes : std::uint32_t { veltraDesign = 0, electronicsDesign = 1, partDesign = 2, assemblyDesign = 3, electronicsLibrary = 4 };
+    enum DocumentTypes : std::uint32_t {
+        veltraDesign = 0,
+        electronicsDesign = 1,
+        partDesign = 2,
+        assemblyDesign = 3,
+        electronicsLibrary = 4
+    };
 
     static GeneralOptionGroup* get();
 

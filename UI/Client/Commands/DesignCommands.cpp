@@ -67,7 +67,8 @@ void changeUnits(const CommandContext& context, Ks::Status& status) {
         return system && system->id() == wanted;
     });
     if (unit == units.end() || !hasUnits(context))
-        status.addError(ClientCommands::text("ChangeUnitsRefused", "Open a design, and name a system of units."));
+        status.addError(
+            ClientCommands::text("ChangeUnitsRefused", "Open a design, and name a system of units."));
     else if (Settings::of(context.asset())->activeUnitSystem() != unit->abbreviation())
         ChangeUnitsRequest(context.asset(), unit->abbreviation()).execute(status);
 }

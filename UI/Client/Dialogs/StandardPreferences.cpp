@@ -2,8 +2,8 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/RenderParams.h"
 #include "UI/Client/Dialogs/Preference.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Framework/MousePresets.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
 
 // The rows for the platform's own options. Features add theirs beside their code.
@@ -37,10 +37,7 @@ P::Editor mouseEditor() {
     box->setObjectName("mouse");
     auto* const explanation = new QLabel;
     explanation->setProperty("look", "caption");
-    const auto explain = [explanation](int mode) {
-        explanation->setText(
-            mousePresets[mode].explanation());
-    };
+    const auto explain = [explanation](int mode) { explanation->setText(mousePresets[mode].explanation()); };
     QObject::connect(box, &QComboBox::currentIndexChanged, explanation, explain);
     explain(box->currentIndex());
 

@@ -25,7 +25,8 @@ constexpr wchar_t changeUnitsCommand[] = L"VeltraChangeActiveUnitsInternalComman
 
 Area* activeArea() {
     const Arrangement* const arrangement = WorkspaceWindow::activeArrangement();
-    return arrangement ? arrangement->layout()->childByName(Ks::UniqueString::find("QuickSetup", true)) : nullptr;
+    return arrangement ? arrangement->layout()->childByName(Ks::UniqueString::find("QuickSetup", true))
+                       : nullptr;
 }
 
 void show(bool visible) {
@@ -120,7 +121,8 @@ private:
 
     void showEvent(QShowEvent*) override { follow(); }
     void optionValueChanged(Ks::OptionEvent& event) override {
-        if (event.timing() == Ks::Event::after && event.option() == &UIBaseOptionGroup::get()->mouseNavigationMode)
+        if (event.timing() == Ks::Event::after &&
+            event.option() == &UIBaseOptionGroup::get()->mouseNavigationMode)
             follow();
     }
 
@@ -131,7 +133,8 @@ private:
     std::vector<std::pair<const wchar_t*, QPushButton*>> steps_;
 };
 
-const AreaContents quickSetup{"QuickSetup", [](Area*, QWidget* parent) { return new QuickSetupPanel(parent); }};
+const AreaContents quickSetup{"QuickSetup",
+                              [](Area*, QWidget* parent) { return new QuickSetupPanel(parent); }};
 
 }  // namespace
 

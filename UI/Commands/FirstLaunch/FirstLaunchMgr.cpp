@@ -41,7 +41,8 @@ void refreshUserIntents() {
     const auto& offered = FirstLaunchMgr::offeredIntents;
     const std::uint32_t mask = std::reduce(std::begin(offered), std::end(offered), 0u, std::bit_or());
     const std::uint32_t intent = Options::get()->userIntent();
-    if (intent != Options::eNotSelectedYet && !(intent & mask) && PersonalizationWebController::isFeatureEnabled())
+    if (intent != Options::eNotSelectedYet && !(intent & mask) &&
+        PersonalizationWebController::isFeatureEnabled())
         Options::get()->userIntent(Options::eDesign);
 }
 
@@ -140,11 +141,13 @@ bool FirstLaunchMgr::shouldLaunchPersonalization() {
     }
     if (!decision_) {
         appLog(LogType::information,
-               "FirstLaunch::FirstLaunchMgr::shouldLaunchPersonalization - checking personalization eligibility");
+               "FirstLaunch::FirstLaunchMgr::shouldLaunchPersonalization - checking personalization "
+               "eligibility");
         decision_ = isEligible();
     }
     reportCanShowPersonalization(*decision_ ? L"True" : L"False",
-                                 *decision_ ? L"Eligibility condition met" : L"Eligibility condition not met", true);
+                                 *decision_ ? L"Eligibility condition met" : L"Eligibility condition not met",
+                                 true);
     return *decision_;
 }
 
@@ -168,9 +171,12 @@ bool FirstLaunchMgr::isEligible() {
     if (!Ks::Scene::GraphicsOptionGroup::get()->firstTimeUser()) {
         const std::optional<bool> isRecent = isRecentAccount();
         if (!isRecent)
-            return refuse(L"They did not create a hub this session and unable to determine the user's creation date.");
+            return refuse(
+                L"They did not create a hub this session and unable to determine the user's creation date.");
         if (!*isRecent)
-            return refuseForGood(L"They did not create a hub this session and the user's creation date makes them ineligible.");
+            return refuseForGood(
+                L"They did not create a hub this session and the user's creation date makes them "
+                L"ineligible.");
     }
     if (!Ks::CloudService::CloudFileStore::get() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return refuse(L"Cloud File Store not authenticated");
@@ -187,8 +193,10 @@ std::optional<bool> FirstLaunchMgr::isRecentAccount() const {
         return {};
     }
     std::uint64_t created = 0;
-    if (const auto read = std::from_chars(text.data(), text.data() + text.size(), created); read.ec != std::errc()) {
-        appLog(LogType::error, "Failed to parse user creation time: " + std::make_error_code(read.ec).message());
+    if (const auto read = std::from_chars(text.data(), text.data() + text.size(), created);
+        read.ec != std::errc()) {
+        appLog(LogType::error,
+               "Failed to parse user creation time: " + std::make_error_code(read.ec).message());
         return {};
     }
     constexpr std::uint64_t july20th2025 = 1'752'994'800'000;
@@ -203,7 +211,8 @@ void FirstLaunchMgr::reportCanShowIntentSelector(const Ks::IString& show, const 
     Ks::Analytics::trackEvent(canShowReport(L"CanShowIntentSelector", show, reason));
 }
 
-void FirstLaunchMgr::reportCanShowPersonalization(const Ks::IString& show, const Ks::IString& reason, bool cached) {
+void FirstLaunchMgr::reportCanShowPersonalization(const Ks::IString& show, const Ks::IString& reason,
+                                                  bool cached) {
     const Ks::IString cachedText = cached ? L"True" : L"False";
     appLog(LogType::information,
            L"CanShowPersonalization: " + show + L", cached: " + cachedText + L", reason: '" + reason + L"'");
@@ -243,7 +252,8 @@ namespace {
 class NurtureNotificationsLoadTask : public Ks::Utility::SchedulerTask {
     void doExecute() override {
         if (!FirstLaunchUtils::isAttended() || UIApplication::firstLaunch() ||
-            !Ks::BaseAuth::isGlobalInstanceAuthenticated() || FirstLaunchMgr::get()->shouldLaunchPersonalization())
+            !Ks::BaseAuth::isGlobalInstanceAuthenticated() ||
+            FirstLaunchMgr::get()->shouldLaunchPersonalization())
             return;
         Ks::Application::get()->idleTasks()->add(tryToLoadNurtureNotifications, "NurtureNotifications");
     }
@@ -254,18 +264,23 @@ class NurtureNotificationsLoadTask : public Ks::Utility::SchedulerTask {
         const int today = int(QDate::currentDate().toJulianDay());
         if (lastDay() == today)
             return;
-        const auto tips = Ks::JSONNode(Commands::Resources::FirstLaunchConfiguration()->asHString())["tips"].children();
-        const auto fits = [](const Ks::JSONRef& wanted, int actual) { return wanted.asInt(actual) == actual; };
+        const auto tips =
+            Ks::JSONNode(Commands::Resources::FirstLaunchConfiguration()->asHString())["tips"].children();
+        const auto fits = [](const Ks::JSONRef& wanted, int actual) {
+            return wanted.asInt(actual) == actual;
+        };
         for (int next = std::max(options->lastNotificationShown(), 0); next < int(tips.size());) {
             const Ks::JSONRef& tip = tips[std::size_t(next++)];
-            if (!fits(tip["intent"], int(options->userIntent())) || !fits(tip["software"], options->selectedSoftwareSolution()))
+            if (!fits(tip["intent"], int(options->userIntent())) ||
+                !fits(tip["software"], options->selectedSoftwareSolution()))
                 continue;
             options->lastNotificationShown(next);
             lastDay(today);
-            Ks::NotificationStore::get()->createNotification({.presentation = Ks::NotificationInfo::unstickyToast,
-                                                              .id = L"NurtureNotification",
-                                                              .heading = tip["heading"].asIString(),
-                                                              .message = tip["message"].asIString()});
+            Ks::NotificationStore::get()->createNotification(
+                {.presentation = Ks::NotificationInfo::unstickyToast,
+                 .id = L"NurtureNotification",
+                 .heading = tip["heading"].asIString(),
+                 .message = tip["message"].asIString()});
             return;
         }
     }
@@ -283,9 +298,10 @@ void scheduleNurtureNotifications() {
 
 bool FirstLaunchUtils::isAttended() {
     const auto* const tests = Ks::Test::TestMgr::get();
-    return !ScriptedAnswers::get()->automated() && !tests->testing() && !tests->testContext() && !tests->inAutoLogin() &&
-           !Ks::TranscriptMgr::get()->replaying() && !Ks::ApplicationOptions::isNoInteractiveUser() &&
-           !Ks::Utility::isBuildMachine() && !Ks::VASUtil::isVASContext();
+    return !ScriptedAnswers::get()->automated() && !tests->testing() && !tests->testContext() &&
+           !tests->inAutoLogin() && !Ks::TranscriptMgr::get()->replaying() &&
+           !Ks::ApplicationOptions::isNoInteractiveUser() && !Ks::Utility::isBuildMachine() &&
+           !Ks::VASUtil::isVASContext();
 }
 
 bool FirstLaunchUtils::isSkipped() {

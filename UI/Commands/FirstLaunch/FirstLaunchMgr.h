@@ -40,8 +40,8 @@ public:
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }
-    /// Queues a new design, unless the user starts with the home tab alone. With `force` the home tab stays in
-    /// front. Returns whether the user will see the design.
+    /// Queues a new design, unless the user starts with the home tab alone. With `force` the home tab stays
+    /// in front. Returns whether the user will see the design.
     static bool ensureStartupDocument(bool force);
     /// Tells the user once that the home tab follows the last design.
     static void showZeroDocNotification(bool force);
@@ -75,7 +75,9 @@ private:
     void onAuthenticated(Ks::AuthenticationEvent&) override { followUser(); }
     void onLoggedOut(Ks::AuthenticationEvent&) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
-    void featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent& event) override { followFlags(event, "Downloaded"); }
+    void featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent& event) override {
+        followFlags(event, "Downloaded");
+    }
     void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent& event) override { followFlags(event, "Changed"); }
     void documentClosed(Ks::DocumentEvent&) override;
 

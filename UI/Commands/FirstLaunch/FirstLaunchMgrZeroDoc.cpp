@@ -57,7 +57,8 @@ void sendZeroDocReport(const wchar_t* action, const wchar_t* value) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// The preference has three faces: in Preferences, in the home tab's own logic, and as the page's "Start here".
+/// The preference has three faces: in Preferences, in the home tab's own logic, and as the page's "Start
+/// here".
 void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
     auto* const options = Options::get();
     if (changed == &options->defaultVeltraStartup) {
@@ -65,7 +66,9 @@ void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
         if ((startup == 0) == options->homeTabAsStartup())
             return;
         options->setHomeTabAsStartupExperience(startup == 0);
-        sendZeroDocReport(L"PreferenceChange", startup == 0 ? L"Home" : startup == 1 ? L"DefaultDocument" : L"");
+        sendZeroDocReport(L"PreferenceChange", startup == 0   ? L"Home"
+                                               : startup == 1 ? L"DefaultDocument"
+                                                              : L"");
     } else if (changed == &options->homeTabAsStartup) {
         options->refreshDefaultVeltraStartup();
         Ks::FeaturePacks::FeaturePack::enable(HomeTab::startupPreviewFeature, options->homeTabAsStartup());
@@ -91,7 +94,8 @@ void FirstLaunchMgr::zeroDocLaunch(bool closeDocuments, bool force) {
     log("Zero Doc Launch: (veltra-hometab-uda: " + std::to_string(isUdaHomeTabFlagOn()) +
         ", data-hometabonsinglebrowser: " + std::to_string(isHomeTabOnSingleBrowserFlagOn()) + ")");
     if (closeDocuments) {
-        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand", CommandContext::activeContext(CommandContext::programCode));
+        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
+                                          CommandContext::activeContext(CommandContext::programCode));
         Commands::HomeTabSimpleFactory::destroyHomeTab();
     }
     if (isZeroDocMode())
@@ -109,8 +113,9 @@ bool FirstLaunchMgr::ensureStartupDocument(bool force) {
     NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, !showsDesign);
     // Whoever has no preferred kind is offered the choice over the design that is already there.
     auto* const kinds = NewDocumentHandler::getInstance();
-    kinds->setShouldShowNonModalPrompt(showsDesign && NewDocumentCmd::isCreateNewDocTaskInQueue() && FirstLaunchUtils::isAttended() &&
-                                       std::ranges::none_of(kinds->infos(), &BaseDocumentCreationInfo::preselected));
+    kinds->setShouldShowNonModalPrompt(
+        showsDesign && NewDocumentCmd::isCreateNewDocTaskInQueue() && FirstLaunchUtils::isAttended() &&
+        std::ranges::none_of(kinds->infos(), &BaseDocumentCreationInfo::preselected));
     return showsDesign;
 }
 
@@ -162,8 +167,8 @@ void FirstLaunchMgr::relaunchHome(bool resetHome, bool relaunchZeroDoc) {
 // ---- the notice
 
 void FirstLaunchMgr::documentClosed(Ks::DocumentEvent& event) {
-    if (launching_ || isSigningOut() || event.document()->openedForReference() || !FirstLaunchUtils::isAttended() ||
-        !Options::get()->notifyFirstTimeZeroDoc())
+    if (launching_ || isSigningOut() || event.document()->openedForReference() ||
+        !FirstLaunchUtils::isAttended() || !Options::get()->notifyFirstTimeZeroDoc())
         return;
     // Only afterwards is it clear whether another design or the exit follows.
     Ks::Application::get()->idleTasks()->add(
@@ -187,9 +192,10 @@ void FirstLaunchMgr::showZeroDocNotification(bool force) {
         {.presentation = Ks::NotificationInfo::unstickyToast,
          .id = L"FirstTimeZeroDocNotif",
          .heading = localizedString("ZD_Notif_Head", "Last open design closed"),
-         .message = localizedString("ZD_Notif_Msg",
-                                    "Veltra now shows Home instead of starting a new design. From Home, open an "
-                                    "existing design or start a new one."),
+         .message =
+             localizedString("ZD_Notif_Msg",
+                             "Veltra now shows Home instead of starting a new design. From Home, open an "
+                             "existing design or start a new one."),
          .category = L"PRODUCT_NEWS",
          .linkText = help.empty() ? L"" : localizedString("ZD_Notif_Link", "Learn more"),
          .linkUrl = help,

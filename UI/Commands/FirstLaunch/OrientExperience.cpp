@@ -7,8 +7,8 @@
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Web/WebBrowser.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Help/Walkthrough.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QApplication>
@@ -68,7 +68,8 @@ void OrientExperienceLaunchMgr::environmentActivated(EnvironmentEvent& event) {
 }
 
 void OrientExperienceLaunchMgr::launchOrientExperience(const EnvironmentDefinition* environment) {
-    const Introduction* const introduction = environment ? findIntroduction(&Introduction::environment, environment->id()) : nullptr;
+    const Introduction* const introduction =
+        environment ? findIntroduction(&Introduction::environment, environment->id()) : nullptr;
     if (!introduction || !UIApplication::firstLaunch() || !FirstLaunchUtils::isAttended() ||
         Ks::OnlineStatusController::get()->onlineState() == Ks::OnlineState::eOffline ||
         !HomeTabSelectionUtility::isHomeTabEnabled() || QApplication::activeModalWidget() ||
@@ -85,11 +86,13 @@ bool OrientExperienceLaunchMgr::shouldLaunchOrientExperience(const Ks::HString& 
     if (experienceId == "design" && WalkthroughMgr::isFeatureEnabled(false))
         return false;
     return introduction && !FirstLaunchUtils::isSkipped() && !HomeTabSelectionUtility::isHomeTabShown() &&
-           !QApplication::activeModalWidget() && !Ks::GeneralOptionGroup::get()->triggeredWorkspacesContain(introduction->bit);
+           !QApplication::activeModalWidget() &&
+           !Ks::GeneralOptionGroup::get()->triggeredWorkspacesContain(introduction->bit);
 }
 
 OrientExperienceWebController::OrientExperienceWebController(Ks::HString experienceId)
-    : PageWindowController(definition(), Ks::UniqueString::find("OrientExperienceWebControllerIdentifier", true)),
+    : PageWindowController(definition(),
+                           Ks::UniqueString::find("OrientExperienceWebControllerIdentifier", true)),
       experienceId_(std::move(experienceId)) {
     on("setOrientDialogTitle", [this](const Ks::JSONNode& title) {
         if (viewer_)

@@ -12,9 +12,9 @@ QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) 
     const QRect room = (window ? window : viewer)->screen()->availableGeometry();
     size = (size + QSize(2, 2)).boundedTo(room.size());
     const QPoint centre = window ? window->mapToGlobal(window->rect().center()) : room.center();
-    viewer->viewerPosition(std::make_shared<Ks::Point2>(
-        Ks::Point2{std::clamp(centre.x() - size.width() / 2, room.left(), room.left() + room.width() - size.width()),
-                   std::clamp(centre.y() - size.height() / 2, room.top(), room.top() + room.height() - size.height())}));
+    viewer->viewerPosition(std::make_shared<Ks::Point2>(Ks::Point2{
+        std::clamp(centre.x() - size.width() / 2, room.left(), room.left() + room.width() - size.width()),
+        std::clamp(centre.y() - size.height() / 2, room.top(), room.top() + room.height() - size.height())}));
     viewer->setCDEDialogSize(size.width(), size.height());
     viewer->needSupportResize(false);
     viewer->showScrollBar(true);

@@ -63,12 +63,13 @@ struct PersonalizationData {
         Ks::Analytics::Report result(dialog, action);
         result.addAttribute(L"intentId", intentId.asIString());
         result.addAttribute(L"defaultDocument", defaultDocumentType.asIString());
-        result.addAttribute(L"defaultDocumentOverridden", defaultDocumentOverride.asBool() ? L"True" : L"False");
+        result.addAttribute(L"defaultDocumentOverridden",
+                            defaultDocumentOverride.asBool() ? L"True" : L"False");
         return result;
     }
 
-    const Ks::JSONRef intentId, defaultDocumentType, defaultDocumentOverride, units, teamSize, previousCADExperience,
-        mousePreset, industry;
+    const Ks::JSONRef intentId, defaultDocumentType, defaultDocumentOverride, units, teamSize,
+        previousCADExperience, mousePreset, industry;
 };
 
 /// Reports how long a submission took.
@@ -95,7 +96,8 @@ void setIntentFromValue(const Ks::HString& name) {
 
 void updateDefaultDocumentType(const PersonalizationData& answers) {
     using Types = std::map<Ks::HString, Options::DocumentTypes>;
-    static const Types plain{{"Design", Options::veltraDesign}, {"Electronics Design", Options::electronicsDesign}};
+    static const Types plain{{"Design", Options::veltraDesign},
+                             {"Electronics Design", Options::electronicsDesign}};
     static const Types withAssemblies{{"Part Design", Options::partDesign},
                                       {"Assembly Design", Options::assemblyDesign},
                                       {"Hybrid Design", Options::veltraDesign},
@@ -107,8 +109,9 @@ void updateDefaultDocumentType(const PersonalizationData& answers) {
         if (types.contains(type))
             Options::get()->defaultDocumentType(types.at(type));
         else
-            Ks::appLog(Ks::LogType::warning, Ks::HString("Invalid Default Document Type Detected (assembly experience mode ") +
-                                                 (hasAssemblies ? "on" : "off") + "): '" + type + "'.");
+            Ks::appLog(Ks::LogType::warning,
+                       Ks::HString("Invalid Default Document Type Detected (assembly experience mode ") +
+                           (hasAssemblies ? "on" : "off") + "): '" + type + "'.");
     }
     if (bool overridden = false; answers.defaultDocumentOverride.get(overridden))
         Options::get()->defaultDocumentTypeOverriden(overridden);
@@ -130,12 +133,14 @@ void setUnits(const Ks::IString& unit) {
 }
 
 void setMousePreset(const Ks::HString& name) {
-    const auto preset = std::ranges::find_if(mousePresets, [&](const MousePreset& each) { return each.name == name; });
+    const auto preset =
+        std::ranges::find_if(mousePresets, [&](const MousePreset& each) { return each.name == name; });
     if (preset == std::end(mousePresets)) {
         log("PersonalizationWebController::setMousePreset - invalid mouse preset: " + name);
         throw std::runtime_error("Invalid mouse preset");
     }
-    UIBaseOptionGroup::get()->mouseNavigationMode(UIBaseOptionGroup::eMouseNavigationMode(preset - mousePresets));
+    UIBaseOptionGroup::get()->mouseNavigationMode(
+        UIBaseOptionGroup::eMouseNavigationMode(preset - mousePresets));
 }
 
 void applyPreviousCADExperience(const Ks::HString& answer) {
@@ -157,7 +162,8 @@ PersonalizationWebController* PersonalizationWebController::get() {
 }
 
 PersonalizationWebController::PersonalizationWebController()
-    : PageWindowController(definition(), Ks::UniqueString::find("PersonalizationWebControllerIdentifier", true)) {
+    : PageWindowController(definition(),
+                           Ks::UniqueString::find("PersonalizationWebControllerIdentifier", true)) {
     on("personalizeScreenCommand", [this](const Ks::JSONNode& request) {
         try {
             return handleCommand(request);
@@ -174,7 +180,9 @@ PersonalizationWebController::PersonalizationWebController()
 bool PersonalizationWebController::isFeatureEnabled() {
     return FirstLaunchUtils::isFeatureFlagEnabled(
         L"FirstLaunchPersonalization",
-        Ks::Test::TestMgr::testContext() ? L"yes" : Ks::OS::platformGetEnvironmentVariable("FIRST_LAUNCH_PERSONALIZATION"));
+        Ks::Test::TestMgr::testContext()
+            ? L"yes"
+            : Ks::OS::platformGetEnvironmentVariable("FIRST_LAUNCH_PERSONALIZATION"));
 }
 
 bool PersonalizationWebController::isAskedForByEnvironment() {
@@ -184,8 +192,9 @@ bool PersonalizationWebController::isAskedForByEnvironment() {
 bool PersonalizationWebController::isIndustryFieldEnabled() {
     return FirstLaunchUtils::isFeatureFlagEnabled(
         L"FirstLaunchPersonalizationIndustryField",
-        industryFieldOverride.empty() ? Ks::OS::platformGetEnvironmentVariable("FIRST_LAUNCH_PERSONALIZATION_INDUSTRY_FIELD")
-                                      : industryFieldOverride);
+        industryFieldOverride.empty()
+            ? Ks::OS::platformGetEnvironmentVariable("FIRST_LAUNCH_PERSONALIZATION_INDUSTRY_FIELD")
+            : industryFieldOverride);
 }
 
 // ---- the window
@@ -273,7 +282,9 @@ Ks::HString PersonalizationWebController::handleCommand(const Ks::JSONNode& requ
         throw std::runtime_error("Invalid request payload");
     if (!request["type"].isString())
         throw std::runtime_error(missingParameters);
-    const auto data = [&] { return request.exists("data") ? request["data"] : throw std::runtime_error(missingParameters); };
+    const auto data = [&] {
+        return request.exists("data") ? request["data"] : throw std::runtime_error(missingParameters);
+    };
 
     const Ks::HString type = request["type"].asHString();
     if (type == "GET_INPUT_DATA") {

@@ -37,7 +37,10 @@ bool isListed() {
 }
 
 /// Also gives each workspace the palette as the user left it there.
-class LearningPaletteCmdDef : public SimpleCommand, private EnvironmentEventSite, private ShellEventSite, private Ks::OptionEventSite {
+class LearningPaletteCmdDef : public SimpleCommand,
+                              private EnvironmentEventSite,
+                              private ShellEventSite,
+                              private Ks::OptionEventSite {
 public:
     LearningPaletteCmdDef()
         : SimpleCommand({.id = "LearningPaletteCommand",
@@ -52,7 +55,8 @@ public:
 
 private:
     static void showFromMenu() {
-        report(L"Show", Ks::IString(L"Getting Started Menu ") + (Palette::LearningPanelVisible() ? L"(Already Visible)" : L""));
+        report(L"Show", Ks::IString(L"Getting Started Menu ") +
+                            (Palette::LearningPanelVisible() ? L"(Already Visible)" : L""));
         Palette::ShowLearningPanel();
     }
 
@@ -72,7 +76,9 @@ private:
             return true;
         }
         // One panel is enough, should the guide have opened itself.
-        const bool welcomes = UIApplication::firstLaunch() && !options->showGuidePanel() && !FirstLaunchUtils::isSkipped() && environment->id() == L"VeltraSolidEnvironment";
+        const bool welcomes = UIApplication::firstLaunch() && !options->showGuidePanel() &&
+                              !FirstLaunchUtils::isSkipped() &&
+                              environment->id() == L"VeltraSolidEnvironment";
         show(welcomes || options->gettingStartedPaletteVisible());
         remember();
         return true;
@@ -81,7 +87,8 @@ private:
     static void remember() {
         auto* const options = UIBaseOptionGroup::get();
         if (const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment())
-            options->addEnvironmentKey(environment->id(), "firstDisplay", options->gettingStartedPaletteVisible() ? "1" : "0");
+            options->addEnvironmentKey(environment->id(), "firstDisplay",
+                                       options->gettingStartedPaletteVisible() ? "1" : "0");
     }
 
     static void restoreSoon() {
@@ -108,10 +115,11 @@ struct ShowLearningPaletteCmdDef : SimpleCommand {
                          .name = localizedString("ShowLearningPaletteCommand", "Show Quick Setup"),
                          .icon = Resources::DeselectedListItem(),
                          .applies = [] { return canOffer() && !Palette::LearningPanelVisible(); },
-                         .run = [] {
-                             Palette::ShowLearningPanel();
-                             report(L"Show", L"View Menu");
-                         }}) {}
+                         .run =
+                             [] {
+                                 Palette::ShowLearningPanel();
+                                 report(L"Show", L"View Menu");
+                             }}) {}
 };
 
 struct HideLearningPaletteCmdDef : SimpleCommand {
@@ -120,10 +128,11 @@ struct HideLearningPaletteCmdDef : SimpleCommand {
                          .name = localizedString("HideLearningPaletteCommand", "Hide Quick Setup"),
                          .icon = Resources::DeselectedListItem(),
                          .applies = [] { return isOnline() && Palette::LearningPanelVisible(); },
-                         .run = [] {
-                             Palette::HideLearningPanel();
-                             report(L"Close", L"View Menu");
-                         }}) {}
+                         .run =
+                             [] {
+                                 Palette::HideLearningPanel();
+                                 report(L"Close", L"View Menu");
+                             }}) {}
 };
 
 KU_ADDIN_MEMBER(LearningPaletteCmdDef);

@@ -8,14 +8,14 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/FirstLaunch/PageWindowController.h"
-#include "UI/Commands/Support/CommandUtilities.h"
-#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/CommandUtilities.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QDateTime>
@@ -69,7 +69,8 @@ public:
         return &controller;
     }
 
-    /// The address of a survey, from a setting that names a site or, as "survey", our own page. Empty for none.
+    /// The address of a survey, from a setting that names a site or, as "survey", our own page. Empty for
+    /// none.
     static Ks::IString address(const Ks::IString& setting, const char* type) {
         if (setting.empty())
             return {};
@@ -109,14 +110,17 @@ private:
         survey["version"] = Ks::SoftwareVersion::versionString();
         const Ks::Status status = Ks::FileUtil::writeFile(file, survey.stringify(true));
         const Ks::JSONNode reply;
-        reply[status.isError() ? "error" : "file"] = status.isError() ? status.toString() : Ks::ToIString(file);
+        reply[status.isError() ? "error" : "file"] =
+            status.isError() ? status.toString() : Ks::ToIString(file);
         return reply;
     }
 
     QTCDEWebViewer* createWebViewer() override {
         return build(QTCDEWebViewer::createViewer(this, shareFeedbackTitle()), {600, 460});
     }
-    void onGetInputData(const Ks::JSONNode& json) override { json["asksUnprompted"] = isShareYourThoughtsEnabled(); }
+    void onGetInputData(const Ks::JSONNode& json) override {
+        json["asksUnprompted"] = isShareYourThoughtsEnabled();
+    }
     void loadFinished(bool succeeded) override {
         hasAppeared_ = succeeded;
         PageWindowController::loadFinished(succeeded);
@@ -133,14 +137,18 @@ struct ShareFeedbackCmdDef : SimpleCommand {
     ShareFeedbackCmdDef()
         : SimpleCommand({.id = "ShareFeedbackCommand",
                          .name = localizedString("ShareFeedbackCommand", "Share Feedback"),
-                         .applies = [] {
-                             return isOnline() && Ks::FlagsManager::get()->isOn("anytime-survey") && !anytimeSurveySetting().empty();
-                         },
-                         .run = [] {
-                             const auto address = FeedbackSurveyController::address(anytimeSurveySetting(), "impromptu");
-                             if (!address.empty())
-                                 FeedbackSurveyController::get()->showSurvey(address, false);
-                         }}) {}
+                         .applies =
+                             [] {
+                                 return isOnline() && Ks::FlagsManager::get()->isOn("anytime-survey") &&
+                                        !anytimeSurveySetting().empty();
+                             },
+                         .run =
+                             [] {
+                                 const auto address =
+                                     FeedbackSurveyController::address(anytimeSurveySetting(), "impromptu");
+                                 if (!address.empty())
+                                     FeedbackSurveyController::get()->showSurvey(address, false);
+                             }}) {}
 };
 
 KU_ADDIN_MEMBER(ShareFeedbackCmdDef);
@@ -162,7 +170,8 @@ struct SurveyKind {
 
 bool canShowSurveyNotification() {
     const std::pair<bool, const char*> conditions[] = {
-        {EnvironmentDefinitionMgr::activeEnvironment() && !HomeTabSelectionUtility::isHomeTabShown(), "by command toolbar not available yet"},
+        {EnvironmentDefinitionMgr::activeEnvironment() && !HomeTabSelectionUtility::isHomeTabShown(),
+         "by command toolbar not available yet"},
         {isOnline(), "by Veltra not online"},
         {!Ks::OptionMgr::get()->userFolderId().empty(), "as notification settings are not loaded yet"}};
     bool all = true;
@@ -176,7 +185,8 @@ bool canShowSurveyNotification() {
 
 bool isManagedInstallation() {
     Ks::IString global;
-    return Ks::Utility::isAppStreamMachine() || (Ks::ApplicationOptions::tryGet(L"GlobalInstall", global) && global != L"0");
+    return Ks::Utility::isAppStreamMachine() ||
+           (Ks::ApplicationOptions::tryGet(L"GlobalInstall", global) && global != L"0");
 }
 
 /// Offers one kind of survey, with the text commands that make it due.
@@ -186,14 +196,18 @@ public:
         : kind_(std::move(kind)),
           recordKey_(Ks::ToIString(kind_.type) + L"StartupSurveyShownOnce"),
           showCommand_("Survey", kind_.name + "StartupSurvey",
-                       "Show the " + kind_.name + " Startup Survey. Optionally specify number of seconds to delay showing survey.",
-                       "", [this](const Ks::TextCommandParameters& parameters) { return showAfter(parameters); }),
-          clearCommand_("Survey", kind_.name + "StartupSurveyClearSeenAlready",
-                        "For " + kind_.name + " Startup Survey, clear the setting for already seen survey.", "",
-                        [this](const Ks::TextCommandParameters&) {
-                            return Ks::TextCommandResult(0, recordKey_ + (clearRecord() ? L" has been successfully cleared."
-                                                                                        : L" was NOT previously set so did not clear it."));
-                        }) {
+                       "Show the " + kind_.name +
+                           " Startup Survey. Optionally specify number of seconds to delay showing survey.",
+                       "",
+                       [this](const Ks::TextCommandParameters& parameters) { return showAfter(parameters); }),
+          clearCommand_(
+              "Survey", kind_.name + "StartupSurveyClearSeenAlready",
+              "For " + kind_.name + " Startup Survey, clear the setting for already seen survey.", "",
+              [this](const Ks::TextCommandParameters&) {
+                  return Ks::TextCommandResult(
+                      0, recordKey_ + (clearRecord() ? L" has been successfully cleared."
+                                                     : L" was NOT previously set so did not clear it."));
+              }) {
         timer_.setSingleShot(true);
         timer_.callOnTimeout([this] { attempt(); });
         Ks::NimboEventSource::get()->subscribe(this);
@@ -220,12 +234,14 @@ private:
     }
 
     bool isSurveyEnabled() const {
-        return Ks::FlagsManager::get()->isOn(kind_.flag) && isShareYourThoughtsEnabled() && !(kind_.followsUpdate && isManagedInstallation());
+        return Ks::FlagsManager::get()->isOn(kind_.flag) && isShareYourThoughtsEnabled() &&
+               !(kind_.followsUpdate && isManagedInstallation());
     }
 
     /// Returns whether there is a survey to offer.
     bool showSurvey() const {
-        const auto address = FeedbackSurveyController::address(Ks::ApplicationOptions::tryGet(kind_.addressOption), kind_.type);
+        const auto address = FeedbackSurveyController::address(
+            Ks::ApplicationOptions::tryGet(kind_.addressOption), kind_.type);
         if (address.empty())
             return false;
         const Ks::HString id = kind_.name + "SurveyNotification";
@@ -234,7 +250,9 @@ private:
                                     .heading = localizedString(id + "Heading", kind_.heading),
                                     .category = L"SHARE_YOUR_THOUGHTS",
                                     .linkText = localizedString(id + "LinkText", "Click here"),
-                                    .linkUrl = kind_.followsUpdate ? L"updatesurveynotification?" + shareFeedbackTitle() + L"?" + address : address,
+                                    .linkUrl = kind_.followsUpdate ? L"updatesurveynotification?" +
+                                                                         shareFeedbackTitle() + L"?" + address
+                                                                   : address,
                                     .time = std::chrono::system_clock::now()};
         if (kind_.followsUpdate || address.starts_with(L"file:"))
             notice.linkAction = [address] { FeedbackSurveyController::get()->showSurvey(address, false); };
@@ -280,7 +298,8 @@ private:
 
     void writeRecord() const {
         clearRecord();
-        UIBaseOptionGroup::get()->addSingleUseGlobalOptionsToVec(recordKey_ + QLocale::c().toString(QDate::currentDate(), u"yyyy-MMM-dd").toStdWString());
+        UIBaseOptionGroup::get()->addSingleUseGlobalOptionsToVec(
+            recordKey_ + QLocale::c().toString(QDate::currentDate(), u"yyyy-MMM-dd").toStdWString());
     }
 
     bool wasSeen() const {
@@ -311,12 +330,14 @@ private:
 
 struct UpdateStartupSurvey : StartupSurvey {
     UpdateStartupSurvey()
-        : StartupSurvey({"Update", "update", "Share feedback about this update.", "update-user-survey", L"anytimeSurveyUrl", 181, true}) {}
+        : StartupSurvey({"Update", "update", "Share feedback about this update.", "update-user-survey",
+                         L"anytimeSurveyUrl", 181, true}) {}
 };
 
 struct ProfileStartupSurvey : StartupSurvey {
     ProfileStartupSurvey()
-        : StartupSurvey({"Profile", "profile", "Shape the future of Veltra: Take our annual survey", "profile-user-survey", L"profileSurveyUrl", 365, false}) {}
+        : StartupSurvey({"Profile", "profile", "Shape the future of Veltra: Take our annual survey",
+                         "profile-user-survey", L"profileSurveyUrl", 365, false}) {}
 };
 
 KU_ADDIN_MEMBER(UpdateStartupSurvey);
@@ -327,15 +348,17 @@ KU_ADDIN_MEMBER(ProfileStartupSurvey);
 bool overrideShow = false;
 
 const Ks::TextCommandSubjectArea surveyArea("Survey", "Commands to help with surveys");
-const Ks::TextCommandFunction forceExitSurvey("Survey", "ExitSurvey", "Show the satisfaction survey at the next exit.", "",
+const Ks::TextCommandFunction forceExitSurvey("Survey", "ExitSurvey",
+                                              "Show the satisfaction survey at the next exit.", "",
                                               [](const Ks::TextCommandParameters&) {
                                                   overrideShow = true;
                                                   return Ks::TextCommandResult();
                                               });
 
 bool isExitSurveyDue() {
-    return Ks::FlagsManager::get()->isOn("veltra-nps-survey") && FirstLaunchUtils::isAttended() && shouldShowNPSSurveyOnExit() &&
-           isShareYourThoughtsEnabled() && isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
+    return Ks::FlagsManager::get()->isOn("veltra-nps-survey") && FirstLaunchUtils::isAttended() &&
+           shouldShowNPSSurveyOnExit() && isShareYourThoughtsEnabled() && isOnline() &&
+           Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
            !Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggingOut);
 }
 
@@ -346,7 +369,8 @@ void showNPSSurveyIfNeeded() {
         return;
     // The designs are closed: nothing shall make a new one meanwhile.
     const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Survey");
-    if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"), true))
+    if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"),
+                                                     true))
         return;
     UIBaseOptionGroup::get()->lastSurveyTime(std::to_wstring(QDateTime::currentSecsSinceEpoch()));
     Ks::OptionMgr::get()->save();

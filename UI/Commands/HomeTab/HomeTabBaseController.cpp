@@ -8,11 +8,11 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEMgr.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeCommand.h"
 #include "UI/Commands/HomeTab/HomeTabPage.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
-#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
@@ -43,7 +43,8 @@ void HomeTabBaseController::launch() {
     }
 
     log("Check for First Document.");
-    const bool startsWithDocument = !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
+    const bool startsWithDocument =
+        !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
     if (std::exchange(isFirstLaunch, false) && startsWithDocument)
         side.sendAnalyticsEvent("AppHomePanel_StartUp");

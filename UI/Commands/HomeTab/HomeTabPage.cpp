@@ -8,9 +8,9 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/CDE/PageCommandList.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/PanelDefinitions.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
 
 namespace Ku::Commands {

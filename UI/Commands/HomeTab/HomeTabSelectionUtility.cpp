@@ -9,9 +9,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
-#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {

@@ -16,8 +16,8 @@
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
-#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/FirstLaunch/OrientExperience.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QTimer>
@@ -55,7 +55,8 @@ protected:
     static QTCDEWebViewer* viewer() { return openWindow<QTCDEWebViewer>("CDEViewer"); }
 
     /// Runs `start`, and `use` inside the modal window that it leads to, which `use` has to close.
-    static void inModal(const char* name, const std::function<void()>& start, const std::function<void()>& use) {
+    static void inModal(const char* name, const std::function<void()>& start,
+                        const std::function<void()>& use) {
         bool done = false;
         QTimer timer;
         timer.callOnTimeout([&] {
@@ -76,13 +77,17 @@ protected:
     }
 
     static void choose(const PageDriver& page, const std::string& name, const std::string& value) {
-        page.expect("((e) => (e.value = '" + value + "', e.dispatchEvent(new Event('change', {bubbles: true})), e.value))(find('[name=" + name + "]'))", value);
+        page.expect("((e) => (e.value = '" + value +
+                        "', e.dispatchEvent(new Event('change', {bubbles: true})), e.value))(find('[name=" +
+                        name + "]'))",
+                    value);
     }
     /// For a button that ends the page, which then can't answer any more.
     static void leaveWith(const PageDriver& page, const std::string& text) {
         page.see("button", text);
         viewer()->getWebBrowser()->injectScript(
-            ToIString("[...document.querySelectorAll('button')].find((e) => e.textContent === " + PageDriver::literal(text) + ").click()"));
+            ToIString("[...document.querySelectorAll('button')].find((e) => e.textContent === " +
+                      PageDriver::literal(text) + ").click()"));
     }
 
     static std::optional<NotificationInfo> notice(const IString& id) {
@@ -94,7 +99,8 @@ protected:
         return CommonData::CommonDataAssetSettings::of(design->activeAsset())->activeUnitSystem();
     }
     static std::filesystem::path stateFile() {
-        return PathInfo::userDataDirectoryLocal() / OptionMgr::get()->userFolderId() / "FirstLaunchState.json";
+        return PathInfo::userDataDirectoryLocal() / OptionMgr::get()->userFolderId() /
+               "FirstLaunchState.json";
     }
     /// The manager forgets the user, as at a sign-out, and reads what is stored.
     static void comeBack() {
@@ -112,26 +118,30 @@ TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_FALSE(viewer()) << "a script is not asked";
     letAPersonIn();
     comeBack();
-    inModal("CDEViewer", [] { run(L"Test.LaunchZeroDocFlow"); }, [] {
-        const PageDriver page(viewer()->getWebBrowser());
-        page.click("label", "2D technical drawings.");
-        choose(page, "type", "Assembly Design");
-        choose(page, "units", "in");
-        choose(page, "experience", "CADExperienceSolidWorks");
-        page.see(".mouse", "Ctrl + middle button");
-        leaveWith(page, "Get started");
-    });
+    inModal(
+        "CDEViewer", [] { run(L"Test.LaunchZeroDocFlow"); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.click("label", "2D technical drawings.");
+            choose(page, "type", "Assembly Design");
+            choose(page, "units", "in");
+            choose(page, "experience", "CADExperienceSolidWorks");
+            page.see(".mouse", "Ctrl + middle button");
+            leaveWith(page, "Get started");
+        });
     EXPECT_EQ(options->userIntent(), GeneralOptionGroup::eDrawing);
     EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
     EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
 
-    inModal("CDEViewer", [] { run(L"KuCommands.NewDocumentCmd"); }, [] {
-        const PageDriver page(viewer()->getWebBrowser());
-        page.see("li", "Orbit: middle button");
-        waitUntil([] { return viewer()->windowTitle() == "Welcome to the Design workspace"; });
-        EXPECT_FALSE(QTProductTutorial::LearningPanelVisible());
-        leaveWith(page, "Get Started");
-    });
+    inModal(
+        "CDEViewer", [] { run(L"KuCommands.NewDocumentCmd"); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.see("li", "Orbit: middle button");
+            waitUntil([] { return viewer()->windowTitle() == "Welcome to the Design workspace"; });
+            EXPECT_FALSE(QTProductTutorial::LearningPanelVisible());
+            leaveWith(page, "Get Started");
+        });
     EXPECT_EQ(unitOf(shown()), L"in");
     EXPECT_FALSE(shown()->isDirty());
     waitUntil(QTProductTutorial::LearningPanelVisible);
@@ -186,7 +196,8 @@ TEST_F(FirstLaunch, TheFormRefusesWhatItDoesNotKnow) {
         {"[1]", "Invalid request payload"},
         {R"({"type":1})", "Missing params in request payload"},
         {R"({"type":"post_close_dialog"})", "Invalid type in request payload: post_close_dialog"},
-        {R"({"type":"POST_CHANGE_INTENT","data":{"intentSelectionData":{"intentId":2}}})", "Missing params in request payload"},
+        {R"({"type":"POST_CHANGE_INTENT","data":{"intentSelectionData":{"intentId":2}}})",
+         "Missing params in request payload"},
         {submit + R"({"documentPreferenceData":{"units":"mil"}}})", "Invalid units"},
         {submit + R"({"mousePresetData":{"mousePreset":"solidworks"}}})", "Invalid mouse preset"},
     };
@@ -195,7 +206,11 @@ TEST_F(FirstLaunch, TheFormRefusesWhatItDoesNotKnow) {
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
 
     const Document* const design = newDesign(L"Open");
-    EXPECT_TRUE(post(submit + R"({"documentPreferenceData":{"units":"ft","defaultDocument":{"type":"Electronics Design"}}}})")["success"].asBool());
+    EXPECT_TRUE(
+        post(submit +
+             R"({"documentPreferenceData":{"units":"ft","defaultDocument":{"type":"Electronics Design"}}}})")
+            ["success"]
+                .asBool());
     waitUntil([&] { return unitOf(design) == L"ft"; });
     run(L"KuCommands.NewDocumentCmd");
     EXPECT_NE(shown(), design) << "a kind that isn't installed gives an ordinary design";
@@ -208,9 +223,11 @@ TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
     waitUntil([] { return !PersonalizationWebController::get()->getWebBrowser(); });
 
     letAPersonIn();
-    inModal("CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] { viewer()->close(); });
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] { viewer()->close(); });
     PersonalizationWebController::get()->cdeDef()->pageBaseUrl(L"file:///nowhere/index.html", true);
-    inModal("CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
 }
 
@@ -221,11 +238,15 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     options->defaultVeltraStartup(1);
     EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted());
     letAPersonIn();
-    inModal("QTDocExperinceSelctor", [] { run(L"Test.LaunchZeroDocFlow"); },
-            [] { QTest::keyClick(openWindow("QTDocExperinceSelctor"), Qt::Key_Return); });
+    inModal(
+        "QTDocExperinceSelctor", [] { run(L"Test.LaunchZeroDocFlow"); },
+        [] { QTest::keyClick(openWindow("QTDocExperinceSelctor"), Qt::Key_Return); });
     EXPECT_FALSE(options->notifyPartAssemblyWorkflow());
     QDialog* selector = nullptr;
-    waitUntil([&] { return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>()) && selector->isVisible(); });
+    waitUntil([&] {
+        return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>()) &&
+               selector->isVisible();
+    });
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
     selector->reject();
@@ -264,7 +285,8 @@ TEST_F(FirstLaunch, TheWalkthroughTakesThePlaceOfTheIntroduction) {
     EXPECT_FALSE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design"));
     EXPECT_TRUE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("cam"));
 
-    for (const wchar_t* wrong : {L"WalkthroughTest Nothing", L"WalkthroughTest Test xx-XX", L"CurrentEnvTest xx-XX"})
+    for (const wchar_t* wrong :
+         {L"WalkthroughTest Nothing", L"WalkthroughTest Test xx-XX", L"CurrentEnvTest xx-XX"})
         EXPECT_EQ(TextCommandMgr::get()->executeCommand(IString(L"FirstLaunch.") + wrong).code, 1);
     EXPECT_EQ(run(L"FirstLaunch.WalkthroughTest"), "OK");
 }
@@ -289,7 +311,8 @@ TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
     EXPECT_FALSE(notice(id)) << "not over the home tab";
     newDesign(L"Plate");
     for (const wchar_t* wrong : {L"abc", L"2 3", L"2147484"})
-        EXPECT_EQ(TextCommandMgr::get()->executeCommand(IString(L"Survey.ProfileStartupSurvey ") + wrong).code, 1);
+        EXPECT_EQ(
+            TextCommandMgr::get()->executeCommand(IString(L"Survey.ProfileStartupSurvey ") + wrong).code, 1);
     run(L"Survey.ProfileStartupSurvey 1s");
     waitUntil([&] { return notice(id).has_value(); });
     EXPECT_THAT(run(L"Survey.ProfileStartupSurveyClearSeenAlready"), HasSubstr("successfully cleared"));
@@ -304,7 +327,8 @@ TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
         leaveWith(page, "Close");
     }
     waitUntil([] { return !viewer(); });
-    const JSONNode answers = readJSONFile(*std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Surveys"));
+    const JSONNode answers =
+        readJSONFile(*std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Surveys"));
     EXPECT_EQ(answers["survey"].asHString(), "profile");
     EXPECT_EQ(answers["rating"].asInt(), 4);
 
@@ -321,12 +345,14 @@ TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
 TEST_F(FirstLaunch, TheSurveyHoldsTheExitBackOnlyWhileItIsOpen) {
     letAPersonIn();
     run(L"Survey.ExitSurvey");
-    inModal("CDEViewer", [] { command(L"ExitApplicationCommand")->onClicked(); }, [] {
-        const PageDriver page(viewer()->getWebBrowser());
-        page.see("h1", "recommend");
-        EXPECT_FALSE(Application::get()->isExiting());
-        leaveWith(page, "No, Thanks");
-    });
+    inModal(
+        "CDEViewer", [] { command(L"ExitApplicationCommand")->onClicked(); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.see("h1", "recommend");
+            EXPECT_FALSE(Application::get()->isExiting());
+            leaveWith(page, "No, Thanks");
+        });
     waitUntil([] { return Application::get()->isExiting(); });
     EXPECT_NE(UIBaseOptionGroup::get()->lastSurveyTime(), L"");
 }

@@ -46,7 +46,8 @@ protected:
         page->see("h1", "Recent");
     }
     static void useForm(bool onePage) {
-        run(IString(L"Test.OverrideLaunchParameters HomeEnabledInSingleBrowser ") + (onePage ? L"on" : L"off"));
+        run(IString(L"Test.OverrideLaunchParameters HomeEnabledInSingleBrowser ") +
+            (onePage ? L"on" : L"off"));
         if (onePage != inOnePage())
             run(L"CDE.udahometab reload");
         EXPECT_EQ(inOnePage(), onePage);

@@ -12,9 +12,9 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Commands/Application/Updates/UpdateDialogs.h"
+#include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {

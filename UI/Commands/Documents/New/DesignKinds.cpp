@@ -1,11 +1,11 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/Support/Localized.h"
-#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtWidgets/QRadioButton>
@@ -36,7 +36,8 @@ struct Kind {
 
 const Kind kinds[] = {
     {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign",
-     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign, Options::partDesign},
+     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign,
+     Options::partDesign},
     {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly,
      "AssemblyDesign", "Assembly",
      "Several components that belong together. They may come from other designs.", false,
@@ -65,7 +66,8 @@ Preference::Editor kindEditor() {
         current = isPreferred(kind) ? int(titles.size()) : current;
         titles.push_back(kind.title);
     }
-    return Preference::choice(titles, current, [](int index) { prefer(index > 0 ? &kinds[index - 1] : nullptr); });
+    return Preference::choice(titles, current,
+                              [](int index) { prefer(index > 0 ? &kinds[index - 1] : nullptr); });
 }
 
 const Preference preferredKind{Preference::general, "designKind", "Kind of new designs", kindEditor};

@@ -326,7 +326,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
     }
     const bool isPress = filterInstalled_ && event->type() == QEvent::MouseButtonPress;
     auto* const widget = isPress ? qobject_cast<QWidget*>(watched) : nullptr;
-    const bool outside = widget && isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
+    const bool outside =
+        widget && isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();

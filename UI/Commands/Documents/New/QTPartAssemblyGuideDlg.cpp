@@ -60,15 +60,16 @@ QLayout* makeBody(const QWidget* dialog) {
 QTPartAssemblyGuideDlg::QTPartAssemblyGuideDlg(QWidget* parent) : QTFrameWindow(parent) {
     setObjectName("QTDocExperinceSelctor");
     constexpr int width = 800, margins = 48;
-    QVBoxLayout* const column =
-        DialogParts::addHeader(this, localizedQString("AssemblyExpOnboardTitle", "New intent-driven design types"),
-                               width - margins, "CloseButton");
+    QVBoxLayout* const column = DialogParts::addHeader(
+        this, localizedQString("AssemblyExpOnboardTitle", "New intent-driven design types"), width - margins,
+        "CloseButton");
     column->addLayout(makeBody(this));
 
     QHBoxLayout* const footer = DialogParts::addButtonRow(column);
     if (const auto help = Ks::Utility::getLocalizedHelpWebSite(L"assembly-workflow"); !help.empty()) {
-        auto* const link = new QLabel(localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>",
-                                                       Ks::Strings::sanitizeName(help)));
+        auto* const link =
+            new QLabel(localizedQString("DocumentTypeSelectorLearnMoreLink", "<a href=\"%1%\">Learn More</a>",
+                                        Ks::Strings::sanitizeName(help)));
         link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
         connect(link, &QLabel::linkActivated, this, [help] { Ks::OS::platformShellOpen(help); });
         footer->insertWidget(0, link);

@@ -8,8 +8,8 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
-#include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/QTProductTutorial.h"
 
 namespace Ku::Commands {
 
@@ -39,14 +39,14 @@ bool ShowTutorialsTask::onExecute() {
     static Ks::IString lastUser;
     Ks::IString user;
     Ks::BaseAuth::globalInstance()->getUserId(user);
-    if (Ks::Test::TestMgr::testing() || QTProductTutorial::IsLearningPaletteCommandUnavailable() || user == lastUser ||
-        !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
+    if (Ks::Test::TestMgr::testing() || QTProductTutorial::IsLearningPaletteCommandUnavailable() ||
+        user == lastUser || !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
         return true;
 
     lastUser = user;
     if (!QTProductTutorial::LearningPanelVisible())
         Ks::Analytics::trackEvent(
-        Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
+            Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
     QTProductTutorial::ShowLearningPanel();
     rememberFirstDisplay();
     return true;

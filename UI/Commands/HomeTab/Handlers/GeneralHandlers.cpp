@@ -5,9 +5,9 @@
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 
 #include <QtGui/QClipboard>
