@@ -74,8 +74,7 @@ std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const Comman
         Ks::LiveUpdateBase::get()->requestRestart(false);
         return nullptr;
     }
-    const bool restarts = isSet(context, "RestartRequired") || Ks::LiveUpdateBase::get()->restartRequested();
-    if (!isSet(context, "SkipExitChecks") && !restarts)
+    if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired") && !isSet(context, "NoSurvey"))
         showNPSSurveyIfNeeded();
     return std::make_unique<ExitApplicationCmd>(this, context);
 }
@@ -136,6 +135,8 @@ void Ku::Utility::UI::exitApplication(AfterExit then) {
     CommandContext context(CommandContext::programCode);
     context.addArgument("RestartRequired", int(then != AfterExit::nothing));
     context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches));
+    // It was the program that wanted to leave.
+    context.addArgument("NoSurvey", 1);
     context.postponeToDeferQueue(true);
     CommandMgr::get()->executeCommand(Commands::ExitApplicationCmdDef::info()->key(), context);
 }
