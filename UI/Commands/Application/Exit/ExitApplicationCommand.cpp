@@ -74,7 +74,8 @@ std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const Comman
         Ks::LiveUpdateBase::get()->requestRestart(false);
         return nullptr;
     }
-    if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired") && !isSet(context, "NoSurvey"))
+    if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired") &&
+        !isSet(context, "NoSurvey"))
         showNPSSurveyIfNeeded();
     return std::make_unique<ExitApplicationCmd>(this, context);
 }
