@@ -116,6 +116,8 @@ protected:
 
 TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_FALSE(viewer()) << "a script is not asked";
+    // Quick Setup would give way to the guide.
+    run(L"Service.Flag common-veltra-guide false");
     letAPersonIn();
     comeBack();
     inModal(
