@@ -278,6 +278,8 @@ constexpr std::string_view order[] = {
     "MoreHelpCmdDef",
     "LoadInHomeTabCmdDef",
     "ShareFeedbackCmdDef",
+    "UpdateStartupSurvey",
+    "ProfileStartupSurvey",
     "GoToVeltraTeamCmdDef",
     "KTestExcCmdDef",
     "KTestExcMetaCmdDef",
