@@ -89,6 +89,11 @@ public:
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);
         on("joinTeam", this, &TeamSwitcherWebController::joinTeam);
+        // The text command waits for this, also outside of tests.
+        on("CDEDataLoadFinished", [this] {
+            if (webBrowser())
+                webBrowser()->toHtml(CDEDataCollector::get());
+        });
         on("createOrJoinTeam", [this] { hideAndRun(L"JoinTeamCommand", JSONNode()); });
     }
 
