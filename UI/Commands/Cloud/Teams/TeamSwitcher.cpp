@@ -5,6 +5,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Web/WebBrowser.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
