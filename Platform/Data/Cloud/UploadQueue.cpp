@@ -376,7 +376,8 @@ std::optional<QueueItem> UploadQueue::item(const Path& fileOrId) const {
     const HString& id = fileOrId.native();
     std::lock_guard lock(mutex_);
     for (const auto& entry : entries_) {
-        if (const QueueItem& each = entry->item; each.lineageUrn == id || each.id == id || each.localPath == fileOrId)
+        if (const QueueItem& each = entry->item;
+            each.lineageUrn == id || each.id == id || each.localPath == fileOrId)
             return each;
     }
     return {};
