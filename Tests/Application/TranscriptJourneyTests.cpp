@@ -41,13 +41,12 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         QStringList{"Commands.Start CloseDocumentCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Rig\"",
                     "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1", "Canvas.Mouse move 230 210",
-                    "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1",
-                    "Commands.Start StopTranscriptingCommand"} +
+                    "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
         look);
     ASSERT_EQ(recorded.status, 0) << recorded.errors;
     const std::string lines = *Ks::FileUtil::readTextFile(folder / "journey.txt");
     EXPECT_THAT(lines, testing::AllOf(HasSubstr("Camera.Set"), testing::Not(HasSubstr("urn:")),
-                                      testing::Not(HasSubstr("SaveAsCommand"))));
+                                      testing::Not(HasSubstr("SaveAsCommand")), testing::Not(HasSubstr("Exit"))));
 
     const auto replayed = Tests::execute(QStringList{"Transcripting.Replay " + script} + look);
     ASSERT_EQ(replayed.status, 0) << replayed.errors << lines;
