@@ -277,6 +277,8 @@ constexpr std::string_view order[] = {
     "MoreHelpCmdDef",
     "LoadInHomeTabCmdDef",
     "ShareFeedbackCmdDef",
+    "UpdateStartupSurvey",
+    "ProfileStartupSurvey",
     "GoToVeltraTeamCmdDef",
     "KTestExcCmdDef",
     "KTestExcMetaCmdDef",
