@@ -438,6 +438,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
+            // The repair of a damaged flat pattern takes its folder away.
+            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
+                continue;
             if (!assetType || !folder)
                 throw Damage{"a design is missing"};
             Asset* asset =

@@ -236,6 +236,7 @@ constexpr std::string_view order[] = {
     "UpdateNamedViewNameCmdDef",
     "RestoreCameraCmdDef",
     "NotifyAutoSaveFilesCmdDef",
+    "EditFileFromUrlCmdDef",
     "HomeCmdDef",
     "GoBackwardCmdDef",
     "GoForwardCmdDef",
