@@ -3,6 +3,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Canvas/Views/DialogCommand.h"
 #include "UI/Commands/Canvas/Views/ViewCommand.h"
+#include "Platform/Scene/Photo/Luxtrace.h"
 
 namespace Ku::Commands {
 
@@ -83,14 +84,17 @@ private:
     double startOffset_;
 };
 
-// TODO(render): not offered while the canvas is ray traced (visual style 6).
+bool hasMovableGround(const CommandContext& context) {
+    return context.isModelingAsset() && !Ks::Scene::LuxtraceSettings::get()->isEnabled();
+}
+
 struct GroundPlaneOffsetCmdDef : DialogCommandDefinition<GroundPlaneOffsetCommand> {
     GroundPlaneOffsetCmdDef()
         : DialogCommandDefinition({.id = "GroundPlaneOffsetCommand",
                                    .name = localizedString("GroundPlaneOffsetCommand", "Ground Plane Offset"),
                                    .groups = {CommandGroup::VisualizationGroup, CommandGroup::BaseGroup},
                                    .readonly = false,
-                                   .applies = &CommandContext::isModelingAsset}) {}
+                                   .applies = hasMovableGround}) {}
 };
 KU_ADDIN_MEMBER(GroundPlaneOffsetCmdDef);
 

@@ -65,7 +65,6 @@ private:
 
 // TODO(debug dialog): the text commands Debug.ShowDebugDialog and Debug.RunCAMKestLibTest.
 // TODO(transcripts): register the interfaces of ReplayTextTranscriptTask and ReplayTranscriptTask.
-// TODO(render): the sizes, labels and option names of the dialog that captures an image.
 
 }  // namespace
 }  // namespace Ku::Commands
