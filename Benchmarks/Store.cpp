@@ -3,11 +3,13 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Framework/CommandDefinition.h"
 
 #include <benchmark/benchmark.h>
 
 #include <QtCore/QTemporaryDir>
 #include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QTableWidget>
 
@@ -113,6 +115,60 @@ void tableOfALargeFolder(benchmark::State& state) {
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->selectFile(L"Open", "*", project.folderId, 0);
 }
 BENCHMARK(tableOfALargeFolder)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// Promise: 500 ms from ticking the boxes of the copy dialog until it counts 200 components and 20 drawings.
+void summaryOfALargeCopy(benchmark::State& state) {
+    LargeProject& project = LargeProject::get();
+    Store::Folder folder;
+    project.service.createFolder(project.folderId, "Assembly " + Store::newId(), folder);
+    const auto add = [&](int number, const char* extension, std::vector<Store::Reference> references) {
+        Store::NewVersion version;
+        version.folderId = folder.id;
+        version.name = "Item " + std::to_string(number);
+        version.extension = extension;
+        version.file = project.path("file");
+        version.references = std::move(references);
+        Store::Version created;
+        project.service.addVersion(version, created);
+        return created.itemId;
+    };
+    std::vector<Store::Reference> parts;
+    for (int i = 0; i < 200; ++i)
+        parts.push_back({{}, add(i, "v3d", {}), 1});
+    const HString top = add(200, "v3d", parts);
+    for (int i = 0; i < 20; ++i)
+        add(201 + i, "v2d", {{{}, top, 1, "DRAWING"}});
+
+    AddInMgr::get()->loadAddIns(PathInfo::coreAddInDirectory());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    const auto measure = [&] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        const auto button = [&](const char* name) { return dialog->findChild<QAbstractButton*>(name); };
+        QElapsedTimer clock;
+        clock.start();
+        button("includeExternalComponents")->click();
+        button("includeDrawings")->click();
+        while (!button("okButton")->isEnabled() || !button("copySummaryButton")->text().contains("(221)"))
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        state.SetIterationTime(double(clock.nsecsElapsed()) / 1e9);
+        dialog->close();
+    };
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument("datasets", ToIString(R"([{"id": ")" + top + R"("}])"));
+    for (auto _ : state) {
+        QTimer opened;
+        opened.callOnTimeout([&] {
+            const QWidget* const dialog = QApplication::activeModalWidget();
+            if (dialog && dialog->findChild<QObject*>("copySummaryButton")) {
+                opened.stop();
+                measure();
+            }
+        });
+        opened.start(0);
+        Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
+    }
+}
+BENCHMARK(summaryOfALargeCopy)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
 /// Promise: 10 ms.
 void recentFilesAsPageData(benchmark::State& state) {

@@ -6,7 +6,7 @@ import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
 import { notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
-import { entriesFor } from "./conditions.js";
+import { arranged, entriesFor, panelMenuName } from "./conditions.js";
 import { joinProject, showMembers } from "./people.js";
 import { announce, answeredBy, app, log, run } from "./session.js";
 
@@ -140,6 +140,7 @@ const actions = {
         await openItem(files);
     },
     openInWeb,
+    projectDetails: openInWeb,
     showDetails: inspect("details"),
     showProperties: inspect("properties"),
     showHistory: inspect("history"),
@@ -195,12 +196,23 @@ export async function perform({ id, title }, items) {
     }
 }
 
-/** `place` is `{ section, isSearchActive }`: where in the page the items stand. */
-export async function showItemMenu({ section, isSearchActive }, items, anchor) {
+async function menuFor(place, items) {
+    const groups = entriesFor(place.section, items, place.isSearchActive);
+    const menuType = panelMenuName(place, items);
+    if (!menuType) return groups;
+    const [{ type, fileType: extensionType, mimeType }] = items;
+    const menu = type === "File" ? await call("getFilteredContextMenu", { menuType, extensionType, mimeType }) : app.panelMenus[menuType];
+    // The menus of the details also have what a file's menu has in its folder.
+    const inFolder = place.menuType ? entriesFor("fileFolderNavigation", items) : [];
+    return arranged(menu, [...groups, ...inFolder].flat(), items[0]);
+}
+
+/** `place` is `{ section, isSearchActive, menuType }`: where in the page the items stand. */
+export async function showItemMenu(place, items, anchor) {
     if (items[0].type === "Project")
         Object.assign(items[0], await call("canLeaveProject", { projectId: items[0].id }));
     // The menus of projects are about one project.
-    const found = items[0].type === "Project" && items.length > 1 ? [] : entriesFor(section, items, isSearchActive);
+    const found = items[0].type === "Project" && items.length > 1 ? [] : await menuFor(place, items);
     const groups = found.map((group) =>
         group.filter(({ id }) => isOffered(id)).map((entry) => ({ ...entry, run: () => perform(entry, items) })),
     );

@@ -85,3 +85,30 @@ export function entriesFor(section, items, isSearchActive = false) {
     };
     return menuOf(section, items[0]).map((group) => group.flatMap(resolve));
 }
+
+// ---- the content panel in a browser of its own, whose menus are plain lists
+
+const panelMenuNames = {
+    recents: { File: "recentContextMenu" },
+    search: { File: "searchContextMenu" },
+    fileFolderNavigation: { File: "fileContextMenu", Folder: "folderContextMenu", Project: "projectContextMenu" },
+    projectNavigation: { File: "fileInProjNavContextMenu", Folder: "folderContextMenu", Project: "projInProjNavContextMenu" },
+};
+const synonyms = { projectDetails: "openInWeb", openItem: "openSearchResult" };
+const roles = { ADMIN: "PROJECT_ADMIN", EDITOR: "EDITOR" };
+
+/** Nothing where the schema's own menu is shown. */
+export const panelMenuName = ({ section, menuType }, [item]) => app.panelMenus && (menuType ?? panelMenuNames[section]?.[item.type]);
+
+/** Puts the entries that apply to an item into the order and groups of one of the panel's menus. */
+export function arranged(menu, entries, item) {
+    const groups = [[]];
+    const list = Array.isArray(menu) ? menu : Object.values(menu).flatMap((group) => [...group, { type: "divider" }]);
+    for (const { id, type, title, allowedIf } of list) {
+        const entry = entries.find((each) => each.id === id || each.id === synonyms[id]);
+        const isAllowed = allowedIf?.includes(roles[item.permission] ?? "VIEWER") ?? true;
+        if (type === "divider") groups.push([]);
+        else if (entry) groups.at(-1).push({ ...entry, title, ...(!isAllowed && { disabled: true, tooltip: app.texts.permissionTooltip }) });
+    }
+    return groups;
+}

@@ -1,6 +1,7 @@
 // The content panel: which list it shows, and the ways from one to the next.
 
-import { call, on } from "../common/bridge.js";
+import { call, on, ticket } from "../common/bridge.js";
+import { askName } from "../common/dialog.js";
 import { batched, make, put } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
@@ -9,7 +10,7 @@ import { detailsPanel } from "./details.js";
 import { breadcrumbs, searchBox, toolbar } from "./heading.js";
 import { Listing } from "./listing.js";
 import { followNews } from "./news.js";
-import { invite } from "./people.js";
+import { invite, showMembers } from "./people.js";
 import { announce, answeredBy, app, listen, logTime, parsed, pivots, pivotSchema, selectPivot, stateOf } from "./session.js";
 import * as sources from "./sources.js";
 import { welcome } from "./welcome.js";
@@ -103,6 +104,7 @@ function leave(showsPage) {
     abandon(place);
     abandon(page);
     announce("clearSearch");
+    if (app.panel && source?.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: false });
     source = undefined;
     data = {};
     place.hidden = showsPage;
@@ -115,6 +117,7 @@ function go(next, selection) {
     if (way.contains(document.activeElement)) listing.list.focus();
     leave(false);
     source = next;
+    if (app.panel && source.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: true });
     wantedSelection = selection;
     listing.reset(source);
     drawHeading();
@@ -130,9 +133,10 @@ function showState(state) {
 
 const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
 
-/** The application names the saved location when the page confirms its team. */
+/** The application names the saved location in the start data of the panel, or when the page confirms its team. */
 async function lastProjectsSource() {
     const hubId = app.hub.id;
+    if (!locations.has(hubId) && app.panel) locations.set(hubId, parsed(app.savedLocation));
     if (!locations.has(hubId) && (await call("GET_CURRENT_HUB_INFORMATION")).id === hubId)
         locations.set(hubId, parsed((await confirmTeam({ hubId, name: app.hub.name })).projectsLocation));
     const { projectId, folderId, name } = locations.get(hubId) ?? {};
@@ -159,10 +163,11 @@ function noTeam() {
     const { noHubState, projectFilesFolderOffline } = app.texts.stateHandler;
     return app.online
         ? stateOf(noHubState, "people", () => call("createOrJoinTeam"))
-        : stateOf(projectFilesFolderOffline, "offline", () => call("reload"));
+        : stateOf(projectFilesFolderOffline, "offline", () => call("reload", { reloadOnlyRightPanelContent: true }));
 }
 
 function onContentType({ contentType, udaErrorCode }) {
+    if (contentType === "Error" && app.panel) call("logSidepanelStore", { reason: contentType });
     if (contentType === "Error") return showState(stateOf(app.texts.errorLayout, "error", () => call("reload")));
     if (contentType in pivots) return void showPivot(contentType);
     if (contentType !== "Empty") return;
@@ -198,6 +203,31 @@ async function start() {
     call("CDEDataLoadFinished");
 }
 
+const teamDialogs = {
+    SidePanel_ContextMenu_TeamSettings: (title) =>
+        askName({
+            title,
+            label: "Name of the team",
+            name: app.hub.name,
+            confirm: "Save",
+            work: (name) => ticket("rename_hub", { id: app.hub.id, name }).then(() => announce("permissions")),
+        }),
+    SidePanel_ContextMenu_MembersAndRoles: (title) => showMembers(title, app.hub.id),
+};
+
+/** A dialog blocks only its own browser; the side panel is told. */
+function reportDialogs() {
+    let wasOpen;
+    const report = () => {
+        const isOpen = Boolean(document.querySelector("dialog"));
+        if (isOpen !== wasOpen) call((wasOpen = isOpen) ? "modalOpened" : "modalClosed");
+    };
+    new MutationObserver(report).observe(document.body, { childList: true });
+    // This page may take the place of one that ended with a dialog or a search open.
+    report();
+    call("isGlobalSearchActive", { isGlobalSearchActive: false });
+}
+
 export function contentPanel() {
     listen("enter", (item) => go(folderSource(folderIdOf(item), item.name)));
     listen("reveal", reveal);
@@ -227,10 +257,9 @@ export function contentPanel() {
     on("ActivateHomeTab", ({ refreshRecentData }) => void ((refreshRecentData || isStale) && read(true)));
     on("ShowInviteModal", ({ captureType }) => void invite(captureType));
     on("IntentChanged", () => void (pivot === "MyVeltra" && showPivot(pivot)));
-    on("ScopeSelectNotFound", ({ fallback }) => {
-        notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning" });
-        call("switchTeam", { hubId: fallback.id, name: fallback.name });
-    });
+    on("ShowTeamDialog", ({ id, title }) => void teamDialogs[id](title));
+    on("ScopeSelectNotFound", () => void notify(app.texts.stateDialogStrings.activeHubNotExists.message, { level: "warning" }));
+    if (app.panel) reportDialogs();
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();

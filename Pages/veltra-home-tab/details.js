@@ -50,8 +50,8 @@ function overview(file) {
     ];
 }
 
-function related({ title }, files) {
-    const where = { section: "relationships" };
+function related(title, files, menuType) {
+    const where = { section: "relationships", menuType };
     const row = (file) => {
         const onMenu = (event) => {
             event.preventDefault();
@@ -90,17 +90,18 @@ function history(file, versions) {
 /** For each tab: its title, what it says for several items and for none or the wrong kind, and how it is filled. */
 function tabs() {
     const { detailsViewStrings: details, historyViewStrings: past, focusPanelStrings: properties } = app.texts;
+    const titles = app.texts.detailsPageStrings;
     return {
         details: {
             title: details.title,
-            several: details.stateHandler.multiSelectMainMsg,
-            unfit: details.stateHandler.unSupportedFileMainMsg,
+            several: properties.multiSelectMainMsgInDetailsPage ?? details.stateHandler.multiSelectMainMsg,
+            unfit: properties.multiSelectMainMsg ?? details.stateHandler.unSupportedFileMainMsg,
             ticket: "get_item_details",
             draw: (_, { file, uses, usedIn, drawings }) => [
                 ...overview(file),
-                related(details.usesSection, uses),
-                related(details.usedInSection, usedIn),
-                related(details.drawingsSection, drawings),
+                related(titles?.UsesSection ?? details.usesSection.title, uses, "fileInDetailsPageContextMenu"),
+                related(titles?.UsedInSection ?? details.usedInSection.title, usedIn, "usedInContextMenu"),
+                related(titles?.DrawingsSection ?? details.drawingsSection.title, drawings, "fileInDetailsPageContextMenu"),
             ],
         },
         properties: {
@@ -129,12 +130,17 @@ function drawHeader() {
         isPinned = !isPinned;
         isPinned ? drawHeader() : inspect(tab, selection);
     };
+    const [file] = items;
+    const where = { section: file?.lastOpenedDate ? "recents" : "relationships", menuType: "detailsHeaderContextMenu" };
+    const onMore = ({ currentTarget }) => showItemMenu(where, items, currentTarget);
+    const hasMenu = app.panelMenus && items.length === 1 && file.type === "File";
     const offered = [app.isOn("data-home-detailspage") || tab === "details" ? "details" : "properties", app.isOptedIn && "history"];
     panel.ariaLabel = tabs()[tab].title;
     put(
         header,
         offered.filter(Boolean).map(tabButton),
         make("span", { className: "grow" }),
+        hasMenu && iconButton("more", words.moreActions, onMore, { id: "more", "aria-haspopup": "menu" }),
         iconButton("pin", isPinned ? unpin : pin, togglePin, { id: "pin", "aria-pressed": isPinned }),
         iconButton("close", words.close, close),
     );

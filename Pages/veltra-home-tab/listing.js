@@ -131,7 +131,7 @@ export class Listing {
             .map(({ name, filename }) => ({ id: `upload:${filename}`, type: "File", name, isPlaceholder: true }));
         const all = [...items, ...coming];
         const shown = all.filter(this.#fits()).sort(this.#comparison());
-        const secondary = columns.find(({ gridData }) => gridData?.displayType === "SECONDARY");
+        const secondary = columns.find(({ gridData }) => gridData?.displayType === "SECONDARY") ?? columns.at(-1);
         this.#caption = secondary ? cellOf(secondary) : () => "";
         this.list.setColumns(columns.map((column) => this.#column(column)), this.#order);
         this.list.show(shown);

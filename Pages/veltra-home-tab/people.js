@@ -48,7 +48,7 @@ export async function invite(accessPoint) {
         cancel: texts.multiSeatDialogLeftCTA,
         work,
     });
-    call("handleMultiSeatEvents", { accessPoint, clickEvent: sent ? "Invite" : "Cancel" });
+    if (app.sharesUsage) call("handleMultiSeatEvents", { accessPoint, clickEvent: sent ? "Invite" : "Cancel" });
 }
 
 /** A list inside a dialog, with room for its spinner or its error. */

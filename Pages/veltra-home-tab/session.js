@@ -3,7 +3,8 @@
 import { call, on } from "../common/bridge.js";
 import { words } from "../common/texts.js";
 
-export const app = {};
+/** `panel` is "side" or "content" where each half of the home tab has a browser of its own. */
+export const app = { panel: document.documentElement.dataset.panel };
 
 const listeners = new Map();
 
@@ -25,39 +26,51 @@ export function parsed(text, otherwise = {}) {
     }
 }
 
+/** The start data of the one-page form comes in these sections; that of the panels is flat. */
+const sections = ["localisedStringsData", "userAccessData", "schemaData", "sidePanelData", "userSupportedActions", "appStateInfo", "miscellaneusData"];
+
+/** The side panel is told of its team in other words. */
+const hubOf = (input) => input.rootNavigationDatum ?? { id: input.lookUp?.value || undefined, name: input.defaultSelectedScopeName };
+
 async function configure() {
-    const { inputData: input, featureConfig = {} } = await call("getCDEConfig");
-    const { localisedStringsData: strings, userSupportedActions: actions, appStateInfo: state } = input;
-    const { schemaData, sidePanelData: side, rootNavigationDatum: hub, miscellaneusData: rest } = input;
+    const { inputData, featureConfig = {} } = await call("getCDEConfig");
+    const input = Object.assign({}, inputData, ...sections.map((name) => inputData[name]));
+    const { viewTypes = {}, globalSearchHistory, projectsLocation } = input.persistedUIOptions ?? {};
+    const hub = hubOf(input);
     const isOtherHub = app.hub?.id !== hub.id;
     Object.assign(app, {
-        texts: parsed(strings.homeTabLocalizedStrings),
-        milestoneNames: parsed(strings.milestoneLocalizedStrings),
-        invitationTexts: parsed(strings.multiSeatDialogLocalizedStrings),
-        projectColumns: parsed(schemaData.getSamplesProjectSchema),
-        fileColumns: parsed(schemaData.filesFolderOfflineSchema),
-        sampleColumns: parsed(schemaData.filesSampleFolderOfflineSchema),
-        pivots: parsed(side.sidePanelPivots),
-        links: parsed(side.sidePanelLinks),
-        firstPivot: side.selectedPivot,
-        menus: parsed(actions.contextMenus),
-        toolbars: parsed(actions.toolbarButtons),
-        teamMenu: parsed(actions.contextMenuOptions),
-        newDocuments: parsed(actions.primaryActionsData),
-        viewTypes: actions.persistedUIOptions.viewTypes,
-        searchHistory: parsed(actions.persistedUIOptions.globalSearchHistory),
+        texts: parsed(input.homeTabLocalizedStrings ?? input.contentPanelLocalizedStrings),
+        milestoneNames: parsed(input.milestoneLocalizedStrings),
+        invitationTexts: parsed(input.multiSeatDialogLocalizedStrings),
+        projectColumns: parsed(input.getSamplesProjectSchema),
+        fileColumns: parsed(input.filesFolderOfflineSchema),
+        sampleColumns: parsed(input.filesSampleFolderOfflineSchema),
+        pivots: parsed(input.sidePanelPivots),
+        links: parsed(input.sidePanelLinks),
+        firstPivot: input.selectedPivot ?? input.appLayout ?? input.defaultSelectedPivot?.split("_").at(-1) ?? "Recents",
+        menus: parsed(input.menuConditions ?? input.contextMenus),
+        panelMenus: input.menuConditions && parsed(input.contextMenus),
+        toolbars: parsed(input.toolbarButtons),
+        teamMenu: parsed(input.contextMenuOptions),
+        newDocuments: parsed(input.primaryActionsData),
+        viewTypes: Object.fromEntries(
+            Object.values(pivots).map(({ view }) => [view, viewTypes[view] ?? viewTypes[view?.toLowerCase()]]),
+        ),
+        searchHistory: parsed(globalSearchHistory),
+        savedLocation: projectsLocation?.projects,
         commands: new Set(input.commands?.map(({ id }) => id)),
         hub,
-        isAdmin: input.userAccessData.isUserAdmin,
-        canCreateProjects: state.canCreateControlledProject,
+        isAdmin: input.isUserAdmin,
+        canCreateProjects: input.canCreateControlledProject,
         migration: input.hubMigrationStatus,
-        online: state.workingOnline,
-        isOptedIn: state.isBrightwaterEnabled,
-        logsTimes: rest.enablePerformanceLogs,
-        logLevel: rest.cdeLogLevel,
+        online: input.workingOnline,
+        isOptedIn: input.isBrightwaterEnabled,
+        sharesUsage: input.dapEnabled === "true",
+        logsTimes: input.enablePerformanceLogs,
+        logLevel: input.cdeLogLevel,
         isOn: (feature) => String(featureConfig[feature]) === "true",
     });
-    Object.assign(words, { loading: app.texts.loading, close: app.texts.focusPanelStrings.close });
+    if (app.panel !== "side") Object.assign(words, { loading: app.texts.loading, close: app.texts.focusPanelStrings.close });
     announce("configuration");
     if (isOtherHub) announce("hub");
 }
@@ -98,15 +111,17 @@ export function stateOf({ mainMsg, secondaryMsg, handlerTitle }, icon, run) {
     return { icon, title: mainMsg, text: secondaryMsg, action: run && { title: handlerTitle, run } };
 }
 
+const view = (inPage, inPanel) => (app.panel ? inPanel : inPage);
 /** The names that the application and the schemas have for each part of the page. */
 export const pivots = {
-    Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: "NavItemRecentData", icon: "clock" },
-    Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: "NavItemWorkspaces", icon: "project" },
+    Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: view("NavItemRecentData", "Recent"), icon: "clock" },
+    Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: view("NavItemWorkspaces", "Projects"), icon: "project" },
     MyVeltra: { key: "SidePanel_Pivot_MyVeltra", message: "HomeTabMyVeltra", icon: "person" },
-    Samples: { key: "SidePanel_Pivot_Samples", message: "HomeTabSamples", view: "SamplesData", icon: "samples" },
+    Samples: { key: "SidePanel_Pivot_Samples", message: "HomeTabSamples", view: view("SamplesData", "Samples"), icon: "samples" },
 };
 export const pivotSchema = (name) => app.pivots.find(({ key }) => key === pivots[name].key);
-export const selectPivot = (name) => call(pivots[name].message);
+/** The choice is the side panel's; a content panel in a browser of its own asks it. */
+export const selectPivot = (name) => (app.panel === "content" ? call("changePivot", { pivot: name }) : call(pivots[name].message));
 
 /** New: the kind of document that was chosen, or the application's own question about it. */
 export function newDocument(choice, source = "fromHomeTabNew") {
@@ -120,6 +135,7 @@ on("WorkingOnline", (online) => {
     announce("online");
 });
 on("ScopeChanged", async ({ reload, scopeObject }) => {
+    if (app.panel === "side") return configure();
     if (reload || scopeObject?.id !== app.hub?.id) return configure();
     // The same team again: only what its service decides may have changed.
     const [{ brightwaterEnabled }, names] = await Promise.all([call("getPIMProperties"), call("getMilestoneStrings")]);
@@ -134,6 +150,7 @@ on("UpdateNewDocumentMenu", (choices) => {
     app.newDocuments = choices;
     announce("configuration");
 });
+on("DapEnabled", (isOn) => void (app.sharesUsage = isOn));
 on("LogApphomePerformance", ({ enablePerformanceLogs }) => void (app.logsTimes = enablePerformanceLogs === "ON"));
 on("cdeLogLevelUpdated", ({ cdeLogLevel }) => void (app.logLevel = cdeLogLevel));
 

@@ -1,12 +1,11 @@
 // The side panel: the team, New and Open, the pivots and the help links.
 
-import { call, on, ticket } from "../common/bridge.js";
-import { askName } from "../common/dialog.js";
+import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { menuButton, showMenu } from "../common/menu.js";
-import { avatar, showMembers } from "./people.js";
-import { app, listen, newDocument, pivots, run, selectPivot } from "./session.js";
+import { avatar } from "./people.js";
+import { app, listen, log, newDocument, pivots, run, selectPivot } from "./session.js";
 
 /** What the application answers to "udaErrorCode" when no team is left. */
 const noTeamLeft = 100;
@@ -18,25 +17,17 @@ let hubs = [];
 /** The team at the last look. When the user loses it, the application has gone on to another by the next. */
 let lastHubId = app.hub.id;
 let current = app.firstPivot;
+let isSearching = false;
 
 const teamActions = {
     SidePanel_ContextMenu_Reload: () => call("reload"),
     SidePanel_ContextMenu_NewJoin: () => call("createOrJoinTeam"),
-    SidePanel_ContextMenu_TeamSettings: (title) =>
-        askName({
-            title,
-            label: "Name of the team",
-            name: app.hub.name,
-            confirm: "Save",
-            work: (name) => ticket("rename_hub", { id: app.hub.id, name }).then(readHubs),
-        }),
-    SidePanel_ContextMenu_MembersAndRoles: (title) => showMembers(title, app.hub.id),
 };
 
 /** Why something can't be used now, as the properties of a menu entry. */
 function hindrance({ offlineSupported, needAdminAccess }) {
     if (!app.online && !offlineSupported) return { disabled: true, tooltip: app.teamMenu.tooltips.offlineMenuTooltip };
-    return needAdminAccess && !app.isAdmin ? { disabled: true, tooltip: app.texts.permissionTooltip } : {};
+    return needAdminAccess && !app.isAdmin ? { disabled: true, tooltip: app.texts.permissionTooltip ?? "For administrators of the team" } : {};
 }
 
 async function showTeamMenu({ currentTarget }) {
@@ -47,7 +38,7 @@ async function showTeamMenu({ currentTarget }) {
         run: () => id !== app.hub.id && call("switchTeam", { hubId: id, name }),
         ...hindrance({ offlineSupported: id === app.hub.id }),
     });
-    const action = (entry) => ({ title: entry.title, run: () => teamActions[entry.id](entry.title), ...hindrance(entry) });
+    const action = (entry) => ({ title: entry.title, run: teamActions[entry.id] ?? (() => call("showTeamDialog", entry)), ...hindrance(entry) });
     const warning = hubs.length > 1 && Number(openFilesCount) > 0 && "Switching closes the open designs.";
     showMenu(currentTarget, [[...hubs.map(choice), warning], app.teamMenu.menu.map(action)]);
 }
@@ -60,7 +51,10 @@ async function readHubs() {
     lastHubId = hub.id;
     if (!hubs.length && app.online)
         return call("scopeNavigationStateChange", { uiState: "Empty", udaErrorCode: lostId ? noTeamLeft : 0 });
-    if (lostId && hub.id) return call("OpenSelectScopeNotFoundDialog", { hubId: lostId, fallback: hub });
+    if (lostId && hub.id) {
+        call("OpenSelectScopeNotFoundDialog", { hubId: lostId });
+        return call("switchTeam", { hubId: hub.id, name: hub.name });
+    }
     if (hub.id !== app.hub.id || hub.name === app.hub.name) return;
     app.hub.name = hub.name;
     draw();
@@ -100,7 +94,7 @@ function sideButton(id, name, title, hindered, onclick) {
             className: "plain entry",
             title: hindered.tooltip ?? title,
             "aria-disabled": hindered.disabled,
-            "aria-current": id === current ? "page" : undefined,
+            "aria-current": id === current && !isSearching ? "page" : undefined,
             onclick: () => hindered.disabled || onclick(),
         },
         icon(name),
@@ -110,7 +104,31 @@ function sideButton(id, name, title, hindered, onclick) {
 
 function pivotButton(schema) {
     const [name, pivot] = Object.entries(pivots).find(([, { key }]) => key === schema.key);
-    return sideButton(name, pivot.icon, schema.title, hindrance(schema), () => selectPivot(name));
+    return sideButton(name, pivot.icon, schema.title, hindrance(schema), () => choose(name));
+}
+
+function choose(pivot) {
+    current = pivot;
+    draw();
+    selectPivot(pivot);
+}
+
+/** In a browser of its own, the side panel hears of the content panel only through the application. */
+function followContentPanel(element) {
+    on("ChangePivot", ({ pivot }) => void (pivot in pivots && choose(pivot)));
+    on("isGlobalSearchActive", (isOn) => {
+        isSearching = isOn;
+        draw();
+    });
+    on("modalOpened", (isOpen) => {
+        // The dialog may have renamed the team.
+        if (element.inert && !isOpen) readHubs().then(() => call("HubChangedEvent"));
+        element.inert = isOpen;
+    });
+    on("logSidepanelStore", ({ reason }) => log(`Side panel at "${reason}": ${current}, team ${app.hub.id}, ${hubs.length} teams`));
+    // The content panel may be left from before a reload.
+    if (app.hub.id) call("switchTeam", { hubId: app.hub.id, name: app.hub.name });
+    choose(current);
 }
 
 function draw() {
@@ -137,5 +155,7 @@ export function sidePanel() {
     on("ActivateHomeTab", () => void call("updateQAT"));
     draw();
     readHubs();
-    return make("nav", { className: "side", "aria-label": "Home" }, team, primary, navigation, links);
+    const element = make("nav", { className: "side", "aria-label": "Home" }, team, primary, navigation, links);
+    if (app.panel) followContentPanel(element);
+    return element;
 }

@@ -1,6 +1,8 @@
 #include "Platform/Base/OS.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LocalSite.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Uri.h"
@@ -32,11 +34,34 @@ bool open(const QUrl& url) {
         std::lock_guard lock(ownOpener().mutex);
         function = ownOpener().function;
     }
-    return function ? function(url.toString(QUrl::FullyEncoded).toStdString())
-                    : QDesktopServices::openUrl(url);
+    if (function)
+        return function(url.toString(QUrl::FullyEncoded).toStdString());
+    return LocalSite::show(url) || QDesktopServices::openUrl(url);
+}
+
+std::map<QString, LocalSite::Show>& localSites() {
+    static auto& sites = *new std::map<QString, LocalSite::Show>;
+    return sites;
 }
 
 }  // namespace
+
+LocalSite::LocalSite(QString host, Show show) : host_(std::move(host)) {
+    localSites()[host_] = std::move(show);
+}
+
+LocalSite::~LocalSite() {
+    localSites().erase(host_);
+}
+
+bool LocalSite::show(const QUrl& address) {
+    const auto site = localSites().find(address.host());
+    if (site == localSites().end())
+        return false;
+    // The link that was clicked may go away with the page that it stands on.
+    Application::get()->tasks(0)->add([show = site->second, address] { show(address); }, "LocalSite");
+    return true;
+}
 
 bool OS::platformShellOpen(std::wstring_view address) {
     static const QStringList allowed{"http", "https", "mailto", "veltra"};

@@ -37,15 +37,22 @@ public:
 
 namespace Services {
 
-/// The product's names and the addresses of its pages. The addresses stand in the settings file; an empty one
-/// means that there is no such page, and its command is off.
+/// The product's names and the addresses of its pages. The sites stand in the settings file. Without its site
+/// an address is empty, and its command is off.
 class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();
 
     /// What a search for help or a page is about.
     struct HelpContext {
-        IString topic, query, documentType;
+        HString documentType;
+        /// "Dashboard", "ExchangeMaterial" or "Query".
+        HString lookupKind;
+        IString query;
+        /// A help topic. It takes precedence over the query.
+        IString contextId;
+        /// Without a query and a topic: the help of the beta version.
+        bool betaHelp = false;
     };
 
     const HString& productName() const;
@@ -56,22 +63,23 @@ public:
     /// Empty: the dialog lists what can be opened.
     IString defaultOpenFileFilterStr() const { return {}; }
 
+    /// Empty for a context that no page is about.
     IString productWikiHelpURL(const HelpContext& context) const;
-    IString productAPIHelpURL() const { return address(L"apiHelpUrl"); }
-    IString productReleaseNotesURL() const { return address(L"releaseNotesUrl"); }
-    IString productWhatsNewURL() const { return address(L"whatsNewUrl"); }
-    IString productDiscussionAddress() const { return address(L"forumUrl"); }
-    IString productExchangeAppStoreAddress() const { return address(L"appStoreUrl"); }
-    IString crewLineURL() const { return address(L"crewLineUrl"); }
-    IString productGalleryAddress() const { return address(L"galleryUrl"); }
-    IString productSubmitAnIdeaURL() const { return address(L"ideasUrl"); }
-    IString productFeedbackAddress() const { return address(L"feedbackUrl"); }
+    IString productAPIHelpURL() const;
+    IString productReleaseNotesURL() const;
+    IString productWhatsNewURL() const;
+    IString productDiscussionAddress() const;
+    IString productExchangeAppStoreAddress() const { return address(L"makerSite", L"/veltraappstore/"); }
+    IString crewLineURL() const { return address(L"schedulingSite", L"/crew-line-members"); }
+    IString productGalleryAddress() const { return address(L"productSite", L"/gallery"); }
+    IString productSubmitAnIdeaURL() const { return address(L"feedbackSite", L"/key/VeltraVanguel"); }
+    IString productFeedbackAddress() const { return address(L"supportUrl"); }
     IString productQuickStartURL() const { return address(L"quickStartUrl"); }
-    IString productTutorialsURL() const { return address(L"tutorialsUrl"); }
+    IString productTutorialsURL() const { return address(L"shortLinkSite", L"/veltra-resources"); }
     IString productVideosURL() const { return address(L"videosUrl"); }
 
-private:
-    static IString address(const IString& option);
+    /// A page of the site that an option names.
+    static IString address(const IString& siteOption, const IString& path = {});
 };
 
 }  // namespace Services

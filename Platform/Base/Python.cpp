@@ -319,6 +319,19 @@ const PythonApiModule* PythonApiModule::find(std::wstring_view name) {
     return nullptr;
 }
 
+std::vector<const PythonApiModule*> PythonApiModule::all() {
+    std::lock_guard lock(registry().mutex);
+    return {registry().modules.begin(), registry().modules.end()};
+}
+
+std::vector<const PythonTextCommandInfo*> PythonApiModule::functions() const {
+    std::lock_guard lock(registry().mutex);
+    std::vector<const PythonTextCommandInfo*> published;
+    std::ranges::copy_if(registry().calls, std::back_inserter(published),
+                         [this](const auto* call) { return call->form().module == name_; });
+    return published;
+}
+
 PythonTextCommandInfo::PythonTextCommandInfo(const TextCommand& command, Form form)
     : command_(command), form_(std::move(form)) {
     std::lock_guard lock(registry().mutex);
@@ -367,7 +380,8 @@ void PythonManager::clearKorvanePythonException() {
 IString PythonManager::runScriptFile(const std::filesystem::path& file, Status& status) {
     const auto code = FileUtil::readTextFile(file);
     if (!code)
-        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
+        return announce({}, StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"),
+                        status);
     return runScript(*code, status, file.string());
 }
 

@@ -20,6 +20,8 @@ public:
     const HString& name() const { return name_; }
     const HString& help() const { return help_; }
     static const PythonApiModule* find(std::wstring_view name);
+    static std::vector<const PythonApiModule*> all();
+    std::vector<const class PythonTextCommandInfo*> functions() const;
 
 private:
     const HString name_, help_;

@@ -39,7 +39,14 @@ double localeTolerantLexicalCast(std::wstring_view text) {
     return language.toDouble(trimmed);
 }
 
-IString korvaneLocaleToServiceLocale(const IString& language, std::string_view) {
+IString korvaneLocaleToServiceLocale(const IString& language, std::string_view service) {
+    if (service == "WikiVeltra" || service == "Bitly") {
+        static const std::map<IString, IString> codes{{L"de", L"DEU"}, {L"es", L"ESP"}, {L"fr", L"FRA"},
+                                                      {L"it", L"ITA"}, {L"ja", L"JPN"}, {L"ko", L"KOR"},
+                                                      {L"zh", L"CHS"}};
+        const auto code = codes.find(language.substr(0, 2));
+        return code != codes.end() ? code->second : service == "Bitly" ? L"ENG" : L"ENU";
+    }
     const QLocale locale(QString::fromStdWString(language));
     return (locale.language() == QLocale::C ? QLocale(QLocale::English) : locale)
         .name()
@@ -50,7 +57,7 @@ IString korvaneLocaleToServiceLocale(const IString& language, std::string_view) 
 IString getLocalizedHelpWebSiteBaseURL() {
     IString base = ApplicationOptions::tryGet(L"helpUrl");
     if (!base.empty())
-        base += (base.back() == L'/' ? L"" : L"/") +
+        base += (base.back() == L'/' ? L"view/veltra/" : L"/view/veltra/") +
                 BootstrapOptionGroup::get()->userLanguageToServiceLocale("CLC") + L"/";
     return base;
 }

@@ -322,6 +322,22 @@ HString nameOfCopy(const HString& drawing, const HString& original, const HStrin
     return drawing.starts_with(original) ? design + drawing.substr(original.size()) : design + " " + drawing;
 }
 
+/// The drawings that go along when a version is saved under a new name. One `requestId` copies each once.
+void addDrawings(Copier& copier, const HString& versionUrn, const HString& formerName, const HString& newName,
+                 const HString& requestId) {
+    CopySummary summary(versionUrn);
+    summary.generateDrawingCopySummaryData();
+    if (!Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
+        summary.outOfDateDrawingUrns.clear();
+    for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+        for (const HString& version : *list) {
+            const Item drawing = service().item(lineageOfVersion(version)).value_or(Item());
+            copier.addItem(version, Copier::destination, nameOfCopy(drawing.name, formerName, newName),
+                           requestId + "/" + drawing.id);
+        }
+    }
+}
+
 }  // namespace
 
 Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& destinationJson) {
@@ -374,19 +390,22 @@ Status copyDrawings(const HString& originalVersionUrn, const HString& newVersion
     Copier copier(design->folderId, false);
     for (const auto& [former, next] : successors) {
         copier.redirect(lineageOfVersion(former), next);
-        CopySummary summary(former);
-        summary.generateDrawingCopySummaryData();
-        if (!Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
-            summary.outOfDateDrawingUrns.clear();
-        for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
-            for (const HString& version : *list) {
-                const Item drawing = service().item(lineageOfVersion(version)).value_or(Item());
-                copier.addItem(version, Copier::destination,
-                               nameOfCopy(drawing.name, original->name, design->name),
-                               design->id + "/" + drawing.id);
-            }
-        }
+        addDrawings(copier, former, original->name, design->name, design->id);
     }
+    return copier.run();
+}
+
+Status copyConfiguration(const HString& memberVersionUrn, const HString& folderId, const HString& name,
+                         bool withDrawings) {
+    if (const Status answer = service().answer("copy"); answer.isError())
+        return answer;
+    const auto member = service().item(lineageOfVersion(memberVersionUrn));
+    if (!member)
+        return gone();
+    Copier copier(folderId, false);
+    copier.addItem(memberVersionUrn, Copier::destination, name);
+    if (withDrawings)
+        addDrawings(copier, memberVersionUrn, member->name, name, newId());
     return copier.run();
 }
 

@@ -24,6 +24,9 @@ namespace CloudBrowser {
 /// Gives a design that was saved under a new name its own copies of the original's drawings, all or none.
 /// Doing it again changes nothing. From any thread.
 Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn);
+/// Makes a standard design of one member of a configured design, all or nothing. From any thread.
+Status copyConfiguration(const HString& memberVersionUrn, const HString& folderId, const HString& name,
+                         bool withDrawings);
 
 }  // namespace CloudBrowser
 }  // namespace Ks

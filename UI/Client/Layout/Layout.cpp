@@ -73,7 +73,7 @@ std::vector<Wish> wishes() {
             {"ActivityFeed", &options->wantToShowActivityFeed},
             {"TextCommands", &options->wantToShowTextCommands},
             {"PerformanceOverlay", &options->wantToShowPerformanceOverlay},
-            {"VeltraGuide", &options->showGuidePanel}};
+            {"VeltraGuide", &options->guidePanelVisible}};
 }
 
 bool isPalette(const Area* area) {

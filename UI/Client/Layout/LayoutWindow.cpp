@@ -1,6 +1,7 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
 #include "Platform/Base/StringTable.h"
+#include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/StartPage.h"
@@ -157,8 +158,10 @@ void PanelWindow::makeContents() {
 void PanelWindow::follow() {
     const QString title = titleOf(area_);
     setWindowTitle(title);
-    text_->setText(title);
-    strip_->setText(title);
+    // A dot tells that there is something new in a folded panel.
+    const bool hasNews = area_->collapsed() && area_->parameter(L"Badge") == L"true";
+    text_->setText(hasNews ? title + " \u25CF" : title);
+    strip_->setText(text_->text());
     // Contents are made when somebody wants to see them.
     if (area_->visible() && !hasContents())
         makeContents();
@@ -361,6 +364,10 @@ void LayoutWindow::placeInCentre(Area* area) {
     if (!widget)
         widget = standIns_[area] = new StartPage(centralWidget());
     const bool isBar = area->placement() == Area::top || area->placement() == Area::bottom;
+    if (area->placement() == Area::left) {
+        centre_->setDirection(QBoxLayout::LeftToRight);
+        widget->setFixedWidth(area->size().width());
+    }
     centre_->addWidget(widget, isBar ? 0 : 1);
     widget->setVisible(area->visible());
 }
@@ -394,6 +401,13 @@ void LayoutWindow::fill() {
 
 void LayoutWindow::closePanel(PanelWindow* panel) {
     layout_->panelClosed(panel->area());
+    PanelEvent event(panel->area()->name()->name());
+    PanelEventSource::get()->firePanelClosed(event);
+}
+
+PanelEventSource* PanelEventSource::get() {
+    static auto* instance = new PanelEventSource;
+    return instance;
 }
 
 Ks::IString LayoutWindow::panelState() const {

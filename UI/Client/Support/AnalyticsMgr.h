@@ -14,6 +14,8 @@ public:
     }
     static bool allowTracking() { return true; }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report); }
+    /// Tells the usage-data service who is signed in now.
+    void updateUserId();
     /// How long a step of the program's start took.
     void reportStartupTime(const Ks::IString& step, double seconds) {
         Ks::Analytics::Report report(L"StartupTime");

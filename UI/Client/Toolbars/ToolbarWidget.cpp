@@ -1,13 +1,18 @@
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 
+#include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
+#include <QtGui/QTextDocument>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QToolTip>
+#include <QtWidgets/QWidgetAction>
 
 namespace Ku {
 
@@ -16,6 +21,16 @@ namespace {
 std::vector<ToolbarWidget*>& shownToolbars() {
     static auto& instance = *new std::vector<ToolbarWidget*>;
     return instance;
+}
+
+/// Tells context help which command is under the pointer; none with an empty id. Returns whether that command
+/// has a help page.
+bool pointAt(const QString& commandId) {
+    const CommandDefinition* help =
+        CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
+    CommandContext context = CommandContext::activeContext(CommandContext::menu);
+    context.addArgument("ToolTipCommandId", commandId.toStdWString());
+    return help && help->isApplicable(&context);
 }
 
 /// A button with a dot for news.
@@ -28,6 +43,16 @@ public:
     }
 
 private:
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::Enter || event->type() == QEvent::Leave)
+            pointAt(event->type() == QEvent::Enter ? objectName() : QString());
+        if (event->type() != QEvent::ToolTip || !pointAt(objectName()))
+            return QToolButton::event(event);
+        const QString hint = Ks::toQString(clientString("MoreHelpHint", "Press Ctrl+/ for more help."));
+        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(),
+                           toolTip() + (Qt::mightBeRichText(toolTip()) ? "<br>" : "\n") + hint, this);
+        return true;
+    }
     void paintEvent(QPaintEvent* event) override {
         QToolButton::paintEvent(event);
         if (!badge_)
@@ -331,6 +356,11 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
             fill(below, control);
         });
         return;
+    }
+    if (const auto* own = dynamic_cast<WidgetControl*>(control)) {
+        auto* action = new QWidgetAction(menu);
+        action->setDefaultWidget(own->makeWidget(nullptr));
+        return menu->addAction(action);
     }
     QAction* action = menu->addAction(picture, name);
     action->setObjectName(Ks::toQString(info->key()));

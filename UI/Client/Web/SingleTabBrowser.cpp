@@ -86,6 +86,7 @@ public:
                     runJavaScript(themeScript());
                 });
         connect(this, &QWebEnginePage::loadingChanged, this, &Page::onLoading);
+        connect(this, &QWebEnginePage::renderProcessTerminated, this, &Page::revive, Qt::QueuedConnection);
         connect(this, &QWebEnginePage::loadProgress, this,
                 [this](int percent) { tell([&](auto& observer) { observer.loading(percent); }); });
         connect(this, &QWebEnginePage::urlChanged, this, [this](const QUrl& url) {
@@ -191,6 +192,20 @@ private:
         return ask([&](auto& observer) { return observer.linkClicked(address); }) ||
                (elsewhere && Ks::OS::platformShellOpen(address));
     }
+
+    /// A page whose process has ended is loaded again, unless it keeps ending.
+    void revive(RenderProcessTerminationStatus status) {
+        if (!browser_ || status == NormalTerminationStatus)
+            return;
+        Ks::appLog(Ks::LogType::warning,
+                   "The process of a page has ended: " +
+                       url().toString(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString());
+        if (port)
+            port->disconnectPage();
+        if (std::exchange(nextRevival_, QDeadlineTimer(std::chrono::seconds(10))).hasExpired())
+            triggerAction(Reload);
+    }
+    QDeadlineTimer nextRevival_;
 
     void dress() {
         const bool transparent = browser_ && browser_->settings_.transparent;

@@ -260,6 +260,7 @@ constexpr std::string_view order[] = {
     "MoveDocumentsCmdDef",
     "NewDrawingFromDesignCmdDef",
     "AutomatedDrawingCmdDef",
+    "SaveConfigurationAsCmdDef",
     "TransferDocumentsToTeamHubCmdDef",
     "MarkDocumentsForOpenCmdDef",
     "HistoryCmdDef",

@@ -129,9 +129,9 @@ Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& ta
     const auto done = [this] { return result_["status"].asHString() == "DONE"; };
     waitForCdeData(done);
     const auto found = pages_.find(target);
-    if (found == pages_.end())
+    CDEWebController* const page = found != pages_.end() ? found->second() : nullptr;
+    if (!page)
         return {};
-    CDEWebController* const page = found->second();
     if (WebBrowser* browser = page->webBrowser())
         browser->toHtml(this);
 

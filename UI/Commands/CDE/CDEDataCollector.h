@@ -44,7 +44,7 @@ public:
 
     // An exchange with a page of the home tab: it answers an event, and says now and then that it is still
     // busy.
-    /// `activate` brings the page to the front and returns its controller.
+    /// `activate` brings the page to the front and returns its controller; null when the page is not in use.
     void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
         pages_[target] = std::move(activate);
     }

@@ -9,19 +9,14 @@ class HomeTab : public HomeTabPage {
 public:
     HomeTab();
 
-    /// Tells the page of the hub that has become the current one.
-    void scopeSwitched();
-
 protected:
     void onGetInputData(const Ks::JSONNode& json) override;
 
 private:
     Ks::JSONNode buildSidePanelData();
-    Ks::JSONNode buildAppStateInfo(const Ks::JSONRef& scope) const;
-    void setInitialHub(const Ks::JSONRef& json);
 
-    HomeTabEventHandlersMgr handlers_{*this};
-    Ks::HString lastRegion_;
+    LeftPanelEventHandler side_{*this, *this};
+    ContentHandlers content_{*this};
 };
 
 }  // namespace Ku::Commands

@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Web/JavaScriptObject.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -88,8 +89,7 @@ TextCommandResult setLogLevel(const TextCommandParameters& parameters) {
     return {0, state()};
 }
 
-TextCommandResult executeInPage(const TextCommandParameters& parameters) {
-    const HomeTab* page = SingleBrowserHomeTabController::get()->homeTab();
+TextCommandResult executeInPage(const HomeTabPage* page, const TextCommandParameters& parameters) {
     if (!page->webBrowser())
         return {1, L"Can't get SingleTabBrowser"};
     if (!page->jsObject())
@@ -126,7 +126,14 @@ const Ks::TextCommandFunction textCommands[] = {
     {"CDE", "udahometab", "This is to start UDA home tab.", "", startHomeTab},
     {"Diagnostics", "AppHomePerformanceLogs", "AppHome performance logs on/off", "", switchPerformanceLogs},
     {"Diagnostics", "CdeLogLevel", "CDE Log Level TRACE/DEBUG/INFO/WARN/ERROR/FATAL", "", setLogLevel},
-    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "", executeInPage},
+    {"Diagnostics", "HomeTabExecuteCommand", "ExecuteCommand by HomeTab JS Object", "",
+     [](const TextCommandParameters& parameters) {
+         return executeInPage(SingleBrowserHomeTabController::get()->homeTab(), parameters);
+     }},
+    {"Diagnostics", "RightPanelExecuteCommand", "ExecuteCommand by RightPanel JS Object", "",
+     [](const TextCommandParameters& parameters) {
+         return executeInPage(&HomeTabController::get().rightPanel(), parameters);
+     }},
 };
 
 }  // namespace

@@ -121,7 +121,11 @@ void HomeTabNews::onNews(const Ks::JSONNode& package) {
 void HomeTabNews::onResponse(const Ks::JSONNode& response) {
     const Ks::JSONRef data = response["data"];
     const Ks::HString status = data["status"].asHString();
-    if ((data.exists("thumb") && data.exists("thumb_status")) || status == "blocked_xref")
+    const bool isPicture = data.exists("thumb") && data.exists("thumb_status");
+    if (const auto folder = isPicture ? parentFolderOf(data["id"].asHString()) : Ks::HString();
+        !folder.empty())
+        data["parentId"] = folder;
+    if (isPicture || status == "blocked_xref")
         executeJavascriptEvent("AGG_RESPONSE", response);
     else if (status == "renamed")
         page_.refreshRecentData = true;
@@ -191,6 +195,8 @@ void HomeTabNews::optionValueChanged(Ks::OptionEvent& event) {
         page_.send("cdeLogLevelUpdated", objectWith("cdeLogLevel", event.option()->toString()));
     if (id == "DefaultDocument" || Ks::GeneralOptionGroup::isIntentDrivenDesignExperienceOptionId(id))
         page_.sendEventToCDEApp("UpdateNewDocumentMenu", HomeTabSchemas::getNewDocumentTypes());
+    if (const auto& consent = Ks::ProductUsageDataGroup::get()->dapEnabled; event.option() == &consent)
+        page_.sendEventToCDEApp("DapEnabled", consent() ? "true" : "false");
     if (id == "FirstLaunchUserIntent")
         onIntentChanged();
 }

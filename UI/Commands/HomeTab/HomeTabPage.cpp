@@ -1,12 +1,16 @@
 #include "UI/Commands/HomeTab/HomeTabPage.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/PanelDefinitions.h"
+#include "UI/Commands/HomeTab/Schemas/Schemas.h"
 
 namespace Ku::Commands {
 
@@ -16,6 +20,28 @@ namespace {
 
 Ks::HString generateAppHomeId() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toStdString();
+}
+
+void log(const Ks::HString& text) {
+    Ks::appLog(Ks::LogType::information, text);
+}
+
+/// The commands behind the page's buttons and menus.
+const PageCommandList& offered() {
+    static const PageCommandList list{L"NewDocumentCommand", L"OpenDocumentCommand", L"UploadCommand",
+                                      L"CyclonOpenAttachmentCommand"};
+    return list;
+}
+
+/// Empty for a combination of several intents.
+const char* userIntentName() {
+    static constexpr const char* names[] = {"eOther",       "eDesign",     "eCAM",       "eGenerative",
+                                            "eElectronics", "eSimulation", "eSurfacing", "eDrawing"};
+    const std::uint32_t intent = Ks::GeneralOptionGroup::get()->userIntent();
+    if (intent == Ks::GeneralOptionGroup::eNotSelectedYet)
+        return "eNotSelectedYet";
+    const auto bit = std::size_t(std::countr_zero(intent));
+    return std::has_single_bit(intent) && bit < std::size(names) ? names[bit] : "";
 }
 
 bool isLeaving() {
@@ -31,10 +57,20 @@ const char* HomeTabPage::contentTypeToHString(ContentType type) {
     return names[int(type)];
 }
 
-HomeTabPage::HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdentifier)
+HomeTabPage::HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdentifier, const char* title)
     : CDEWebController(definition, Ks::UniqueString::find(jsObjectIdentifier)),
       appHomeId_(generateAppHomeId()) {
     resetPageState();
+    on("run", &offered(), &PageCommandList::run);
+    on("logPerfTime", [title](const Ks::JSONNode& timing) {
+        HomeTabUtility::logPerformanceTimings(timing, title);
+        return Ks::JSONNode();
+    });
+    on("logInformationMessage", [](const Ks::JSONNode& line) {
+        HomeTabUtility::logInformationMessage(line);
+        return Ks::JSONNode();
+    });
+    // TODO(page automation): "ktestSaveDataFromAppHome" goes to KTestWebLifeCycleController.
 }
 
 HomeTabPage::~HomeTabPage() {
@@ -91,7 +127,8 @@ void HomeTabPage::close() {
 }
 
 void HomeTabPage::resetPageState() {
-    pageState.reset();
+    // Two panels share this object, so it is emptied and not replaced.
+    pageState.makeEmptyObject();
     for (const char* key : {"selectedPivot", "defaultPivot", "currentOpenFolderUrn", "currentOpenFolderId",
                             "currentExpandedUrns"})
         pageState[key] = "";
@@ -107,12 +144,16 @@ void HomeTabPage::setActive(bool active) {
     if (isLeaving())
         return;
     appHomeId_ = generateAppHomeId();
-    const Ks::JSONNode event;
-    event["activate"] = "true";
-    event["refreshRecentData"] = std::exchange(refreshRecentData, false);
-    event["appHomeId"] = appHomeId_;
-    send("ActivateHomeTab", event);
+    sendActivation();
     sendAnalyticsEvent("AppHomePanel_Selected");
+}
+
+void HomeTabPage::sendActivation() {
+    const Ks::JSONNode event;
+    event["activate"] = active_ ? "true" : "false";
+    event["refreshRecentData"] = std::exchange(refreshRecentData, false);
+    event["appHomeId"] = getAppHomeId();
+    send("ActivateHomeTab", event);
 }
 
 void HomeTabPage::setWorkingOnline(bool online) {
@@ -143,6 +184,69 @@ void HomeTabPage::sendAnalyticsEvent(const Ks::HString& name) {
     report["attributes"]["componentType"] = "WAYPOINT";
     report["attributes"]["appHomeId"] = appHomeId_;
     onSendAnalyticsReport(report);
+}
+
+void HomeTabPage::scopeSwitched() {
+    log("ClientDelivery side :: Hub Switch : HomeTab::scopeSwitched");
+    const Ks::JSONNode event = describeScope(true);
+    event["updateConfig"] = false;
+    if (const auto hub = Browser::get()->currentTenant()) {
+        event["hubRole"] = hub->role();
+        event["hubMigrationStatus"] = HomeTabUtility::getHubMigrationStatus(hub->id(), true);
+        if (Ks::Utility::isRegionalizationEnabled() &&
+            std::exchange(lastRegion_, hub->region()) != hub->region()) {
+            cdeDef()->readConfig();
+            event["updateConfig"] = true;
+        }
+        completeScopeChange(event);
+    }
+    log("ClientDelivery side :: Hub Switch : Returning ScopeChanged evnt to hostapps");
+    send("ScopeChanged", event);
+}
+
+// ---- the start data
+
+Ks::HString HomeTabPage::setInitialHub() {
+    recordCurrentHub();
+    const auto hub = Browser::get()->currentTenant();
+    if (!hub) {
+        log("Hometab Workflows :: Selworth :: We dont have Initial Hub to set.");
+        return {};
+    }
+    const Ks::HString status = HomeTabUtility::getHubMigrationStatus(hub->id());
+    log("Hometab Workflows :: Selworth :: Initial Hub - " + hub->name() + ", HubMigrationStatus - " + status +
+        " (" + HomeTabSchemas::getMigrationStatusMessage(status) + ")");
+    return status;
+}
+
+HomeTabPage::ContentType HomeTabPage::chooseFirstPivot() {
+    const bool isNewUser = HomeTabUtility::shouldLaunchPersonalization();
+    static bool reported = false;
+    if (isNewUser && !std::exchange(reported, true))
+        sendAnalyticsEvent("MyVeltraShownAsDefault");
+    const ContentType pivot = isNewUser ? ContentType::MyVeltra : ContentType::Recents;
+    pageState["selectedPivot"] = contentTypeToHString(pivot);
+    return pivot;
+}
+
+void HomeTabPage::addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
+                                 const Ks::JSONRef& rest) const {
+    operation["appHomeId"] = getAppHomeId();
+    operation["analyticsMetaData"] = HomeTabUtility::buildAnalyticsMetaData();
+    state["dapEnabled"] = Ks::ProductUsageDataGroup::get()->dapEnabled() ? "true" : "false";
+    state["workingOnline"] = workingOnline();
+    state["themeDensity"] = "high";
+    rest["enablePerformanceLogs"] = HomeTabUtility::isApphomePerformanceLogsEnabled();
+    rest["cdeLogLevel"] = Ks::GeneralOptionGroup::get()->cdeLogLevel();
+    rest["commands"] = offered().toJson();
+}
+
+void HomeTabPage::addContentData(const Ks::JSONRef& state, const Ks::JSONRef& rest) {
+    state["overlayEnabled"] = true;
+    state["intentSelectorLaunched"] = HomeTabUtility::shouldLaunchPersonalization();
+    state["keepOldSubscriptions"] = true;
+    state["isBrightwaterEnabled"] = Ks::Utility::isBrightwaterOptInEnabledHub();
+    rest["currentFirstIntent"] = userIntentName();
 }
 
 // ---- where the page is

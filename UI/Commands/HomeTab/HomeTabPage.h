@@ -38,12 +38,12 @@ public:
     }
 
     /// Whether the user looks at the page.
-    void setActive(bool active);
+    virtual void setActive(bool active);
     bool isActive() const { return active_; }
     void setWorkingOnline(bool online);
     bool workingOnline() const { return workingOnline_; }
     /// Tells one visit of the home tab from another, in analytics.
-    const Ks::HString& getAppHomeId() const { return appHomeId_; }
+    virtual const Ks::HString& getAppHomeId() const { return appHomeId_; }
 
     void send(const Ks::HString& event, const Ks::JSONRef& json) {
         sendEventToCDEApp(event, json.stringify());
@@ -51,7 +51,6 @@ public:
     /// Passes on an answer of the aggregator.
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
-    void sendUserActive(bool active) { sendEventToCDEApp("UserActive", active ? "true" : "false"); }
     /// The page has gone to this pivot. It is kept when the page asks for its configuration again.
     void sendCurrentContentType(ContentType type);
     void sendAnalyticsEvent(const Ks::HString& name);
@@ -60,6 +59,10 @@ public:
     void recordCurrentHub();
     /// What every "ScopeChanged" event says about the current hub.
     Ks::JSONNode describeScope(bool reload) const;
+    /// Tells the page of the hub that has become the current one.
+    virtual void scopeSwitched();
+    /// The user chose another hub in this page, but stays where he is.
+    virtual void hubSwitchCancelled() { reload(true); }
 
     /// Wraps a completion, so that it does nothing once the page has been closed or has another browser.
     template <class Function>
@@ -92,17 +95,30 @@ public:
     Ks::HString getQueuedFilesJson(const Ks::HString& folderUrn) const;
 
 protected:
-    HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdentifier);
+    /// `title` names the page in the log of timings.
+    HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdentifier, const char* title);
     void browserDeleted() override { browser_ = nullptr; }
     bool restoresPageState() const { return restorePageState_; }
+    void sendActivation();
+    virtual void completeScopeChange(const Ks::JSONNode&) {}
+
+    // The pieces of the start data. The one-page form has sections for them; the panels' data is flat.
+    /// Records the current hub, and returns its migration status.
+    Ks::HString setInitialHub();
+    /// Records and returns the pivot that the home tab starts with.
+    ContentType chooseFirstPivot();
+    void addSessionData(const Ks::JSONRef& state, const Ks::JSONRef& operation,
+                        const Ks::JSONRef& rest) const;
+    static void addContentData(const Ks::JSONRef& state, const Ks::JSONRef& rest);
+
+    bool active_ = false;
 
 private:
     void resetPageState();
 
     SingleTabBrowser* browser_ = nullptr;
     std::shared_ptr<int> visit_ = std::make_shared<int>();
-    Ks::HString appHomeId_;
-    bool active_ = false;
+    Ks::HString appHomeId_, lastRegion_;
     bool workingOnline_ = false;
     bool restorePageState_ = false;
 };

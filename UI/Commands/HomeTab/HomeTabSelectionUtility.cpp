@@ -7,10 +7,9 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Layout/Layout.h"
-#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
@@ -98,7 +97,10 @@ bool runsWithoutPages() {
 }
 
 HomeTabBaseController* getHomeTabController() {
-    // TODO(home tab in two panels): HomeTabController, when the flag "data-hometabonsinglebrowser" is off.
+    if (!HomeTabSelectionUtility::isOnSingleBrowser()) {
+        Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating HomeTabController.");
+        return &HomeTabController::get();
+    }
     Ks::appLog(Ks::LogType::detail, "[HomeTabSimpleFactory] Creating SingleBrowserHomeTabController.");
     return SingleBrowserHomeTabController::get(HomeTabMode::HomeTab);
 }
@@ -131,6 +133,14 @@ void HomeTabSelectionUtility::resetParsingCheck() {
     HubCheck::get().reset();
 }
 
+bool HomeTabSelectionUtility::isOnSingleBrowser() {
+    // The form that is up stays: its layout and its pages belong together.
+    if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab();
+        active && active->isLaunched())
+        return dynamic_cast<const SingleBrowserHomeTabController*>(active);
+    return Ks::FlagsManager::get()->isOn("data-hometabonsinglebrowser");
+}
+
 bool HomeTabSelectionUtility::isHomeTabShown() {
     return WebShell::isWebShellActive();
 }
@@ -153,7 +163,8 @@ void HomeTabSelectionUtility::reloadUDAHomeTab() {
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {
     // The page that asked is the one that the user sees, in its tab or in the data panel.
-    SingleBrowserHomeTabController::get()->hubSwitchCancelled();
+    HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();
+    (inTab && isHomeTabShown() ? inTab : SingleBrowserHomeTabController::get())->hubSwitchCancelled();
 }
 
 HomeTabType HomeTabSelectionUtility::getCurrentActiveHomeTab() {
@@ -183,16 +194,6 @@ HomeTabBaseController* HomeTabSimpleFactory::createHomeTab(HomeTabType type) {
 void HomeTabSimpleFactory::destroyHomeTab() {
     if (HomeTabBaseController* const controller = std::exchange(currentHomeTab, nullptr))
         controller->forceClose();
-}
-
-void HomeTabBaseController::updateCommands() {
-    std::vector<Ks::IString> ids;
-    for (const char* name : {"QATRight", "QAT", "MenuBar"}) {
-        if (const Toolbar* toolbar = ToolbarManager::get()->toolbarById(name))
-            std::ranges::copy(toolbar->commands(), std::back_inserter(ids));
-    }
-    if (!ids.empty())
-        CommandDefinitionMgr::get()->updateInputControlsByIds(ids, "CDEHomeTabController");
 }
 
 }  // namespace Ku::Commands

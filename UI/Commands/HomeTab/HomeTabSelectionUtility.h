@@ -29,6 +29,8 @@ public:
     /// Has the next `isHomeTabEnabled` look at the hubs again.
     static void resetParsingCheck();
 
+    /// Whether it is one page, or a side panel and a content panel.
+    static bool isOnSingleBrowser();
     /// Whether the window shows it now.
     static bool isHomeTabShown();
     /// Unless forced, only where there is a home tab.

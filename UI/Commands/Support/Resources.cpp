@@ -61,9 +61,8 @@ Ks::Resource* Resources::AssetShellLayout() {
                                       : L"Layouts/AssetShellLayout.xml");
 }
 
-Ks::Resource* Resources::UDAWebShellLayout() {
-    // TODO(home tab in two panels): that form has Layouts/UDAWebShellLayout.xml.
-    return get()->resource(L"Layouts/HomeTabLayout.xml");
+Ks::Resource* Resources::UDAWebShellLayout(bool singleBrowser) {
+    return get()->resource(singleBrowser ? L"Layouts/HomeTabLayout.xml" : L"Layouts/UDAWebShellLayout.xml");
 }
 
 Ks::Resource* Resources::ToolbarXml() {

@@ -24,7 +24,7 @@ public:
     }
 
     static Ks::Resource* AssetShellLayout();
-    static Ks::Resource* UDAWebShellLayout();
+    static Ks::Resource* UDAWebShellLayout(bool singleBrowser);
     static Ks::Resource* ToolbarXml();
     static Ks::Resource* HUDXml();
     /// The address of the folder with the guide's pages.

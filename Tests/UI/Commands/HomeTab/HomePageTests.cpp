@@ -6,10 +6,12 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 
 #include <QtGui/QClipboard>
+#include <csignal>
 
 using namespace Ks;
 using namespace Ku::Commands;
@@ -29,14 +31,30 @@ protected:
         attach();
     }
     void attach() {
-        Ku::WebBrowser* browser = nullptr;
-        Tests::waitUntil(
-            [&] { return (browser = SingleBrowserHomeTabController::get()->homeTab()->webBrowser()); });
+        const auto browserOf = [](HomeTabPage& panel) {
+            HomeTabPage& shown = inOnePage() ? *SingleBrowserHomeTabController::get()->homeTab() : panel;
+            Tests::waitUntil([&] { return shown.webBrowser() != nullptr; });
+            return shown.webBrowser();
+        };
+        Ku::WebBrowser* const browser = browserOf(HomeTabController::get().rightPanel());
         browser->getQWidget()->window()->resize(1280, 800);
         browser->getQWidget()->window()->show();
         browser->setFocus();
         page.emplace(browser);
+        side.emplace(browserOf(HomeTabController::get().leftPanel()));
+        side->see("#Recents[aria-current]");
         page->see("h1", "Recent");
+    }
+    static void useForm(bool onePage) {
+        FlagsManager::get()->set("data-hometabonsinglebrowser", onePage);
+        if (onePage != inOnePage())
+            run(L"CDE.udahometab reload");
+        EXPECT_EQ(inOnePage(), onePage);
+    }
+    static bool inOnePage() { return HomeTabSelectionUtility::isOnSingleBrowser(); }
+    void chooseFromTeamMenu(const std::string& entry) {
+        side->click("#team");
+        side->click(".menu button", entry);
     }
 
     HString addFile(const HString& name, const HString& extension = "v3d", const HString& content = "content",
@@ -53,7 +71,7 @@ protected:
     }
 
     void enterOwnProject() {
-        page->click("#Projects");
+        side->click("#Projects");
         page->click(".item", ownProject().name, "dblclick");
         page->see("h1", ownProject().name);
     }
@@ -80,12 +98,25 @@ protected:
     const std::string names = "texts('.item .name')";
     const std::string menu =
         "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";
-    std::optional<Tests::PageDriver> page;
+    /// The content and the side panel, which may be one page.
+    std::optional<Tests::PageDriver> page, side;
 };
+
+class HomePanels : public HomePage {
+protected:
+    HomePanels() { useForm(false); }
+};
+
+class HomeForms : public HomePage, public ::testing::WithParamInterface<bool> {
+protected:
+    HomeForms() { useForm(GetParam()); }
+};
+INSTANTIATE_TEST_SUITE_P(Home, HomeForms, ::testing::Bool(),
+                         [](const auto& form) { return form.param ? "InOnePage" : "InTwoPanels"; });
 
 }  // namespace
 
-TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
+TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     start();
     page->click(".state button", "samples");
     page->see(".item img");
@@ -93,7 +124,7 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     Tests::waitUntil([&] { return shown() != nullptr; }, 30000);
 
     saveNewDesign(L"Lever");
-    page->click("#Recents");
+    side->click("#Recents");
     page->expect(names, "Lever|Wall Bracket");
     page->expect("all('.item')[0].querySelector('img').naturalWidth > 0 && !find('.spinner')");
     // The design has no bodies, but its picture is not blank.
@@ -107,7 +138,7 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     choose("Lever", "Move to Trash");
     page->see(".notice", "because it's currently open");
 
-    page->click("#Recents");
+    side->click("#Recents");
     run(L"Service.Cable out");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     saveNewDesign(L"Pulley");
@@ -115,7 +146,7 @@ TEST_F(HomePage, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     page->see(".item .badges", "Not uploaded yet");
 }
 
-TEST_F(HomePage, RecentsAreNarrowedSortedAndSearched) {
+TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
     for (const auto& [name, extension] : {std::pair("Part 10", "v3d"), {"Part 9", "v3d"}, {"Plate", "stl"}}) {
         ASSERT_TRUE(service.addRecent(addFile(name, extension)).isOk());
         QThread::msleep(2);
@@ -143,18 +174,23 @@ TEST_F(HomePage, RecentsAreNarrowedSortedAndSearched) {
     page->expect("texts('h1') + texts('[aria-selected=true] .name')",
                  ownProject().name + "Part never opened");
 
-    page->click("#Recents");
-    choose("Plate", "Remove from Recent");
+    side->click("#Recents");
+    if (inOnePage()) {
+        choose("Plate", "Remove from Recent");
+    } else {
+        choose("Plate", "Details");
+        page->click("#more");
+        page->click(".menu button", "Remove from Recent");
+    }
     page->expect(names, "Part 9|Part 10");
 
     // The form of the list, the searches and the folder outlive the page.
     page->value("window.old = true");
-    page->click("#team");
-    page->click(".menu button", "Reload");
+    chooseFromTeamMenu("Reload");
     page->expect("!window.old && Boolean(find('[role=grid] .item'))");
     page->click(".search button");
     page->expect(menu, "part");
-    page->click("#Projects");
+    side->click("#Projects");
     page->see("h1", ownProject().name);
 }
 
@@ -193,7 +229,7 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
     page->see("h1", "Projects");
 
     SingleBrowserHomeTabController::get()->homeTab()->setWorkingOnline(false);
-    page->see("#team", "Offline");
+    side->see("#team", "Offline");
     page->expect("find('#MyVeltra').ariaDisabled + find('#createProject').title",
                  "trueNot available offline");
 }
@@ -242,7 +278,7 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     page->see("h1", "Projects");
 }
 
-TEST_F(HomePage, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
+TEST_P(HomeForms, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     addFile("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     addFile("Broken", "stl");
     ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Lamp Arm").at(0).id).isOk());
@@ -262,7 +298,7 @@ TEST_F(HomePage, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     page->expect("!find('.spinner')");
 }
 
-TEST_F(HomePage, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
+TEST_P(HomeForms, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
     addFile("Mesh", "stl");
     Store::Folder target;
     ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Target", target).isOk());
@@ -291,7 +327,7 @@ TEST_F(HomePage, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
     EXPECT_EQ(service.items(target.id).size(), 1u);
 }
 
-TEST_F(HomePage, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
+TEST_P(HomeForms, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
     start();
     run(L"Store.Answers slow 60000 upload");
     saveNewDesign(L"Lever");
@@ -321,7 +357,7 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
 }
 
-TEST_F(HomePage, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
+TEST_P(HomeForms, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
     addFile("Axle");
     Store::Hub other;
     ASSERT_TRUE(service.createHub("Zeta Works", "business", other).isOk());
@@ -332,18 +368,18 @@ TEST_F(HomePage, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
     start();
     ASSERT_TRUE(service.removeMember(first, user).isOk());
     page->see(".notice", "switched to another available team");
-    page->see("#team", "Zeta Works");
+    side->see("#team", "Zeta Works");
 
     ASSERT_TRUE(service.removeMember(other.id, user).isOk());
-    page->see("#team", "No team");
+    side->see("#team", "No team");
     page->expect("all('.notice').length + ' ' + all('.state button').length", "2 1");
     EXPECT_EQ(documents->documents(), 1);
 }
 
-TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
+TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     run(L"Store.OpenProject Commons");
     start();
-    page->click("#Projects");
+    side->click("#Projects");
     page->click("#createProject");
     answerDialog("Gearbox");
     page->expect("texts('[aria-selected=true] .name')", "Gearbox");
@@ -382,27 +418,26 @@ TEST_F(HomePage, ProjectsAreMadeJoinedLeftAndArchived) {
     EXPECT_TRUE(service.search(service.hubs().at(0).id, "Cog").empty());
 }
 
-TEST_F(HomePage, PeopleAreInvitedAndTheTeamIsRenamed) {
+TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     start();
-    page->click("#invite");
+    side->click("#invite");
     answerDialog("kim@example.com, nobody");
     page->see(".notice", "Invites sent: kim@example.com");
     page->see("dialog [role=alert]", "nobody: ");
     page->expect("find('textarea').value", "nobody");
     page->click("dialog button", "Cancel");
 
-    page->click("#team");
-    page->click(".menu button", "Hub settings");
+    chooseFromTeamMenu("Hub settings");
     answerDialog("Gears & Co");
-    page->see("#team", "Gears & Co");
+    side->see("#team", "Gears & Co");
 
     FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
-    page->click("#MyVeltra");
+    side->click("#MyVeltra");
     page->click(".welcome button", "Start here");
     page->expect("Boolean(find('.tile')) && !find('.welcome .card')");
 }
 
-TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
+TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
     Store::Hub other;
     Store::Project project;
@@ -411,31 +446,30 @@ TEST_F(HomePage, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     CloudBrowser::Browser::get()->getLatestTenants();
     start();
     page->see(".item", "Axle");
-    page->click("#team");
-    page->click(".menu button", "Zeta Works");
-    page->see("#team", "Zeta Works");
+    chooseFromTeamMenu("Zeta Works");
+    side->see("#team", "Zeta Works");
     page->see(".state", "There is nothing here yet.");
-    page->click("#Projects");
+    side->click("#Projects");
     page->expect(names + " + all('.spinner').length", "Turbine0");
 }
 
-TEST_F(HomePage, ProjectsWaitForTheirTeamsMigration) {
+TEST_P(HomeForms, ProjectsWaitForTheirTeamsMigration) {
     run(L"Service.Hubs migrating");
     CloudBrowser::Browser::get()->getLatestTenants();
     start();
-    page->click("#Projects");
+    side->click("#Projects");
     page->see(".state", "We are setting up projects for you.");
     run(L"Service.Hubs migrated");
     page->click(".state button", "Refresh");
     page->expect(names, "My First Project|Workshop");
 }
 
-TEST_F(HomePage, OfflineASampleThatWasNeverDownloadedSaysSo) {
+TEST_P(HomeForms, OfflineASampleThatWasNeverDownloadedSaysSo) {
     start();
-    page->click("#Samples");
+    side->click("#Samples");
     page->see(".item", "Shelf Unit");
     run(L"KuCommands.WorkOffline 1");
-    page->see("#team", "Offline");
+    side->see("#team", "Offline");
     choose("Shelf Unit", "Open");
     page->see(".notice", "is not on this computer");
 }
@@ -460,7 +494,7 @@ TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
         "innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
 }
 
-TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
+TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {
     ASSERT_TRUE(service.addRecent(addFile("Axle")).isOk());
     start();
     for (const auto& [how, pivot, item] : {std::tuple("failing", "#Projects", "Workshop"),
@@ -468,7 +502,7 @@ TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
                                            {"nonsense", "#Recents", "Axle"}}) {
         SCOPED_TRACE(how);
         ASSERT_TRUE(service.answers(how, 100).isOk());
-        page->click(pivot);
+        side->click(pivot);
         page->see(".state[role=alert] button");
         ASSERT_TRUE(service.answers("good").isOk());
         page->click(".state button");
@@ -477,7 +511,77 @@ TEST_F(HomePage, AServiceInTroubleGivesAMessageAndAnotherTry) {
     }
 
     ASSERT_TRUE(service.answers("slow", 8000).isOk());
-    page->click("#Projects");
+    side->click("#Projects");
     page->see(".state", "longer than usual");
     page->see(".item", "Workshop");
+}
+
+TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
+    addFile("Axle");
+    addFile("Mesh", "stl");
+    start();
+    enterOwnProject();
+    page->click(".item", "Axle", "contextmenu");
+    page->expect(
+        menu,
+        "Open,Open on the Web,Details,Move,Copy,Create version,Make available offline,Share,Move to Trash");
+    page->press(Qt::Key_Escape);
+    page->click(".item", "Mesh");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_F2);
+    side->see(".side[inert]");
+    answerDialog("Net");
+    page->expect(names, "Axle|Net");
+    side->see(".side:not([inert])");
+
+    run(L"Store.Colleague role Axle reader");
+    page->expect(
+        "(find('.item', 'Axle').dispatchEvent(new MouseEvent('contextmenu', {bubbles: true})), " + menu + ")",
+        "Open,(Open on the Web),(Details),(Move),Copy,(Create version),Make available offline,(Share),(Move "
+        "to Trash)");
+}
+
+TEST_F(HomePanels, EachSurvivesTheReloadAndTheEndOfTheOther) {
+    addFile("Axle");
+    start();
+    enterOwnProject();
+    LeftPanel& left = HomeTabController::get().leftPanel();
+    RightPanel& right = HomeTabController::get().rightPanel();
+    const auto end = [](HomeTabPage& panel) {
+        auto* const view = qobject_cast<QWebEngineView*>(panel.webBrowser()->getQWidget());
+        bool isBack = false;
+        const QObject guard;
+        QObject::connect(view, &QWebEngineView::loadFinished, &guard, [&](bool ok) { isBack = ok; });
+        ASSERT_GT(view->page()->renderProcessPid(), 0);
+        ::kill(pid_t(view->page()->renderProcessPid()), SIGKILL);
+        Tests::waitUntil([&] { return isBack; }, 60000);
+    };
+
+    side->value("window.old = true");
+    page->click(".item", "Axle");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_F2);
+    side->see(".side[inert]");
+    end(right);
+    page->expect(names, "Axle");
+    side->expect("window.old && Boolean(find('.side:not([inert]) #Projects[aria-current]'))");
+
+    // A new side panel starts over, and takes the content panel along.
+    page->value("window.old = true");
+    end(left);
+    page->see("h1", "Recent");
+    side->click("#Samples");
+    page->see(".item", "Bracket");
+    page->expect("window.old");
+
+    right.reload(true);
+    page->expect("!window.old && texts('h1')", "Samples");
+    page->click("#search");
+    page->value(
+        "((e) => (e.value = 'axle', e.dispatchEvent(new KeyboardEvent('keydown', {key: "
+        "'Enter'}))))(find('#search'))");
+    side->expect("!find('[aria-current]')");
+    choose("Axle", "Show in location");
+    side->see("#Projects[aria-current]");
+    page->see("h1", ownProject().name);
 }

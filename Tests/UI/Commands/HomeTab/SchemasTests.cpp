@@ -84,7 +84,7 @@ TEST(HomeTabSchemas, EntriesAreWrittenAsPagesReadThem) {
         R"("headerDataType":2,"isAvailable":false,"gridData":{"displayOrder":1,"displayType":"ICON"},)"
         R"("tooltip":"Milestone","headerIcon":"standard","width":64})");
     EXPECT_EQ(JSONNode(getFilesSampleFolderOfflineSchema())[1].stringify(),
-              JSONNode(getFilesFolderOfflineSchema())[4].stringify());
+              JSONNode(getFilesFolderOfflineSchema(true))[4].stringify());
 }
 
 TEST(HomeTabSchemas, MilestonesCanBeCalledVersions) {
@@ -97,7 +97,7 @@ TEST(HomeTabSchemas, MilestonesCanBeCalledVersions) {
 
     Utility::isVersionRebrandingEnabled.set(true);
     EXPECT_THAT(warning(), testing::StartsWith("A change of %1%"));
-    EXPECT_EQ(each(JSONNode(getFilesFolderOfflineSchema()), "tooltip"),
+    EXPECT_EQ(each(JSONNode(getFilesFolderOfflineSchema(true)), "tooltip"),
               "Name|Versions may not be accurate while offline|Owner Name|Size|Date modified|");
     EXPECT_EQ(each(JSONNode(getRecentFilterSchema())[2]["options"], "displayValue"), "Version|Revision|");
     EXPECT_EQ(JSONNode(getMilestoneLocalizedStrings())["REVISION_MILESTONE"].asHString(), "Revision");

@@ -51,6 +51,17 @@ Result derive(Document& design, const Parameters& parameters) {
     const Ks::HString source = sourceNamed(parameters[0]);
     if (source.empty())
         return {1, L"There is no file \"" + parameters[0] + L"\""};
+    const Ks::StrongRef<Document> kept = &design;
+    if (parameters.hasFlag("open")) {
+        // The design that receives the bodies stays open, even if it is the empty one of the start.
+        CommandContext context(CommandContext::programCode);
+        context.addArgument("fileUri", Ks::ToIString(source));
+        context.addArgument("IsPullDerive", 1);
+        const Result opened = CommandRun(L"CyclonOpenAttachmentCommand", context)
+                                  .documentResult(L"The source can't be opened.");
+        if (opened.code != 0)
+            return opened;
+    }
     return Result(Ks::LinkedDesigns::derive(design, source));
 }
 
@@ -73,8 +84,9 @@ Result partNumber(Document& design, const Parameters& parameters) {
 
 const DesignTextCommand documentCommands[] = {
     {"Document", "Derive",
-     "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it.",
-     "Document.Derive <name or URN>", derive},
+     "Takes over the bodies of a design, or of a file of another CAD system, and keeps a link to it. /open "
+     "also opens the source.",
+     "Document.Derive <name or URN> [/open]", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
     {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",

@@ -1,6 +1,7 @@
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -177,7 +178,8 @@ QWidget* QTDocumentTypeSelectorDialog::makeFooter() {
                            .replace("%1%", help),
                        footer);
         link->setObjectName("LearnMoreLabel");
-        link->setOpenExternalLinks(true);
+        connect(link, &QLabel::linkActivated, this,
+                [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
         row->addWidget(link);
     }
     cancelButton_ = new QPushButton(localizedQString("DocumentTypeSelectorCancel", "Cancel"), footer);

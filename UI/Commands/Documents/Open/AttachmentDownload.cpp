@@ -233,7 +233,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     const bool changes = Ks::Utility::isVersionRebrandingEnabled();
 
     const Ks::IString help = Ks::Services::ApplicationEditionService::get()->productWikiHelpURL(
-        {L"ASM-DESIGN-NOT-YET-AVAILABLE", {}, {}});
+        {.lookupKind = "Query", .contextId = L"ASM-DESIGN-NOT-YET-AVAILABLE"});
     MessageBox box;
     box.icon(MessageBox::errorIcon);
     box.title(changes ? localizedString("OpenPreviousVersion_ccy", "Cannot open latest change")

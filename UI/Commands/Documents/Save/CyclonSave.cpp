@@ -95,6 +95,17 @@ void reportComponents(const Ks::Document* document) {
     Ks::Analytics::trackEvent(report);
 }
 
+/// Which drawings go along depends on the version that is saved under the new name.
+void logOriginalVersion(const Ks::Document* document) {
+    const auto version = Utils::DocumentUtils::detectHistoricVersion(document, true);
+    if (!version.detected)
+        return;
+    for (const Ks::HString& line :
+         {Ks::HString("Save-as from historic: ") + (version.isHistoric ? "true" : "false"),
+          "Current version: " + version.versionUrn, "Tip version: " + version.tipVersionUrn})
+        Ks::appLog(Ks::LogType::information, "[CWDr] " + line);
+}
+
 }  // namespace
 
 bool CyclonSaveCmdDefBase::offlineRefusalShown_ = false;
@@ -330,6 +341,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
         document->milestone(context.argumentAsString(Args::milestoneName()));
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
+    if (saveAs_ || isSet(context, Args::copyDrawings()))
+        logOriginalVersion(document);
 
     const bool isNew = saveAs_ || document->path().empty();
     const bool placeIsRecorded = Ks::TranscriptMgr::get()->replaying() && !name.empty() && !folder.empty();

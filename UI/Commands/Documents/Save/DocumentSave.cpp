@@ -130,6 +130,11 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
     return confirmed || Ks::TranscriptMgr::get()->replaying();
 }
 
+/// A configured design may get its versions only when somebody asks for one, never with a save.
+bool takesMilestone(const Ks::Document* document) {
+    return !document->isConfiguredDesign() || !Ks::Utility::isConfigVersionsOnDemandEnabled();
+}
+
 /// The milestone that the running command was given, for the design it names or for all.
 void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::Document* document) {
     if (!context || context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
@@ -146,6 +151,10 @@ void labelDocuments(const Save& save, const std::vector<Ks::Document*>& document
                     CommandContext* context) {
     for (Ks::Document* document : documents) {
         document->description(label.description);
+        if (!takesMilestone(document)) {
+            document->milestone({});
+            continue;
+        }
         const auto chosen = label.milestoneDocuments.find(document->lineageId());
         if (label.isMilestone && chosen != label.milestoneDocuments.end() && chosen->second)
             document->milestone(label.milestoneName);

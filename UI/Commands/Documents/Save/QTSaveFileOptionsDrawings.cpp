@@ -89,7 +89,7 @@ void QTSaveFileOptions::updateIncludeDrawings() {
         setIncludeDrawings(includeDrawingsLabel(count), tooltip, false);
     };
     const auto available = [&](const Ks::IString& tooltip) {
-        setIncludeDrawings(includeDrawingsLabel(copied), tooltip, true);
+        setIncludeDrawings(includeDrawingsLabel(copied), tooltip, !hasConfigurations || found.upToDate > 0);
     };
 
     m_drawingsErrorIcon->setVisible(!found.known && document->isCloud());

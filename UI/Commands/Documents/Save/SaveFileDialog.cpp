@@ -146,6 +146,7 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     question.offerDontSave = place.offerDontSave;
     question.offerPartNumber = place.offerPartNumber;
     question.document = place.document;
+    question.configurationId = place.configurationId;
     if (place.offerDrawings)
         question.includeDrawings = QTFolderBrowser::lastIncludeDrawings();
     if (place.offerConfigurationRules)

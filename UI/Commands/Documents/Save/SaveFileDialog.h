@@ -78,6 +78,8 @@ struct CloudPlace {
     bool offerPartNumber = false;
     bool offerConfigurationRules = false;
     Ks::Document* document = nullptr;
+    /// The member of a configured design that is saved alone.
+    Ks::IString configurationId;
     std::set<Ks::Document*> relatedDocuments{};
     std::shared_ptr<Ks::NWReqInfo> info{};
 

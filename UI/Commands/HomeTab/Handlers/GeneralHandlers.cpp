@@ -4,7 +4,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
-#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
@@ -29,9 +28,13 @@ Ks::JSONNode handleMakeHomeTabDefaultExperience() {
 }
 
 void handleViewTypeChange(const Ks::JSONNode& arguments) {
-    for (const auto& [pivot, viewType] : UIHomeTabOptionGroup::get()->viewTypes()) {
-        if (arguments["pivot"].asHString() == pivot)
-            viewType->value(arguments["viewType"].asIString());
+    // The content panel has names of its own for the pivots.
+    static constexpr const char* inPanel[] = {"Recent", "Projects", "Samples"};
+    const auto viewTypes = UIHomeTabOptionGroup::get()->viewTypes();
+    const Ks::HString pivot = arguments["pivot"].asHString();
+    for (std::size_t i = 0; i < viewTypes.size(); ++i) {
+        if (pivot == viewTypes[i].first || pivot == inPanel[i])
+            viewTypes[i].second->value(arguments["viewType"].asIString());
     }
 }
 
@@ -129,25 +132,7 @@ Ks::JSONNode AppStateEventHandler::handleGetInitializationInfo() {
 // ---- everything else
 
 DefaultEventHandler::DefaultEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
-    static constexpr std::pair<const char*, ContentType> pageKinds[] = {
-        {"HomeTabProjects", ContentType::Projects},
-        {"HomeTabRecentData", ContentType::Recents},
-        {"HomeTabCYL", ContentType::Process},
-        {"HomeTabMyVeltra", ContentType::MyVeltra},
-        {"HomeTabSamples", ContentType::Samples}};
-    for (const auto& [message, pivot] : pageKinds)
-        page.on(message, [this, type = pivot] { page_.sendCurrentContentType(type); });
     acknowledge("reload", [this] { page_.reload(false); });
-    acknowledge("logPerfTime", [](const Ks::JSONNode& timing) {
-        HomeTabUtility::logPerformanceTimings(timing, "Home Tab");
-    });
-    acknowledge("updateQAT", [this] {
-        if (auto* const bar = ApplicationBar::get(-1); bar && page_.isActive())
-            bar->setStyle(1);
-    });
-    acknowledge("logInformationMessage", HomeTabUtility::logInformationMessage);
-    page.on("getOpenFilesCount",
-            [] { return objectWith("openFilesCount", std::to_string(Ks::DocumentMgr::get()->documents())); });
     acknowledge("handleSentEmailToMembers",
                 [this](const Ks::JSONNode& invitation) { processInviteHubUsers(invitation); });
     acknowledge("handleMultiSeatEvents", trackMultiSeatEvent);
@@ -158,7 +143,6 @@ DefaultEventHandler::DefaultEventHandler(HomeTabPage& page) : IHomeTabEventHandl
             UIHomeTabOptionGroup::get()->globalSearchHistory(arguments["globalSearchHistory"].asIString());
     });
     page.on("getCreateVersionStatusCode", handleGetCreateVersionStatusCode);
-    // TODO(page automation): "ktestSaveDataFromAppHome" goes to KTestWebLifeCycleController.
 }
 
 void DefaultEventHandler::processInviteHubUsers(const Ks::JSONNode& invitation) {

@@ -32,10 +32,14 @@ protected:
     HomeTabPage& page_;
 };
 
-/// The user's hubs, and switching between them.
+/// What the side panel asks: the user's hubs, switching between them, and the pivots.
 class LeftPanelEventHandler : IHomeTabEventHandlersBase {
 public:
-    explicit LeftPanelEventHandler(HomeTabPage& page);
+    /// `content` shows what is chosen in `page`. In one browser they are the same page.
+    LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content);
+
+    /// Whether the user got this hub after the page was last told of his hubs.
+    bool isNewToPage(const Ks::HString& hubId) const;
 
 private:
     void handleTeamSwitch(const Ks::JSONNode& scope);
@@ -47,6 +51,7 @@ private:
     void handleScopeNavigationStateChange(const Ks::JSONNode& arguments);
     void notifyCurrentContentType(ContentType type, int errorCode);
 
+    HomeTabPage& content_;
     /// The hubs that the page was last told of.
     std::vector<Ks::HString> hubIds_;
 };
@@ -60,7 +65,7 @@ private:
     Ks::JSONNode handleGetInitializationInfo();
 };
 
-/// Pivots, logging, invitations, conversion and the clipboard.
+/// Invitations, conversion and the clipboard.
 class DefaultEventHandler : IHomeTabEventHandlersBase {
 public:
     explicit DefaultEventHandler(HomeTabPage& page);
@@ -103,18 +108,16 @@ public:
     explicit SamplesEventHandler(HomeTabPage& page);
 };
 
-/// All families, for the page that is the whole home tab.
-struct HomeTabEventHandlersMgr {
-    explicit HomeTabEventHandlersMgr(HomeTabPage& page)
-        : leftPanel(page),
-          recents(page),
+/// The families of a page that shows files.
+struct ContentHandlers {
+    explicit ContentHandlers(HomeTabPage& page)
+        : recents(page),
           appState(page),
           general(page),
           projects(page),
           filesAndFolders(page),
           samples(page) {}
 
-    LeftPanelEventHandler leftPanel;
     RecentsEventHandler recents;
     AppStateEventHandler appState;
     DefaultEventHandler general;

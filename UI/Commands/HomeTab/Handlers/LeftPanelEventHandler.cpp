@@ -1,6 +1,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
@@ -37,7 +39,24 @@ Ks::JSONNode describeHubs() {
 
 }  // namespace
 
-LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page) : IHomeTabEventHandlersBase(page) {
+LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content)
+    : IHomeTabEventHandlersBase(page), content_(content) {
+    static constexpr std::pair<const char*, ContentType> pageKinds[] = {
+        {"HomeTabProjects", ContentType::Projects},
+        {"HomeTabRecentData", ContentType::Recents},
+        {"HomeTabCYL", ContentType::Process},
+        {"HomeTabMyVeltra", ContentType::MyVeltra},
+        {"HomeTabSamples", ContentType::Samples}};
+    for (const auto& [message, pivot] : pageKinds)
+        page.on(message, [this, type = pivot] { content_.sendCurrentContentType(type); });
+    acknowledge("updateQAT", [this] {
+        if (auto* const bar = ApplicationBar::get(-1); bar && page_.isActive())
+            bar->setStyle(1);
+    });
+    page.on("getOpenFilesCount", [] {
+        return HomeTabUtility::objectWith("openFilesCount",
+                                          std::to_string(Ks::DocumentMgr::get()->documents()));
+    });
     page.on("GetVeltraHubs", [this] {
         hubIds_ = getHubIds();
         return describeHubs();
@@ -52,11 +71,18 @@ LeftPanelEventHandler::LeftPanelEventHandler(HomeTabPage& page) : IHomeTabEventH
         HomeTabUtility::createOrJoinTeam();
     });
     acknowledge("HomeTabShowInviteModal", [this](const Ks::JSONNode& arguments) {
-        page_.sendEventToCDEApp("ShowInviteModal", R"({"captureType":"Left_Panel_Event"})");
+        content_.sendEventToCDEApp("ShowInviteModal", R"({"captureType":"Left_Panel_Event"})");
         trackMultiSeatEvent(arguments);
     });
     acknowledge("OpenSelectScopeNotFoundDialog",
-                [this](const Ks::JSONNode& scope) { page_.send("ScopeSelectNotFound", scope); });
+                [this](const Ks::JSONNode& scope) { content_.send("ScopeSelectNotFound", scope); });
+    // The side panel may be too narrow for a dialog.
+    acknowledge("showTeamDialog",
+                [this](const Ks::JSONNode& entry) { content_.send("ShowTeamDialog", entry); });
+}
+
+bool LeftPanelEventHandler::isNewToPage(const Ks::HString& hubId) const {
+    return !hubIds_.empty() && std::ranges::find(hubIds_, hubId) == hubIds_.end();
 }
 
 void LeftPanelEventHandler::handleTeamSwitch(const Ks::JSONNode& scope) {
@@ -85,18 +111,17 @@ void LeftPanelEventHandler::confirmCurrentHub(const Ks::JSONNode& scope) {
               ", HubMigrationStatus - " + status + " (" + HomeTabSchemas::getMigrationStatusMessage(status) +
               ")");
     logSwitch("ClientDelivery side :: Hub Switch : scopeSwitched processing");
-    const bool isNewToPage = !hubIds_.empty() && std::ranges::find(hubIds_, hubId) == hubIds_.end();
     logSwitch("ClientDelivery side :: Hub Switch : Returning ScopeChanged evnt to hostapps");
-    page_.send("ScopeChanged", page_.describeScope(isNewToPage));
+    content_.send("ScopeChanged", content_.describeScope(isNewToPage(hubId)));
 }
 
 void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
     logSwitch("ClientDelivery side :: Hub Switch : switchTeamHub processing");
     const auto hub = Browser::get()->getTenantByHubId(scope["hubId"].asHString());
     if (!hub)
-        return Browser::get()->getFallbackTenant() ? page_.reload(true) : loseHub();
+        return Browser::get()->getFallbackTenant() ? page_.hubSwitchCancelled() : loseHub();
 
-    page_.sendEventToCDEApp("ScopeChangeInProgress", "true");
+    content_.sendEventToCDEApp("ScopeChangeInProgress", "true");
     logSwitch("Hometab Workflows :: Hub Switch STARTED");
     const auto finish = page_.guarded([this, scope, hubId = hub->id()] {
         const bool switched = Browser::get()->currentHubId() == hubId;
@@ -105,7 +130,7 @@ void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
         if (switched)
             recordScope(scope);
         else
-            page_.sendEventToCDEApp("ScopeChangeInProgress", "false");
+            content_.sendEventToCDEApp("ScopeChangeInProgress", "false");
     });
     auto context = CommandContext::activeContext(CommandContext::newFile);
     context.addArgument("hub", Ks::ToIString(hub->hubUrl()));
@@ -134,7 +159,7 @@ void LeftPanelEventHandler::handleHubChange() {
             if (now["id"].asHString() == before["id"].asHString() && now["name"].asHString() == knownName)
                 return;
             page_.recordCurrentHub();
-            page_.send("HubDataChangedEvent", now);
+            content_.send("HubDataChangedEvent", now);
         }));
 }
 
@@ -153,7 +178,7 @@ void LeftPanelEventHandler::notifyCurrentContentType(ContentType type, int error
     const Ks::JSONNode event;
     event["contentType"] = HomeTabPage::contentTypeToHString(type);
     event["udaErrorCode"] = errorCode;
-    page_.send("HomeTabCurrentContentType", event);
+    content_.send("HomeTabCurrentContentType", event);
 }
 
 }  // namespace Ku::Commands

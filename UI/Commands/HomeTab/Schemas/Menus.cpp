@@ -104,6 +104,14 @@ const Action copyItem{"copy", {"MDCopy", "Copy"}};
 const Action share{"share", {"MDShare", "Share"}};
 const Action projectMembers{"projectMembers", {"MDProjectMembers", "Project members"}};
 const Action permissions{"membersAndPermissions", {"MDMembersAndPermissions", "Members and permissions"}};
+const Action cacheItems{"cacheItems", {"MDOfflineCache", "Make available offline"}};
+const Action createMilestone{"createMilestone", {"MDCreateMilestone_cp", "Create milestone"}};
+const Action uploadNewChange{"uploadNewChange", {"MDUploadNewChange", "Upload new change"}};
+const Action uploadNewVersion{"uploadNewVersion", {"MDUploadNewVersion_cp", "Upload new version"}};
+const Action showProperties{"showProperties", {"MDProperties", "Properties"}};
+const Action removeFromRecent{"removeFromRecent", {"MDRemoveFromRecent", "Remove from Recent"}};
+const Action archiveItem{"archiveItem", {"MDArchive", "Archive"}};
+const Action projectDetails{"projectDetails", openInWeb.title};
 const Action leaveProject{"leaveProject", {"MDLeaveProject", "Leave project"}};
 
 Wording getDeleteItemTitle() {
@@ -122,10 +130,9 @@ using Group = std::vector<Entry>;
 using Menu = std::vector<Group>;
 
 Entry cacheItemsMenuItem() {
-    return {{"cacheItems", {"MDOfflineCache", "Make available offline"}},
+    return {cacheItems,
             cannotBeOpened + Terms{when("isLibraryProject"), when("isCacheDisabledForMixedSelection")},
-            needs("READER"),
-            isExtendedCommandOn("cache")};
+            needs("READER"), isExtendedCommandOn("cache")};
 }
 
 Entry copyFolderMenuItem() {
@@ -133,10 +140,7 @@ Entry copyFolderMenuItem() {
 }
 
 Entry createMilestoneMenuItem() {
-    return {{"createMilestone", {"MDCreateMilestone_cp", "Create milestone"}},
-            {several},
-            needs("EDITOR"),
-            isExtendedCommandOn("version") && !isOptedIn()};
+    return {createMilestone, {several}, needs("EDITOR"), isExtendedCommandOn("version") && !isOptedIn()};
 }
 
 Entry createVersionMenuItem() {
@@ -161,11 +165,10 @@ Entry uploadMenuItem(const Action& action, bool fitsHub) {
     return {action, hide, needs("EDITOR"), fitsHub && isExtendedCommandOn("upload-new-change")};
 }
 Entry uploadNewChangeMenuItem() {
-    return uploadMenuItem({"uploadNewChange", {"MDUploadNewChange", "Upload new change"}}, isOptedIn());
+    return uploadMenuItem(uploadNewChange, isOptedIn());
 }
 Entry uploadNewVersionMenuItem() {
-    return uploadMenuItem({"uploadNewVersion", {"MDUploadNewVersion_cp", "Upload new version"}},
-                          !isOptedIn());
+    return uploadMenuItem(uploadNewVersion, !isOptedIn());
 }
 
 // ---- menus
@@ -186,7 +189,7 @@ Menu getRecentsFileContextMenu() {
             {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
             {createVersionMenuItem(), createMilestoneMenuItem(), cacheItemsMenuItem()},
             {Entry{share, {several}, needs("EDITOR")}},
-            {Entry{{"removeFromRecent", {"MDRemoveFromRecent", "Remove from Recent"}},
+            {Entry{removeFromRecent,
                    {},
                    Terms{when("workingOnline") & unless("additionalDataLoaded")} + needs("VIEWER")}}};
 }
@@ -196,7 +199,7 @@ Menu projectMenu(const Terms& disableOpen, const Terms& disableMembers) {
             {cacheItemsMenuItem()},
             {{projectMembers, {when("isControlledProject")}, disableMembers, true, true},
              {permissions, {when("isLegacyProject")}, needs("VIEWER"), true, true}},
-            {{{"archiveItem", {"MDArchive", "Archive"}},
+            {{archiveItem,
               {when("isLibraryProject")},
               {offline, unless("isManagerOrAdmin")},
               isExtendedCommandsArchiveEnabled(),
@@ -242,24 +245,23 @@ Menu getFileFolderNavigationFolderContextMenu() {
 }
 
 Menu getFileFolderNavigationFileContextMenu() {
-    return {{{openItem, getOpenHideConditions(), cannotBeRead},
-             {openInWeb, {several}, needs("VIEWER")},
-             {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
-             showHistoryMenuItem(),
-             {{"showProperties", {"MDProperties", "Properties"}},
-              {several, unless("isVeltraFile"), when("homeDetailsPageEnabled")},
-              needs("VIEWER")},
-             {convert, {unless("isFileConversionSupported"), searching, several}, needs("EDITOR")},
-             {goTo, {unless("isSearchActive"), several}, needs("VIEWER")}},
-            {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
-            {{renameItem, {searching, several}, needs("EDITOR")},
-             {moveItem, {searching, mixed}, needs("EDITOR")},
-             {copyItem, {searching, mixed}, needs("READER")},
-             createVersionMenuItem(),
-             createMilestoneMenuItem(),
-             cacheItemsMenuItem()},
-            {Entry{share, {foreignDesign, several}, needs("EDITOR")}},
-            {Entry{{"delete", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
+    return {
+        {{openItem, getOpenHideConditions(), cannotBeRead},
+         {openInWeb, {several}, needs("VIEWER")},
+         {showDetails, {several, noDetailsPage, notOptedIn}, needs("VIEWER")},
+         showHistoryMenuItem(),
+         {showProperties, {several, unless("isVeltraFile"), when("homeDetailsPageEnabled")}, needs("VIEWER")},
+         {convert, {unless("isFileConversionSupported"), searching, several}, needs("EDITOR")},
+         {goTo, {unless("isSearchActive"), several}, needs("VIEWER")}},
+        {uploadNewVersionMenuItem(), uploadNewChangeMenuItem()},
+        {{renameItem, {searching, several}, needs("EDITOR")},
+         {moveItem, {searching, mixed}, needs("EDITOR")},
+         {copyItem, {searching, mixed}, needs("READER")},
+         createVersionMenuItem(),
+         createMilestoneMenuItem(),
+         cacheItemsMenuItem()},
+        {Entry{share, {foreignDesign, several}, needs("EDITOR")}},
+        {Entry{{"delete", getDeleteItemTitle()}, {searching}, needs("EDITOR")}}};
 }
 
 Menu getSamplesCommonContextMenu() {
@@ -356,7 +358,104 @@ Ks::JSONNode button(const Action& action, std::initializer_list<const char*> rol
     return json;
 }
 
+Ks::HString toolbarButtons(const Action& openProjectInWeb) {
+    Ks::JSONNode inFolder;
+    inFolder.push_back(button({"upload", {"MDUpload", "Upload"}}));
+    inFolder.push_back(Ks::JSONNode(R"({"id": "divider", "type": "divider"})"));
+    inFolder.push_back(button(projectMembers, {"PROJECT_ADMIN", "EDITOR"}));
+    inFolder.push_back(button(permissions, {"PROJECT_ADMIN", "EDITOR"}));
+
+    Ks::JSONNode schema;
+    schema["scopeToolbarButtons"].push_back(button({"createProject", {"MDCreateProject", "Create project"}}));
+    schema["scopeToolbarButtons"].push_back(button({"joinProject", {"AppHomeJoinProject", "Join project"}}));
+    schema["projectToolbarButtons"] = inFolder;
+    schema["projectToolbarButtons"].push_back(button(openProjectInWeb, {"PROJECT_ADMIN"}));
+    schema["projectToolbarButtons"].push_back(button(leaveProject, {"PROJECT_ADMIN", "EDITOR", "VIEWER"}));
+    schema["folderToolbarButtons"] = inFolder;
+    return schema.stringify();
+}
+
+// ---- the content panel's plain lists
+
+/// An entry of a list, or nothing.
+using Item = std::optional<Ks::JSONNode>;
+
+Item itemIf(bool isOffered, const Item& item) {
+    return isOffered ? item : std::nullopt;
+}
+
+Item separator(int number) {
+    Ks::JSONNode json;
+    json["id"] = "separator" + std::to_string(number);
+    json["type"] = "divider";
+    return json;
+}
+
+Item punchingOut(const Ks::JSONNode& item, bool showsIcon) {
+    item["showPunchOutIcon"] = showsIcon;
+    return item;
+}
+
+Ks::JSONNode list(std::initializer_list<Item> items) {
+    Ks::JSONNode json("[]");
+    for (const Item& item : items) {
+        if (item)
+            json.push_back(*item);
+    }
+    return json;
+}
+
 }  // namespace
+
+Ks::HString getRightPanelContextMenus() {
+    const bool isExtended = Ks::FlagsManager::get()->isOn("data-home-show-extended-commands");
+    const bool hasDetailsPage = isOptedIn() && Ks::FlagsManager::get()->isOn("data-home-detailspage");
+    const Item open = button(openItem), web = button(openInWeb), details = button(showDetails),
+               properties = button(showProperties), location = button(goTo), copy = button(copyItem),
+               move = button(moveItem), sharing = button(share), conversion = button(convert),
+               trash = button({"delete", getDeleteItemTitle()}),
+               anyVersion = button(isOptedIn() ? createVersion : createMilestone);
+    const Item cache = itemIf(isExtendedCommandOn("cache"), button(cacheItems));
+    const Item version = itemIf(isExtended && isExtendedCommandOn("version"), anyVersion);
+    const Item upload = itemIf(isExtended && isExtendedCommandOn("upload-new-change"),
+                               button(isOptedIn() ? uploadNewChange : uploadNewVersion));
+    const auto acrossProjects = [&](bool isRecents) {
+        return list({open, web, details, itemIf(isRecents, properties), location,
+                     itemIf(upload.has_value(), separator(1)), upload,
+                     itemIf(version.has_value(), separator(2)), version,
+                     itemIf(cache && !isExtended, separator(1)), cache,
+                     separator(isExtended || cache ? 3 : 1), sharing, itemIf(isRecents, separator(4))});
+    };
+    const Ks::JSONNode project =
+        list({open, punchingOut(button(projectDetails, {"PROJECT_ADMIN"}), false), separator(1),
+              punchingOut(button(projectMembers, {"PROJECT_ADMIN", "EDITOR"}), true), cache, separator(2),
+              punchingOut(button(permissions, {"PROJECT_ADMIN", "EDITOR"}), true), separator(3),
+              itemIf(isExtendedCommandsArchiveEnabled(), button(archiveItem, {"PROJECT_ADMIN"})),
+              button(leaveProject, {"PROJECT_ADMIN", "EDITOR", "VIEWER"})});
+
+    Ks::JSONNode menus;
+    menus["recentContextMenu"] = acrossProjects(true);
+    menus["fileContextMenu"] = list({open, web, itemIf(hasDetailsPage, details), properties, location,
+                                     separator(1), upload, conversion, separator(2), move, copy, version,
+                                     cache, separator(3), sharing, separator(4), trash});
+    const Ks::JSONRef header = menus["detailsHeaderContextMenu"];
+    header["primary-actions-group"] = list({open, web, location});
+    header["management-actions-group"] = list({upload});
+    header["part-name-actions-group"] = list({move, copy, version, cache});
+    header["utility-actions-group"] = list({sharing});
+    header["trash-actions-group"] = list({trash, button(removeFromRecent)});
+    menus["folderContextMenu"] = list({open, web, itemIf(Ks::Utility::selworthCopyMultiSelectEnabled(), copy),
+                                       separator(1), cache, separator(2), trash});
+    menus["projectContextMenu"] = project;
+    menus["projInProjNavContextMenu"] = project;
+    menus["fileInProjNavContextMenu"] =
+        list({open, web, details, separator(1), copy, move, trash, separator(2), sharing});
+    menus["fileInDetailsPageContextMenu"] = list({open, web, sharing, conversion});
+    menus["usedInContextMenu"] =
+        list({open, web, details, location, separator(1), anyVersion, cache, separator(2), sharing});
+    menus["searchContextMenu"] = acrossProjects(false);
+    return menus.stringify();
+}
 
 Ks::HString getContextMenuSchema() {
     const std::tuple<const char*, const char*, Menu (*)()> menus[] = {
@@ -377,20 +476,11 @@ Ks::HString getContextMenuSchema() {
 }
 
 Ks::HString getToolbarButtonsSchema() {
-    Ks::JSONNode inFolder;
-    inFolder.push_back(button({"upload", {"MDUpload", "Upload"}}));
-    inFolder.push_back(Ks::JSONNode(R"({"id": "divider", "type": "divider"})"));
-    inFolder.push_back(button(projectMembers, {"PROJECT_ADMIN", "EDITOR"}));
-    inFolder.push_back(button(permissions, {"PROJECT_ADMIN", "EDITOR"}));
+    return toolbarButtons(openInWeb);
+}
 
-    Ks::JSONNode schema;
-    schema["scopeToolbarButtons"].push_back(button({"createProject", {"MDCreateProject", "Create project"}}));
-    schema["scopeToolbarButtons"].push_back(button({"joinProject", {"AppHomeJoinProject", "Join project"}}));
-    schema["projectToolbarButtons"] = inFolder;
-    schema["projectToolbarButtons"].push_back(button(openInWeb, {"PROJECT_ADMIN"}));
-    schema["projectToolbarButtons"].push_back(button(leaveProject, {"PROJECT_ADMIN", "EDITOR", "VIEWER"}));
-    schema["folderToolbarButtons"] = inFolder;
-    return schema.stringify();
+Ks::HString getToolbarButtons() {
+    return toolbarButtons(projectDetails);
 }
 
 const std::vector<Ks::HString>& getUploadExcludedFileTypes() {

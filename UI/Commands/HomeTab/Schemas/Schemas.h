@@ -12,11 +12,15 @@ namespace Ku::Commands::HomeTabSchemas {
 /// hides or disables it.
 Ks::HString getContextMenuSchema();
 Ks::HString getToolbarButtonsSchema();
+/// The menus and toolbars of the content panel, where it has a browser of its own: plain lists.
+Ks::HString getRightPanelContextMenus();
+Ks::HString getToolbarButtons();
 /// The types of files that take no new version by upload.
 const std::vector<Ks::HString>& getUploadExcludedFileTypes();
 bool isUploadExcludedFileType(std::string_view type);
 
-Ks::HString getFilesFolderOfflineSchema();
+/// `withCaption`: the table says which column stands under the name on a card.
+Ks::HString getFilesFolderOfflineSchema(bool withCaption);
 Ks::HString getFilesSampleFolderOfflineSchema();
 Ks::HString getSamplesProjectSchema();
 Ks::HString getRecentsTableSchema(bool online);
@@ -30,6 +34,7 @@ Ks::HString getNewDocumentTypes();
 Ks::HString getHubPIMProperties();
 
 Ks::HString getHomeTabLocalizedStrings();
+Ks::HString getContentPanelLocalizedStrings();
 Ks::HString getMilestoneLocalizedStrings();
 Ks::HString getMultiSeatDialogLocalizedStrings();
 /// What a migration status means, for the log.

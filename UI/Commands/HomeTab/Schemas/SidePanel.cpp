@@ -1,5 +1,6 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
@@ -11,9 +12,7 @@ namespace {
 
 /// A page of one of the maker's sites. Empty while the site's option is: pages leave such a link out.
 Ks::HString siteAddress(const wchar_t* option, const char* path) {
-    // TODO(help): local pages as the defaults of these options and of "helpUrl".
-    const Ks::HString site = Ks::ToHString(Ks::ApplicationOptions::tryGet(option));
-    return site.empty() ? site : site + path;
+    return Ks::ToHString(Ks::Services::ApplicationEditionService::address(option, Ks::ToIString(path)));
 }
 
 Ks::JSONNode documentChoice(const Wording& title, const char* documentType, const char* assetType) {

@@ -53,14 +53,15 @@ void markSecondary(const Ks::JSONRef& columns) {
     columns[columns.size() - 1]["gridData"]["displayType"] = "SECONDARY";
 }
 
-Ks::HString offlineTable(std::initializer_list<Column> columns) {
+Ks::HString offlineTable(std::initializer_list<Column> columns, bool withCaption = true) {
     Ks::JSONNode table("[]");
     for (const Column& column : columns) {
         const Ks::JSONNode json = describe(column);
         finish(json, column, false);
         table.push_back(json);
     }
-    markSecondary(table);
+    if (withCaption)
+        markSecondary(table);
     return table.stringify();
 }
 
@@ -124,13 +125,14 @@ Ks::JSONNode milestoneFilterGroup() {
 
 }  // namespace
 
-Ks::HString getFilesFolderOfflineSchema() {
+Ks::HString getFilesFolderOfflineSchema(bool withCaption) {
     return offlineTable(
         {nameColumn,
          {"milestone", {"FilesFolder_Milestone_Column", "Milestone", "Version"}, Cell::icon, 64},
          {"createdBy", {"FilesFolder_Owner_Column", "Owner"}, Cell::person, 167, false, "Owner Name"},
          {"size", {"FilesFolder_Size_Column", "Size"}, Cell::text, 167},
-         modifiedColumn});
+         modifiedColumn},
+        withCaption);
 }
 
 Ks::HString getFilesSampleFolderOfflineSchema() {

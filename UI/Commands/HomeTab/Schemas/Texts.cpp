@@ -256,6 +256,17 @@ const Wording invitationTexts[] = {
     {"multiSeatDialogEmailNotSentTo", "Emails not sent to:"},
 };
 
+const Text contentPanelTexts[] = {
+    {"focusPanelStrings.multiSelectMainMsg",
+     {"FocusPanel_MultiSelect_MainMsg",
+      "Select a single supported document or design to see its details; for example, a Veltra design."}},
+    {"focusPanelStrings.multiSelectMainMsgInDetailsPage",
+     {"FocusPanel_MultiSelect_MainMsg_In_DetailsPage", "Select a single Veltra design to see its details."}},
+    {"detailsPageStrings.UsedInSection", {"UsedInSection_Title", "Used In"}},
+    {"detailsPageStrings.UsesSection", {"UsesSection_Title", "Uses"}},
+    {"detailsPageStrings.DrawingsSection", {"DrawingsSection_Title", "Drawings"}},
+};
+
 Ks::JSONRef placeOf(const Ks::JSONRef& object, std::string_view path) {
     const std::size_t dot = path.find('.');
     return dot == path.npos ? object[path] : placeOf(object[path.substr(0, dot)], path.substr(dot + 1));
@@ -273,6 +284,12 @@ Ks::HString getHomeTabLocalizedStrings() {
     writeTexts(json, listTexts);
     json["bannerUrls"]["learnMoreUrl"] = Ks::Utility::getLocalizedHelpQueryWebSite(L"GS-HOME-TAB");
     writeTexts(json, dialogTexts);
+    return json.stringify();
+}
+
+Ks::HString getContentPanelLocalizedStrings() {
+    const Ks::JSONNode json(getHomeTabLocalizedStrings());
+    writeTexts(json, contentPanelTexts);
     return json.stringify();
 }
 

@@ -1,6 +1,6 @@
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -41,7 +41,8 @@ Ks::IString link(const Ks::IString& address, const Ks::IString& text) {
 }
 
 Ks::IString support() {
-    return link(Ks::ApplicationOptions::tryGet(L"forumUrl"), localizedString("ContactUs", "contact us"));
+    return link(Ks::Services::ApplicationEditionService::get()->productDiscussionAddress(),
+                localizedString("ContactUs", "contact us"));
 }
 
 int block(const Ks::IString& message, int variant) {

@@ -70,7 +70,6 @@ QTBranchingPreviewDialog::QTBranchingPreviewDialog(QWidget* parent, const Ks::IS
 void QTBranchingPreviewDialog::onTitleChanged(const QString& title) {
     const QString message = title.toUpper();
     const int height = message.startsWith("RESIZE:") ? message.mid(7).toInt() : 0;
-    // TODO(help): local pages as the defaults of the three addresses; an empty one opens nothing.
     if (message == "BTN:OK")
         accept();
     else if (message == "BTN:CANCEL")

@@ -128,7 +128,7 @@ void WebShell::destroyWebControl(WebControl* control) {
 // ---- the window's shell
 
 const Ks::Resource* WebShell::defaultLayout() const {
-    return Resources::UDAWebShellLayout();
+    return Resources::UDAWebShellLayout(HomeTabSelectionUtility::isOnSingleBrowser());
 }
 
 void WebShell::onPreDelete() {

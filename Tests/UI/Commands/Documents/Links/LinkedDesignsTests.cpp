@@ -232,6 +232,44 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_TRUE(shownInRoom->asset()->document()->isConfigMember());
 }
 
+TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawings) {
+    Document* const rack = design("Rack");
+    configure(rack);
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString members = Store::configurationFolderId(save(rack));
+    drawingOf(open(item("Full", members).id), "Full plan");
+    activate(rack);
+    run("Configurations.Activate Empty");
+    EXPECT_NE(attempt("Commands.Start SaveConfigurationAsCommand").code, 0) << "it has unsaved changes";
+    run("Configurations.Activate Full");
+    save(rack);
+
+    run("Test.Switch selworthSaveasIncludeOutdatedDrawingEnabled on");
+    Document* const plan = open(item("Full plan", home).id);
+    ASSERT_TRUE(LinkedDesigns::update(*plan).isOk());
+    if (plan->isDirty())
+        save(plan);
+    activate(rack);
+    Ku::DialogScript::get()->add(L"editName", L"Single");
+    click({L"SaveButton"});
+    run("Commands.Start SaveConfigurationAsCommand");
+    const Store::Item single = item("Single", home);
+    EXPECT_EQ(service.references(item("Single plan", home).tipVersionId()).at(0).toItemId, single.id);
+    const Document* const opened = open(single.id);
+    EXPECT_FALSE(opened->isConfigMember() || opened->isConfiguredDesign() || opened->isReadOnly());
+    EXPECT_TRUE(root(opened)->bodies().at(0)->isVisible());
+}
+
+TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
+    design("Block");
+    closeAll();
+    const PassiveRef<Document> empty = newDesign(L"Untitled");
+    run("Document.Derive Block /open");
+    Tests::waitUntil([&] { return shown()->displayName().starts_with(L"Block"); });
+    ASSERT_TRUE(empty && empty->isOpen());
+    EXPECT_TRUE(root(empty.get())->instances().at(0)->isDerived());
+}
+
 TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
     for (const bool configured : {false, true}) {
         Document* const plain = design(configured ? "Kept" : "Dropped");

@@ -1,92 +1,73 @@
-#include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
+#include "UI/Commands/HomeTab/HomeTabBaseController.h"
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
-#include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/HomeTab/HomeCommand.h"
+#include "UI/Commands/HomeTab/HomeTabPage.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
 namespace Ku::Commands {
 
-namespace {
-
-void log(const Ks::HString& text, Ks::LogType type = Ks::LogType::information) {
-    Ks::appLog(type, "[SingleBrowserHomeTabController] " + text);
-}
-
-void logTiming(const Ks::HString& workflow) {
-    HomeTabUtility::logTiming(workflow, "Selworth");
-}
-
-// TODO(home tab in two panels): the side and content panels register themselves in the same way.
-const Ks::Initializer registerForTests("HomeTabForTests", [] {
-    CDEDataCollector::get()->registerPage(L"veltra-home-tab", [] {
-        HomeTab* const page = SingleBrowserHomeTabController::get()->homeTab();
-        page->setActive(true);
-        return page;
-    });
-});
-
-}  // namespace
-
-SingleBrowserHomeTabController* SingleBrowserHomeTabController::get(HomeTabMode mode) {
-    static SingleBrowserHomeTabController inTab(HomeTabMode::HomeTab);
-    if (mode == HomeTabMode::HomeTab || !HomeTabUtility::isHomeTabDataPanelEnabled())
-        return &inTab;
-    static SingleBrowserHomeTabController inPanel(HomeTabMode::DataPanel);
-    return &inPanel;
+void HomeTabBaseController::log(const Ks::HString& text, Ks::LogType type) const {
+    Ks::appLog(type, "[" + name_ + "] " + text);
 }
 
 // ---- launching and closing
 
-void SingleBrowserHomeTabController::launch() {
+void HomeTabBaseController::launch() {
     if (std::exchange(launched_, true))
         return;
     log("Begin Launch.");
+    HomeTabPage& side = *pages().front();
+    if (!forcingManager_)
+        forcingManager_.emplace(side);
     const bool isTab = mode_ == HomeTabMode::HomeTab;
     log(isTab ? "Mode: HomeTab" : "Mode: DataPanel");
     if (isTab)
         launchAsTab();
     // TODO(first launch): schedule NurtureNotificationsLoadTask, once a day.
     listen(true);
-    news_.emplace(homeTab_);
-    fileNews_.emplace(homeTab_);
-    homeTab_.setWorkingOnline(Ks::CloudBrowser::Browser::get()->isOnline());
+    fileNews_.emplace(*pages().back());
+    for (HomeTabPage* page : pages()) {
+        news_.emplace_back(*page);
+        page->setWorkingOnline(Ks::CloudBrowser::Browser::get()->isOnline());
+    }
 
     log("Check for First Document.");
     // TODO(first launch): FirstLaunchMgr::ensureStartupDocument makes the empty design, and answers this.
     // It also has to follow the start-up preview feature, which "Start here" in the page switches on.
-    const bool startsWithDocument = !isTab || (!forcingManager_.isHomeTabForced() &&
+    const bool startsWithDocument = !isTab || (!forcingManager_->isHomeTabForced() &&
                                                !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience());
     static bool isFirstLaunch = true;
     if (std::exchange(isFirstLaunch, false) && startsWithDocument)
-        homeTab_.sendAnalyticsEvent("AppHomePanel_StartUp");
-    homeTab_.sendAnalyticsEvent("HomeTab_SingleBrowser");
+        side.sendAnalyticsEvent("AppHomePanel_StartUp");
+    side.sendAnalyticsEvent(form_);
     updateCommands();
     Ks::appLog(Ks::LogType::information, "Hometab Workflows :: Selworth :: Hometab setup started.");
-    logTiming("Hometab setup started");
+    HomeTabUtility::logTiming("Hometab setup started", "Selworth");
     log("End of Launch.");
 }
 
-void SingleBrowserHomeTabController::launchAsTab() {
+void HomeTabBaseController::launchAsTab() {
     CDEMgr::get().loadFromLocalCache();
     auto* const options = Ks::GeneralOptionGroup::get();
     options->enableHomeTabAsStartupExperience();
     const bool personalize = HomeTabUtility::shouldLaunchPersonalization();
-    forcingManager_.launch(personalize);
+    forcingManager_->launch(personalize);
     WebShell::ensureWebShell(this);
     // TODO(first launch): for a new user, open the personalization dialog; forceClose closes it.
     if (personalize)
         options->notifyFirstTimeZeroDoc(false);
 }
 
-void SingleBrowserHomeTabController::listen(bool subscribed) {
+void HomeTabBaseController::listen(bool subscribed) {
     const auto follow = [&]<class Site>(Ks::EventSource<Site>* source, std::type_identity_t<Site>* site) {
         subscribed ? source->subscribe(site) : source->unsubscribe(site);
     };
@@ -99,39 +80,40 @@ void SingleBrowserHomeTabController::listen(bool subscribed) {
     follow(Ks::FlagsManagerEventSource::get(), this);
 }
 
-void SingleBrowserHomeTabController::stopListening() {
+void HomeTabBaseController::stopListening() {
     listen(false);
-    news_.reset();
+    news_.clear();
     fileNews_.reset();
 }
 
-void SingleBrowserHomeTabController::forceClose() {
+void HomeTabBaseController::forceClose() {
     if (!std::exchange(launched_, false))
         return;
     log("Force closing.", Ks::LogType::detail);
     stopListening();
-    homeTab_.setActive(false);
-    homeTab_.close();
+    for (HomeTabPage* page : pages()) {
+        page->setActive(false);
+        page->close();
+    }
     if (WebShell* const shell = WebShell::activeWebShell())
         shell->destroy();
 }
 
-WebControl* SingleBrowserHomeTabController::createWebControl(WebControlFactory* factory, QWidget* parent,
-                                                             const Ks::UniqueString* area) {
-    if (area->name() != "HomeTab" && area->name() != "MainDashboard")
-        return nullptr;
-    logTiming("Home Tab Widget Create - START");
-    WebControl* const control = homeTab_.createWebControl(factory, parent);
-    logTiming("Home Tab Widget Create - End");
+WebControl* HomeTabBaseController::createWebControl(HomeTabPage& page, const Ks::HString& title,
+                                                    WebControlFactory* factory, QWidget* parent) {
+    HomeTabUtility::logTiming(title + " Widget Create - START", "Selworth");
+    WebControl* const control = page.createWebControl(factory, parent);
+    HomeTabUtility::logTiming(title + " Widget Create - End", "Selworth");
     return control;
 }
 
 // ---- the user comes and goes
 
-void SingleBrowserHomeTabController::onActivate() {
+void HomeTabBaseController::onActivate() {
     currentActivatedMode = mode_;
-    homeTab_.setActive(true);
-    homeTab_.focusWebBrowser();
+    for (HomeTabPage* page : pages())
+        page->setActive(true);
+    pages().back()->focusWebBrowser();
     updateCommands();
     if (auto* const bar = ApplicationBar::get(-1))
         bar->currentIndex(-1);
@@ -140,47 +122,71 @@ void SingleBrowserHomeTabController::onActivate() {
     HomeTabSelectionUtility::hideTextCommandsOnHomeIfNeeded();
 }
 
-void SingleBrowserHomeTabController::onDeactivate() {
+void HomeTabBaseController::onDeactivate() {
     currentActivatedMode = mode_ == HomeTabMode::HomeTab ? HomeTabMode::DataPanel : HomeTabMode::HomeTab;
-    homeTab_.setActive(false);
+    for (HomeTabPage* page : pages())
+        page->setActive(false);
     ShowVeltraHomeCmdDef::selected(false);
 }
 
-void SingleBrowserHomeTabController::documentPostActivate(Ks::DocumentEvent&) {
+void HomeTabBaseController::documentPostActivate(Ks::DocumentEvent&) {
     ShowVeltraHomeCmdDef::selected(HomeTabSelectionUtility::isHomeTabShown());
 }
 
 // ---- the session
 
-void SingleBrowserHomeTabController::hubSwitchCancelled() {
+void HomeTabBaseController::hubSwitchCancelled() {
     if (launched_)
-        homeTab_.reload(true);
+        pages().front()->hubSwitchCancelled();
 }
 
-void SingleBrowserHomeTabController::hubSwitched(Ks::CloudFileStoreEvent&) {
-    homeTab_.scopeSwitched();
+void HomeTabBaseController::hubReady(Ks::CloudFileStoreEvent&) {
+    pages().front()->reload(false);
+}
+
+void HomeTabBaseController::hubSwitched(Ks::CloudFileStoreEvent&) {
+    // The switch may have come from elsewhere. Recents are only sent for the hub on record.
+    pages().front()->recordCurrentHub();
+    for (HomeTabPage* page : pages())
+        page->scopeSwitched();
     updateCommands();
 }
 
-void SingleBrowserHomeTabController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
-    homeTab_.setWorkingOnline(event.to() == Ks::OnlineState::eOnline);
+void HomeTabBaseController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
+    for (HomeTabPage* page : pages())
+        page->setWorkingOnline(event.to() == Ks::OnlineState::eOnline);
     updateCommands();
 }
 
-void SingleBrowserHomeTabController::onLoggedInEvent(Ks::LoggedInEvent& event) {
+void HomeTabBaseController::onLoggedInEvent(Ks::LoggedInEvent& event) {
     event.loggedIn() ? updateCommands() : forceClose();
 }
 
-void SingleBrowserHomeTabController::optionValueChanged(Ks::OptionEvent& event) {
+void HomeTabBaseController::optionValueChanged(Ks::OptionEvent& event) {
     if (mode_ == HomeTabMode::HomeTab && event.timing() != Ks::Event::before &&
         event.option() == &Ks::GeneralOptionGroup::get()->homeTabAsStartup)
-        forcingManager_.handleStartupPreferenceChanged();
+        forcingManager_->handleStartupPreferenceChanged();
 }
 
-void SingleBrowserHomeTabController::featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) {
+void HomeTabBaseController::featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) {
     if (mode_ == HomeTabMode::HomeTab)
-        forcingManager_.handleFeatureFlagsDownloaded();
-    homeTab_.sendEventToCDEApp("FeatureConfigUpdated", "{}");
+        forcingManager_->handleFeatureFlagsDownloaded();
+    sendToPages("FeatureConfigUpdated", "{}");
+}
+
+void HomeTabBaseController::sendToPages(const char* event, const char* data) {
+    for (HomeTabPage* page : pages())
+        page->sendEventToCDEApp(event, data);
+}
+
+void HomeTabBaseController::updateCommands() {
+    std::vector<Ks::IString> ids;
+    for (const char* name : {"QATRight", "QAT", "MenuBar"}) {
+        if (const Toolbar* toolbar = ToolbarManager::get()->toolbarById(name))
+            std::ranges::copy(toolbar->commands(), std::back_inserter(ids));
+    }
+    if (!ids.empty())
+        CommandDefinitionMgr::get()->updateInputControlsByIds(ids, "CDEHomeTabController");
 }
 
 }  // namespace Ku::Commands

@@ -1,0 +1,63 @@
+#include "Platform/Base/LongWork.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
+#include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Null unless the active design is a configured one in a project.
+Ks::Document* configuredDesign(const CommandContext& context) {
+    Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
+    const auto* const table = design ? Ks::ConfigurationTable::of(design) : nullptr;
+    return table && table->activeRow() && design->isCloud() && design->isConfiguredDesign() ? design
+                                                                                            : nullptr;
+}
+
+void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
+    const Ks::StrongRef<Ks::Document> design = configuredDesign(context);
+    const Ks::HString rowId = std::to_string(Ks::ConfigurationTable::of(design.get())->activeRow()->id());
+    const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
+    const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));
+    const auto member = members.find(rowId);
+    // The members in the project are those of the newest version.
+    if (member == members.end() || !design->isTipVersion()) {
+        status.addError(
+            localizedString("ConfigurationNeedsSave",
+                            "The configuration is not in the project as you see it. Save the design first."));
+        return;
+    }
+    CloudPlace place;
+    place.title = localizedString("SaveConfigurationAsCommand", "Save Configuration As");
+    place.name = place.configurationId = Ks::ToIString(member->second.name);
+    place.relatedLocation = design->parentFolderUrn();
+    place.document = design.get();
+    place.offerDrawings = true;
+    if (SaveFileDialog::getFileNameAndProject(place) != SaveFileDialog::confirmed || !place.folder)
+        return;
+    Ks::LongWork::run(place.title, [&](Ks::Progress&) {
+        status += Ks::CloudBrowser::copyConfiguration(member->second.tipVersionId(), place.folder->id(),
+                                                      Ks::ToHString(place.name), place.includeDrawings);
+    });
+}
+
+/// Makes a standard design of the active configuration.
+struct SaveConfigurationAsCmdDef : SimpleCommand {
+    SaveConfigurationAsCmdDef()
+        : SimpleCommand({.id = "SaveConfigurationAsCommand",
+                         .name = localizedString("SaveConfigurationAsCommand", "Save Configuration As"),
+                         .requiresConnection = true,
+                         .inContextMenu = true,
+                         .visible = configuredDesign,
+                         .applies = configuredDesign,
+                         .run = saveConfigurationAs}) {}
+};
+KU_ADDIN_MEMBER(SaveConfigurationAsCmdDef);
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,160 @@
+#include "UI/Commands/Help/ManualWindow.h"
+
+#include "Platform/Base/OS.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtGui/QScreen>
+#include <QtGui/QTextBlock>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QGridLayout>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
+#include <QtWidgets/QToolButton>
+
+namespace Ku::Commands {
+
+namespace {
+
+/// Markdown knows nothing of spacing and of the theme's colours.
+void dress(const QTextBlock& block) {
+    const Theme& theme = *Theme::get();
+    QTextCursor cursor(block);
+    QTextBlockFormat spacing = block.blockFormat();
+    const int heading = spacing.headingLevel();
+    const bool isCode = spacing.hasProperty(QTextFormat::BlockCodeFence);
+    spacing.setTopMargin(heading == 2 ? 16 : 0);
+    spacing.setBottomMargin(isCode ? 0 : block.textList() ? 4 : 8);
+    spacing.setLineHeight(125, QTextBlockFormat::ProportionalHeight);
+    cursor.setBlockFormat(spacing);
+    for (const QTextLayout::FormatRange& range : block.textFormats()) {
+        QTextCharFormat look = range.format;
+        if (look.isAnchor())
+            look.setForeground(theme.color("accent"));
+        look.clearProperty(QTextFormat::FontSizeAdjustment);
+        look.clearProperty(QTextFormat::FontPointSize);
+        look.setProperty(QTextFormat::FontPixelSize,
+                         heading == 1 ? 20 : theme.size(heading ? "title-size" : "text-size"));
+        cursor.setPosition(block.position() + range.start);
+        cursor.setPosition(block.position() + range.start + range.length, QTextCursor::KeepAnchor);
+        cursor.setCharFormat(look);
+    }
+}
+
+}  // namespace
+
+ManualText::ManualText(std::function<void(const QUrl&)> follow, QWidget* parent) : QTextBrowser(parent) {
+    setOpenLinks(false);
+    setStyleSheet("QTextBrowser { border: none; border-radius: 0; padding: 0; }");
+    document()->setIndentWidth(20);
+    connect(this, &QTextBrowser::anchorClicked, this,
+            [follow = std::move(follow)](const QUrl& link) { follow(Manual::addressOf({}).resolved(link)); });
+    using ToolbarFramework::Utility::UIRefreshNotifier;
+    connect(UIRefreshNotifier::get(), &UIRefreshNotifier::uiRefreshed, this, [this] { markdown(text_); });
+}
+
+void ManualText::markdown(const QString& text) {
+    text_ = text;
+    document()->setMarkdown(text, {QTextDocument::MarkdownDialectCommonMark | QTextDocument::MarkdownNoHTML});
+    QTextCursor changes(document());
+    changes.beginEditBlock();
+    for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
+        dress(block);
+    changes.endEditBlock();
+    moveCursor(QTextCursor::Start);
+}
+
+void ManualWindow::showPage(const QUrl& address) {
+    static QPointer<ManualWindow> window;
+    // While a dialog is modal, only its own windows can be used.
+    QWidget* const modal = QApplication::activeModalWidget();
+    if (window && modal && window->parentWidget() != modal)
+        delete window;
+    if (!window)
+        window = new ManualWindow(modal ? modal : Utility::UI::topLevelWidget());
+    window->go(address);
+    window->show();
+    window->raise();
+    window->activateWindow();
+}
+
+ManualWindow::ManualWindow(QWidget* parent)
+    : QDialog(parent),
+      back_(new QToolButton(this)),
+      search_(new QLineEdit(this)),
+      contents_(new QListWidget(this)),
+      page_(new ManualText([this](const QUrl& address) { go(address); }, this)) {
+    setObjectName("manualWindow");
+    setWindowTitle(localizedQString("ManualTitle", "Veltra Help"));
+    setAttribute(Qt::WA_DeleteOnClose);
+    resize(QSize(900, 640).boundedTo(screen()->availableSize() - QSize(40, 60)));
+
+    back_->setObjectName("manualBack");
+    back_->setIcon(QIcon(":/veltra/styles/arrow-left.svg"));
+    back_->setToolTip(localizedQString("ManualBack", "Back"));
+    back_->setAccessibleName(back_->toolTip());
+    back_->setShortcut(QKeySequence::Back);
+    connect(back_, &QToolButton::clicked, this, [this] {
+        history_.pop_back();
+        showCurrent();
+    });
+
+    search_->setObjectName("manualSearch");
+    search_->setPlaceholderText(localizedQString("search default text", "Search Help"));
+    search_->setAccessibleName(search_->placeholderText());
+    search_->addAction(Icons::named("search"), QLineEdit::LeadingPosition);
+    connect(search_, &QLineEdit::returnPressed, this, [this] { go(Manual::searchAddress(search_->text())); });
+
+    contents_->setObjectName("manualContents");
+    contents_->setAccessibleName(localizedQString("ManualContents", "Contents"));
+    contents_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    for (const Manual::Topic* topic : manual_.contents())
+        (new QListWidgetItem(topic->title, contents_))->setData(Qt::UserRole, topic->id);
+    connect(contents_, &QListWidget::itemSelectionChanged, this, [this] {
+        for (const QListWidgetItem* item : contents_->selectedItems())
+            go(Manual::addressOf(item->data(Qt::UserRole).toString()));
+    });
+
+    page_->setObjectName("manualPage");
+    page_->document()->setDocumentMargin(24);
+
+    auto* const side = new QWidget(this);
+    side->setFixedWidth(260);
+    auto* const grid = new QGridLayout(side);
+    grid->setContentsMargins(12, 12, 12, 12);
+    grid->addWidget(back_, 0, 0);
+    grid->addWidget(search_, 0, 1);
+    grid->addWidget(contents_, 1, 0, 1, 2);
+    auto* const row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(0);
+    row->addWidget(side);
+    row->addWidget(page_, 1);
+    page_->setFocus();
+}
+
+void ManualWindow::go(const QUrl& address) {
+    if (address.host() != Manual::host) {
+        Ks::OS::platformShellOpen(address.toString(QUrl::FullyEncoded).toStdWString());
+        return;
+    }
+    if (history_.empty() || history_.back() != address)
+        history_.push_back(address);
+    showCurrent();
+}
+
+void ManualWindow::showCurrent() {
+    page_->markdown(manual_.page(history_.back()));
+    back_->setEnabled(history_.size() > 1);
+    const Manual::Topic* const topic = manual_.topicAt(history_.back());
+    const QSignalBlocker quiet(contents_);
+    contents_->clearSelection();
+    if (const auto items = contents_->findItems(topic ? topic->title : QString(), Qt::MatchExactly);
+        !items.isEmpty())
+        contents_->setCurrentItem(items.first());
+}
+
+}  // namespace Ku::Commands
