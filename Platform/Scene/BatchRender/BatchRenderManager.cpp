@@ -45,7 +45,7 @@ struct Job {
     fs::path folder() const { return BatchRenderManager::folder() / id; }
 
     HString id;
-    JSONNode info;
+    JSONNode info{"{}"};
     std::shared_ptr<TemporaryFile> scene;
     /// Of the run that is under way.
     std::shared_ptr<Progress> progress;
@@ -107,7 +107,7 @@ Status produce(const Job& job, const std::function<void(double)>& advanced) {
     const auto reduced = [&](int side) {
         return image.scaled(image.size().boundedTo({side, side}), Qt::KeepAspectRatio, Qt::SmoothTransformation);
     };
-    const HString extension = imageExtensionOf(job.info);
+    const HString extension = imageExtensionOf(formatOf(job.info));
     status += Scene::writeImage(reduced(320), job.folder() / thumbnailFile);
     if (extension == ".TIFF" && status.isOk())
         status += Scene::writeImage(reduced(2560), job.folder() / previewFile);
@@ -320,13 +320,13 @@ void BatchRenderManager::remove(const HString& id) {
 }
 
 HString BatchRenderManager::imageFileExtension(const HString& id) const {
-    return imageExtensionOf(JSONNode(info(id)));
+    return imageExtensionOf(formatOf(JSONNode(info(id))));
 }
 
 fs::path BatchRenderManager::imageFile(const HString& id) const {
     const std::lock_guard lock(data_->mutex);
     const Job* const job = data_->find(id);
-    return job && job->status() == complete ? job->folder() / ("image" + imageExtensionOf(job->info)) : fs::path();
+    return job && job->status() == complete ? job->folder() / ("image" + imageExtensionOf(formatOf(job->info))) : fs::path();
 }
 
 Status BatchRenderManager::saveImageToFile(const HString& id, const fs::path& target) const {

@@ -47,7 +47,7 @@ int samplesOf(const JSONRef& settings) {
 Status readJob(const JSONRef& job, const JSONRef& wanted) {
     const JSONRef scene = job["Scenes"][0]["SceneInfo"], rendering = job["Scenes"][0]["Renderings"][0];
     const JSONRef image = rendering["ImageInfo"];
-    if (!scene["SourceDesignInfo"].isObject() || !image["Render"].isObject() || imageExtensionOf(image).empty() ||
+    if (!scene["SourceDesignInfo"].isObject() || !image["Render"].isObject() || imageExtensionOf(formatOf(image)).empty() ||
         !isUsable(rendering["CameraOverride"]))
         return StatusCode::makeError(StringTable::getLocalizedString(
             "KsScene", "RenderJobIncomplete", "The render job lacks its design, its camera or its image format."));
@@ -60,8 +60,7 @@ Status readJob(const JSONRef& job, const JSONRef& wanted) {
     return checkImageSize(sizeOf(wanted).width, sizeOf(wanted).height);
 }
 
-HString imageExtensionOf(const JSONRef& wanted) {
-    const HString format = wanted["ImageParams"]["RenderImageFormat"].asHString();
+HString imageExtensionOf(const HString& format) {
     static constexpr std::string_view formats[] = {"PNG", "JPEG", "TIFF", "PNG_ALPHA", "TIFF_ALPHA"};
     return std::ranges::count(formats, format) ? "." + format.substr(0, format.find('_')) : HString();
 }
@@ -75,7 +74,7 @@ QImage render(const SceneFile& scene, const JSONRef& wanted, Progress& progress,
     shot.focalDistance = float(camera["FocalDistance"].asDouble());
     shot.sky = Sky::of(wanted["Environment"].asIString(), scene.up, shot.camera);
     shot.size = sizeOf(wanted);
-    shot.transparentBackground = wanted["ImageParams"]["RenderImageFormat"].asHString().ends_with("_ALPHA");
+    shot.transparentBackground = formatOf(wanted).ends_with("_ALPHA");
     if (checkImageSize(shot.size.width, shot.size.height).isError())
         return {};
     const int noiseReduction = settings["NoiseReductionMode"].asHString() == "finalframe"

@@ -11,7 +11,11 @@ namespace Ks::BatchRender {
 Status readJob(const JSONRef& job, const JSONRef& wanted);
 
 /// ".PNG", ".JPEG" or ".TIFF"; empty for a format that does not exist.
-HString imageExtensionOf(const JSONRef& wanted);
+HString imageExtensionOf(const HString& format);
+/// "PNG", "JPEG", "TIFF", "PNG_ALPHA" or "TIFF_ALPHA".
+inline HString formatOf(const JSONRef& wanted) {
+    return wanted["ImageParams"]["RenderImageFormat"].asHString();
+}
 
 /// Null when `progress` was cancelled, or memory is short.
 QImage render(const SceneFile& scene, const JSONRef& wanted, Progress& progress,

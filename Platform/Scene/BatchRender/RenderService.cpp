@@ -112,13 +112,9 @@ HTTPResponse noteTranslation(const HString&, const HString& body) {
     return answer(problem ? refusal(L"There is no such gallery or upload.") : Status());
 }
 
-/// "urn" may be older than "version", when the design was saved for this job. For a configuration it is that
-/// of its member.
 HTTPResponse submit(const HString&, const HString& body) {
     const JSONNode request(body), result;
-    HString version = request["urn"].asHString();
-    if (const HString lineage = request["lineage_urn"].asHString(); Store::lineageOfVersion(version) == lineage)
-        version = Store::versionId(lineage, request["version"].asInt());
+    const HString version = request["urn"].asHString();
     Status status = checkVersion(version);
     if (status.isOk())
         result["JobId"] = BatchRenderManager::get()->dispatchStored(version, request["Job"].stringify(), status);
