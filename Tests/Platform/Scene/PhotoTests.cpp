@@ -3,6 +3,7 @@
 #include "Tests/Support/Designs.h"
 #include "Tests/Support/RenderJobs.h"
 
+#include <QtCore/QTemporaryFile>
 #include <QtGui/QImageReader>
 
 using namespace Ks;

@@ -1,3 +1,5 @@
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/Support/RenderJobs.h"
@@ -84,8 +86,8 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
     viewer.see("h2", "Bracket <i>");
     const auto folder = newFolder();
     FileDialogUI::get()->lastDirectory(ToIString(folder));
-    DialogScript::get()->add(L"NAMEEDIT", L"cloud");
-    DialogScript::get()->add(L"SAVEBUTTON", L"click");
+    DialogScript::get()->add(L"editName", L"cloud");
+    DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click("button", "Save");
     waitUntil([&] { return QImage(toQString((folder / "cloud.tif").string())).width() == 48; }, 20000);
 
