@@ -2,12 +2,15 @@
 
 #include "Application/Restart.h"
 #include "Application/Script.h"
+#include "Application/ServiceUtility.h"
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -25,6 +28,8 @@ namespace Veltra {
 namespace {
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
+const Ks::CommandLineOption serviceUtility("serviceUtil",
+                                           "Opens only the tools for a program that does not start");
 
 /// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
 /// signs in.
@@ -62,6 +67,24 @@ std::vector<Ks::IString> linesToExecute() {
     return lines;
 }
 
+void dress() {
+    Ku::Theme::get()->apply();
+    QApplication::setWindowIcon(Ku::Icons::named("mark"));
+}
+
+/// A script's lines come first here: they say what to press.
+int runServiceUtility() {
+    dress();
+    for (const Ks::IString& line : linesToExecute()) {
+        if (const auto result = Ks::TextCommandMgr::get()->executeCommand(line); result.code != 0) {
+            std::cerr << Ks::ToHString(result.message) << std::endl;
+            return 1;
+        }
+    }
+    showServiceUtility();
+    return 0;
+}
+
 }  // namespace
 
 Program::Program(int& count, char** arguments)
@@ -83,12 +106,13 @@ int Program::run() {
     std::setlocale(LC_NUMERIC, "C");
 
     Ku::ScriptedAnswers::get()->automated(automated_);
+    if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
+        return runServiceUtility();
     if (!openData())
         return 1;
     clearCaches();
     Ks::Application::get()->start();
-    Ku::Theme::get()->apply();
-    QApplication::setWindowIcon(Ku::Icons::named("mark"));
+    dress();
     loadModules();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
@@ -128,6 +152,7 @@ bool Program::openData() {
 }
 
 void Program::loadModules() {
+    Ks::AddInMgr::get()->isInternalBuild(!Ks::ApplicationOptions::isProductionConfig());
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
@@ -141,6 +166,7 @@ void Program::shutDown() {
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
+    Ks::CloudService::CloudFileStore::get()->stopUploadThreads();
     Ks::LocalService::get()->close();
     if (const auto& arguments = Ks::Application::get()->restartArguments())
         startSuccessor(*arguments);

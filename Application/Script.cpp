@@ -2,11 +2,13 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include <QtGui/QTextDocumentFragment>
@@ -56,8 +58,9 @@ void Script::next() {
 
 void Script::run(const Ks::IString& line) {
     mayFail_ = line.starts_with(L'-');
-    line_ = line.substr(mayFail_ ? 1 : 0);
-    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(line_);
+    const Ks::IString command = line.substr(mayFail_ ? 1 : 0);
+    line_ = Ks::withoutSecrets(command);
+    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(command);
     if (result.code != 0)
         return fail(result.message);
     if (!result.message.empty())
@@ -91,6 +94,15 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitFor([store] { return !store->isUploading(); }, 60000);
+    // An import that fails leaves the queue.
+    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
+        const Ks::JSONNode json;
+        job->toJSON(json);
+        if (job->status() != "failed" || !json.exists("targetFolderId"))
+            continue;
+        failed_ = true;
+        std::cerr << json["name"].asHString() << ": " << json["workerLog"].asHString() << std::endl;
+    }
     if (store->isOffline())
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {

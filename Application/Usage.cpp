@@ -17,22 +17,24 @@ namespace {
 constexpr int helped = 0, mistaken = 2, mayStart = 3;
 
 const Ks::CommandLineOption help("help", "Prints this text");
-const Ks::CommandLineOption standalone("standaloneKTestStartVeltra", "Says that the test tool started the program");
-const Ks::CommandLineOption serviceUtility("serviceUtil", "Says that the Service Utility command started the program");
+const Ks::CommandLineOption standalone("standaloneKTestStartVeltra",
+                                       "Says that the test tool started the program");
 
 void printUsage() {
-    std::cout << "Usage: veltra [OPTION ...] [execute LINE ...]\n\nOptions, besides Qt's own such as -platform:\n";
+    std::cout
+        << "Usage: veltra [OPTION ...] [execute LINE ...]\n\nOptions, besides Qt's own such as -platform:\n";
     auto options = Ks::CommandLineMgr::get()->knownOptions();
     std::ranges::sort(options, {}, &Ks::CommandLineOption::name);
     for (const Ks::CommandLineOption* option : options)
-        std::cout << "  -" << std::left << std::setw(28) << option->name() + (option->takesValue() ? " VALUE" : "")
-                  << option->help() << '\n';
-    std::cout << "\nexecute runs text commands, one LINE each, and leaves. A line that begins with - may fail.\n"
-                 "  veltra execute TextCommands.List    lists the text commands\n"
-                 "  veltra execute Commands.List        lists the commands that Commands.Start runs\n"
-                 "The test tools start the program with fullTest, perfTest or autoregister instead.\n\n"
-                 "Exit status: 0 all went well, 1 something failed, 2 the command line is wrong."
-              << std::endl;
+        std::cout << "  -" << std::left << std::setw(28)
+                  << option->name() + (option->takesValue() ? " VALUE" : "") << option->help() << '\n';
+    std::cout
+        << "\nexecute runs text commands, one LINE each, and leaves. A line that begins with - may fail.\n"
+           "  veltra execute TextCommands.List    lists the text commands\n"
+           "  veltra execute Commands.List        lists the commands that Commands.Start runs\n"
+           "The test tools start the program with fullTest, perfTest or autoregister instead.\n\n"
+           "Exit status: 0 all went well, 1 something failed, 2 the command line is wrong."
+        << std::endl;
 }
 
 /// Modules register their options while they load.
@@ -40,7 +42,8 @@ int judgeWithModules(int count, char** arguments) {
     const QTemporaryDir data;
     Ks::PathInfo::dataDirectory(data.path().toStdString());
     std::error_code ignored;
-    for (const auto& file : std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory(), ignored)) {
+    for (const auto& file :
+         std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory(), ignored)) {
         if (file.path().extension() == ".so")
             ::dlopen(file.path().c_str(), RTLD_LAZY | RTLD_LOCAL);
     }
@@ -68,7 +71,8 @@ std::optional<int> readCommandLine(int count, char** arguments) {
     if (child == 0)
         ::_exit(judgeWithModules(count, arguments));
     int outcome = 0;
-    const int status = child > 0 && ::waitpid(child, &outcome, 0) == child && WIFEXITED(outcome) ? WEXITSTATUS(outcome) : 1;
+    const int status =
+        child > 0 && ::waitpid(child, &outcome, 0) == child && WIFEXITED(outcome) ? WEXITSTATUS(outcome) : 1;
     return status == mayStart ? std::nullopt : std::optional(status);
 }
 

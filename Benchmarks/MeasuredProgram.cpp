@@ -27,15 +27,6 @@ double millisecondsOf(const QElapsedTimer& clock) {
     return double(clock.nsecsElapsed()) / 1e6;
 }
 
-double peakMegabytes() {
-    std::ifstream status("/proc/self/status");
-    double kilobytes = 0;
-    for (std::string word; status >> word && word != "VmHWM:";) {
-    }
-    status >> kilobytes;
-    return kilobytes / 1024;
-}
-
 void rest(int milliseconds) {
     QEventLoop loop;
     QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
@@ -122,6 +113,15 @@ int beMeasuredProgram(int count, char** arguments) {
     if (const auto status = Veltra::readCommandLine(count, arguments + 1))
         return *status;
     return Veltra::Program(count, arguments + 1).run();
+}
+
+double peakMegabytes() {
+    std::ifstream status("/proc/self/status");
+    double kilobytes = 0;
+    for (std::string word; status >> word && word != "VmHWM:";) {
+    }
+    status >> kilobytes;
+    return kilobytes / 1024;
 }
 
 QString reportOf(const Measurement& found) {

@@ -17,6 +17,7 @@ struct Measurement {
     double peakMegabytes = 0;
 };
 
+double peakMegabytes();
 /// What a text command of the benchmarks answers, so that `runProgram` finds it.
 QString reportOf(const Measurement& found);
 QString measured(const QString& line);

@@ -1,11 +1,11 @@
 // What the user can do with projects, folders and files.
 
-import { call, on, ticket } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
-import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
+import { app, ask, isDesign, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
 
@@ -41,21 +41,7 @@ export async function saveHere() {
     });
 }
 
-export function upload() {
-    if (app.commands.includes("UploadCommand")) return run("UploadCommand");
-    run("CyclonFileBrowserCommand", { operation: "multiple", extensions: "All files (*)", callback: "filesChosen" });
-}
-
-const fromBase64 = (encoded) => new TextDecoder().decode(Uint8Array.from(atob(encoded), (byte) => byte.charCodeAt(0)));
-
-// It does not come when the user chooses nothing.
-on(
-    "filesChosen",
-    guarded((files) => {
-        const paths = JSON.parse(fromBase64(files)).map(({ korvane }) => fromBase64(korvane.full));
-        return ticket("import_files", { folderId: folderId(), paths });
-    }),
-);
+export const upload = () => run("UploadCommand", { folder: folderId() });
 
 // ---- changing things
 

@@ -133,6 +133,8 @@ const members = ([project], title) => showMembers(`${title}: ${project.name}`, p
 const inspect = (tab) => (items) => announce("inspect", tab, items);
 
 /** By the ids of the schemas. Each takes the items and the entry's title. */
+const uploadNewVersion = ([file]) => run("UploadCommand", { reImport: "true", dmsId: file.id, extUrn: file.id });
+
 const actions = {
     openItem,
     openSearchResult: async (files) => {
@@ -165,10 +167,11 @@ const actions = {
     // TODO(sharing): a public link, beside the people of the project.
     share: ([file], title) =>
         showMembers(`${title}: ${file.name}`, file.projectId, "Whoever has a role in its project can open it."),
-    // TODO(upload): "uploadNewVersion" and "uploadNewChange"; until then the menus leave them out.
+    uploadNewVersion,
+    uploadNewChange: uploadNewVersion,
     upload: async ([folder]) => {
         await call("setLastUploadFolder", { folderurn: folder.id });
-        await run("UploadCommand", { projectId: folder.projectId, folderId: folder.id });
+        await run("UploadCommand", { folder: folder.id });
     },
     createProject,
     joinProject: async (_, title) => (await joinProject(title)) && announce("changed"),

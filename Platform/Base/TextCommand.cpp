@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommandEvents.h"
 
 #include <cwctype>
@@ -156,11 +157,11 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
 
 TextCommandResult TextCommandMgr::executeCommand(std::wstring_view line, bool viaUI) {
     if (output_)
-        output_(L"> " + IString(line));
+        output_(L"> " + withoutSecrets(line));
     TextCommandResult result = run(line, viaUI);
     if (output_ && !result.message.empty())
         output_(result.message);
-    TextCommandEvent event(IString(line), result);
+    TextCommandEvent event(withoutSecrets(line), result);
     TextCommandEventSource::get()->fireTextCommandResultChanged(event);
     return result;
 }

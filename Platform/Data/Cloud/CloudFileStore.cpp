@@ -274,10 +274,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
                         "NO_PERMISSION");
         return {};
     }
-    // A design that is converted to a configured one hands its name on. An imported file has no type
-    // and nobody to ask for another name: the service numbers it.
-    if (!arguments.exists("converts") && !documentType.empty() &&
-        isNameTaken(folder->id, file.name, file.extension)) {
+    // A design that is converted to a configured one hands its name on.
+    if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
             "NAME_TAKEN");
@@ -325,58 +323,6 @@ Status CloudFileStore::queueUpload(const Path& file, const IString& versionDescr
     if (!versionDescription.empty())
         item.arguments["description"] = versionDescription;
     return data_->queue.add(std::move(item), true);
-}
-
-bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request,
-                                    std::function<bool(const std::string&)>, Status& status,
-                                    bool replaceExisting, bool temporaryFile, RequestInfo info, bool) {
-    if (!request)
-        request = std::make_shared<JSONNode>();
-    const JSONNode& arguments = *request;
-    const IString name = arguments["itemName"].asIString(ToIString(source.stem()));
-    HString extension = source.extension().string();
-    extension.erase(0, 1);
-    std::error_code error;
-    if (!fs::is_regular_file(source, error)) {
-        status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
-        return false;
-    }
-
-    auto* service = LocalService::get();
-    CloudFile file;
-    std::optional<Store::Item> existing = service->item(arguments["CyclonItemId"].asHString());
-    if (!existing && replaceExisting)
-        existing = service->itemByName(arguments["parentFolder"].asHString(), ToHString(name), extension);
-    if (existing) {
-        file = describe(*existing);
-        file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-        if (const auto cached = data_->cache.byId(file.lineageUrn))
-            file.localPath = cached->localPath;
-    } else {
-        const Path path = createItem("", name, arguments["parentFolder"].asHString(),
-                                     arguments["projectId"].asHString(), arguments, info, status);
-        const auto created = data_->cache.byPath(path);
-        if (!created)
-            return false;
-        file = *created;
-        data_->cache.remove(path);
-        file.extension = extension;
-        file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, extension);
-    }
-    status += copyFile(source, file.localPath);
-    if (status.isOk())
-        status += data_->cache.save(file);
-    if (status.isOk())
-        status += queueUpload(file.localPath, arguments["versionNotes"].asIString(), info);
-    if (status.isError())
-        return false;
-    arguments["itemName"] = file.name;
-    arguments["itemFileName"] = file.fileName();
-    arguments["uploadFile"] = file.localPath.string();
-    arguments["lineageUrn"] = file.lineageUrn;
-    if (temporaryFile)
-        fs::remove(source, error);
-    return true;
 }
 
 bool CloudFileStore::isUploading() const {

@@ -92,7 +92,9 @@ HString safeFileName(const IString& name, std::string_view extension) {
     }
     if (safe.empty() || safe.front() == '.')
         safe = "_" + safe;
-    return extension.empty() ? safe : safe + "." + HString(extension);
+    if (!extension.empty())
+        safe += "." + HString(extension);
+    return safe == recordName ? "_" + safe : safe;
 }
 
 }  // namespace

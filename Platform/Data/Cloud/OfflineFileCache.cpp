@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 
-#include "Platform/Base/Option.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
@@ -19,7 +20,6 @@ public:
     Option<bool> hasTeamHub{"HasTeamHub", false, this};
     /// Seconds since 1970; 0 before the first time.
     Option<double> lastOnline{"LastOnline", 0, this};
-    Option<int> daysAllowed{"DaysAllowed", 14, this};
 
 private:
     OfflineOptions() : OptionGroup("OfflineWork") {}
@@ -28,6 +28,29 @@ private:
 double secondsSinceEpoch() {
     return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
 }
+
+constexpr double secondsPerDay = 86400;
+
+double daysAllowed() {
+    return GeneralOptionGroup::get()->offlineExpiredPeriod();
+}
+
+/// The day of offline work on which the user was last reminded.
+int remindedOn = 0;
+
+const TextCommandFunction offlineDays(
+    "Service", "OfflineDays", "The offline work has lasted this long, or nobody knows how long.",
+    "Service.OfflineDays <days>|unknown", [](const TextCommandParameters& parameters) -> TextCommandResult {
+        if (!OfflineFileCache::get()->isOffline())
+            return {1, L"Work offline first."};
+        OfflineOptions::get()->lastOnline(parameters[0] == L"unknown"
+                                              ? 0
+                                              : secondsSinceEpoch() -
+                                                    parameters.parameterAsDouble(0) * secondsPerDay);
+        remindedOn = 0;
+        OfflineFileCache::get()->checkOfflineTime();
+        return {};
+    });
 
 }  // namespace
 
@@ -65,7 +88,7 @@ void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::R
 }
 
 bool OfflineFileCache::canGoOffline(const OnlineStatusController::ResultInfo&) const {
-    return BaseAuth::isGlobalInstanceAuthenticated() && daysOffline() <= OfflineOptions::get()->daysAllowed();
+    return BaseAuth::isGlobalInstanceAuthenticated() && daysOffline() <= daysAllowed();
 }
 
 bool OfflineFileCache::goOffline(const OnlineStatusController::ReasonInfo& reason,
@@ -98,11 +121,21 @@ void OfflineFileCache::hasTeamHub(bool value) {
 void OfflineFileCache::reinitOfflineCache() {
     for (OptionBase* option : OfflineOptions::get()->options())
         option->load();
+}
+
+void OfflineFileCache::checkOfflineTime() {
+    // Else a long session online would count as offline work at the next start.
+    if (isOnline()) {
+        OfflineOptions::get()->lastOnline(secondsSinceEpoch());
+        remindedOn = 0;
+    }
+    if (!isOffline() || !BaseAuth::isGlobalInstanceAuthenticated())
+        return;
     const double days = daysOffline();
-    OfflineEvent event(days);
-    if (days > OfflineOptions::get()->daysAllowed())
+    OfflineEvent event(days, Event::plain, OfflineOptions::get()->lastOnline() <= 0);
+    if (days > daysAllowed() || event.cachedTimeInfoMissing)
         OfflineEventSource::get()->fireOfflineTimeExpired(event);
-    else if (days > 7)
+    else if (days > 7 && std::exchange(remindedOn, int(days)) != int(days))
         OfflineEventSource::get()->fireWorkInOfflineExceedOneWeek(event);
 }
 
@@ -112,7 +145,7 @@ void OfflineFileCache::saveCurrentOfflineCache() {
 
 double OfflineFileCache::daysOffline() const {
     const double last = OfflineOptions::get()->lastOnline();
-    return isOnline() || last <= 0 ? 0 : std::max(0.0, (secondsSinceEpoch() - last) / 86400);
+    return isOnline() || last <= 0 ? 0 : std::max(0.0, (secondsSinceEpoch() - last) / secondsPerDay);
 }
 
 std::filesystem::path OfflineFileCache::cacheDirectory() const {

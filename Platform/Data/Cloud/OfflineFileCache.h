@@ -42,6 +42,8 @@ public:
     /// Takes up what was kept for the signed-in user.
     void reinitOfflineCache();
     void saveCurrentOfflineCache();
+    /// Fires the offline event that is due, if any; the reminder once a day.
+    void checkOfflineTime();
     /// Days since the last work with a connection.
     double daysOffline() const;
 

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -169,7 +170,7 @@ std::vector<Store::Recent> Rows::waiting(
             item.createdBy = service.currentUserId();
         }
         std::error_code error;
-        if (const auto size = std::filesystem::file_size(upload.uploadPath, error); !error)
+        if (const auto size = std::filesystem::file_size(CloudService::sourceOf(upload), error); !error)
             item.size = std::int64_t(size);
         item.modifiedBy = service.currentUserId();
         item.modified = item.opened = upload.queuedTime;

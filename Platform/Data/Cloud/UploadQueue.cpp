@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -10,13 +11,18 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+
+#include <fstream>
+#include <future>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -66,7 +72,8 @@ QueueItem fromJSON(const JSONNode& json, const fs::path& folder) {
 bool isWhole(const QueueItem& item) {
     std::error_code ignored;
     return Store::isLineageId(item.lineageUrn) && !item.name.empty() && !item.parentFolderUrn.empty() &&
-           item.uploadPath.stem() == "content" && fs::is_regular_file(item.uploadPath, ignored);
+           item.uploadPath.stem() == "content" &&
+           (isImport(item) || fs::is_regular_file(item.uploadPath, ignored));
 }
 
 /// Without its record nobody knows where a saved file belongs, but it may be the only copy.
@@ -85,12 +92,12 @@ void rescue(const fs::path& entry) {
         kept = *content;
     else
         fs::remove_all(entry, error);
-    const IString text = StringTable::getLocalizedString(
+    const IString reason = StringTable::getLocalizedString(
         "KsData", "UploadRecordDamaged",
         "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it and "
         "save it into its project again: ");
     Application::get()->tasks()->add(
-        [message = text + Strings::sanitizeName(ToIString(kept))] {
+        [message = reason + Strings::sanitizeName(ToIString(kept))] {
             CloudFileStore::fireErrorMessage(message);
         },
         "Rescued upload");
@@ -109,6 +116,70 @@ bool isPassing(const Status& status) {
     static const HString lasting[] = {"NO_PERMISSION", "NOT_FOUND", "INVALID_NAME", "DAMAGED", "LIMIT"};
     return std::none_of(std::begin(lasting), std::end(lasting),
                         [&](const HString& code) { return status.matchingError(code); });
+}
+
+/// The user still has the file, so an import ends where a save has to wait.
+bool endsImport(const Status& status) {
+    return !isPassing(status) || status.matchingError("IMPORT") || status.matchingError("DISK_FULL") ||
+           status.matchingError("FILE");
+}
+
+JobManager::Job::Type jobTypeOf(const QueueItem& item) {
+    using JobManager::Job;
+    return !isImport(item)                          ? Job::cloudSave
+           : item.arguments["isNewDesign"].asBool() ? Job::fileImport
+           : item.arguments["isArchive"].asBool()   ? Job::keepsArchiveName
+                                                    : Job::upload;
+}
+
+void describeImport(const QueueItem& item, const JSONRef& job) {
+    job["name"] = sourceOf(item).filename().string();
+    job["targetFolderId"] = item.parentFolderUrn;
+    if (item.arguments["isNewDesign"].asBool())
+        job["newDesignFromLocalWithCloud"] = 1;
+    const JSONNode files("[]");
+    for (const JSONRef& source : item.arguments["sources"].children())
+        files.push_back(fs::path(source.asHString()).filename().string());
+    if (files.size() > 1)
+        job["fileList"] = files.stringify();
+}
+
+/// Jobs tell of imports, but their list may be closed. Notices of one kind replace each other.
+void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
+    const IString message =
+        (isImport(item) ? ToIString(sourceOf(item).filename()) : item.name) + L": " + text;
+    NotificationStore::get()->createNotification({.type = type,
+                                                  .presentation = NotificationInfo::unstickyToast,
+                                                  .id = L"import" + std::to_wstring(type),
+                                                  .heading = heading,
+                                                  .message = Strings::sanitizeName(message)});
+}
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+/// Takes the content, and makes sure that it survives a power cut.
+Status keepSaved(const QueueItem& item, bool neverChangedInPlace) {
+    const fs::path folder = item.uploadPath.parent_path();
+    const Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
+                                              : copyFile(item.localPath, item.uploadPath);
+    if (status.isError())
+        return status;
+    std::error_code error;
+    if (const fs::path picture = fs::path(item.localPath).replace_extension("png");
+        picture != item.localPath && fs::exists(picture, error))
+        shareFile(picture, folder / "thumbnail.png");
+    return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
+}
+
+/// Not flushed: a thousand of them come at once, and a power cut leaves the user's files as they are.
+Status keepImport(const QueueItem& item) {
+    const fs::path folder = item.uploadPath.parent_path();
+    std::error_code error;
+    fs::create_directory(folder, error);
+    std::ofstream record(folder / recordName);
+    return record << toJSON(item).stringify(true) << std::flush ? Status() : FileUtil::failure(folder, errno);
 }
 
 /// How the job list knows an upload that waits for a reservation to end.
@@ -134,7 +205,7 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
 CloudFileStoreEvent eventOf(const QueueItem& item) {
     CloudFileStoreEvent event;
     event.filePath = ToIString(item.localPath);
-    event.queuedFilePath = ToIString(item.localPath);
+    event.queuedFilePath = ToIString(isImport(item) ? sourceOf(item) : item.localPath);
     event.displayName = item.name;
     event.lineageUri = ToIString(item.lineageUrn);
     event.folderId = ToIString(item.parentFolderUrn);
@@ -183,11 +254,13 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         userId_ = userId;
         paused_ = false;
         entries_.assign(found.begin(), found.end());
-        if (!thread_.joinable())
-            thread_ = std::thread([this] { run(); });
+        for (const auto& entry : found)
+            start(isImport(entry->item));
     }
-    for (const auto& entry : found)
+    for (const auto& entry : found) {
+        entry->job->update([](const JSONRef& job) { job["suppressUI"] = true; });
         JobManager::Manager::get()->add(entry->job);
+    }
     list();
     changed_.notify_all();
 }
@@ -201,9 +274,15 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::entryOf(QueueItem item) {
     job["showIndeterminateProgressBar"] = true;
     job["attachment"]["lineageUri"] = item.lineageUrn;
     job["targetProjectId"] = item.projectId;
-    job["suppressUI"] = true;
-    entry->job = std::make_shared<UploadJob>(JobManager::Job::cloudSave, item.id, job);
-    entry->job->onCancel = [this, id = item.id] { return cancel(id); };
+    if (isImport(item))
+        describeImport(item, job);
+    else
+        job["suppressUI"] = true;
+    entry->job = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
+    entry->job->onCancel = [this, id = item.id, lineage = item.lineageUrn] {
+        discardTranslation(lineage);
+        return cancel(id);
+    };
     entry->item = std::move(item);
     return entry;
 }
@@ -224,20 +303,18 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
     const Path fresh = folder / (item.id + ".new");
     const HString extension = item.extension.empty() ? "" : "." + item.extension;
     item.uploadPath = fresh / ("content" + extension);
-    Status status = neverChangedInPlace ? shareFile(item.localPath, item.uploadPath)
-                                        : copyFile(item.localPath, item.uploadPath);
+    const bool imports = isImport(item);
+    // Nothing may take the user's file for a cached design.
+    if (imports)
+        item.localPath = folder / item.id / item.uploadPath.filename();
+    Status status = imports ? keepImport(item) : keepSaved(item, neverChangedInPlace);
     std::error_code error;
-    if (const Path picture = Path(item.localPath).replace_extension("png");
-        status.isOk() && picture != item.localPath && fs::exists(picture, error))
-        shareFile(picture, fresh / "thumbnail.png");
-    if (status.isOk())
-        status = FileUtil::writeFile(fresh / recordName, toJSON(item).stringify(true));
     if (status.isOk()) {
         fs::rename(fresh, folder / item.id, error);
         if (error)
             status = FileUtil::failure(folder, error.value());
     }
-    if (status.isOk())
+    if (status.isOk() && !imports)
         status = FileUtil::flush(folder);
     if (status.isError()) {
         fs::remove_all(fresh, error);
@@ -258,9 +335,11 @@ Status UploadQueue::add(QueueItem item, bool neverChangedInPlace) {
             }
         }
         entries_.push_back(entry);
+        start(imports);
     }
     JobManager::Manager::get()->add(entry->job);
-    list();
+    if (!imports)
+        list();
     changed_.notify_all();
     CloudFileStoreEventSource::get()->fireDocumentQueued(event);
     return {};
@@ -272,7 +351,8 @@ void UploadQueue::list() const {
     if (cache.empty())
         return;
     QString text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<UploadQueuedFileList>\n";
-    const std::vector<QueueItem> waiting = items();
+    std::vector<QueueItem> waiting = items();
+    std::erase_if(waiting, isImport);
     for (const QueueItem& item : waiting)
         text += "  <File>" + QString::fromStdString(item.localPath.string()).toHtmlEscaped() + "</File>\n";
     const Path file = cache / "UploadQueuedFileList.xml";
@@ -331,19 +411,29 @@ bool UploadQueue::cancel(const HString& id) {
         if (found == entries_.end() || (*found)->handedOver)
             return false;
         item = (*found)->item;
+        if ((*found)->progress)
+            (*found)->progress->cancel();
         entries_.erase(found);
     }
     std::error_code error;
     fs::remove_all(item.uploadPath.parent_path(), error);
-    list();
+    if (!isImport(item))
+        list();
     CloudFileStoreEvent event = eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     return true;
 }
 
+/// A translation would outlive the program's translators. It begins again when the queue goes on.
 void UploadQueue::pause() {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     paused_ = true;
+    const auto working = std::ranges::find_if(entries_, [](const auto& entry) { return entry->progress; });
+    if (working == entries_.end())
+        return;
+    const auto entry = *working;
+    entry->progress->cancel();
+    changed_.wait_for(lock, 5s, [&] { return !entry->progress; });
 }
 
 void UploadQueue::resume() {
@@ -375,14 +465,14 @@ void UploadQueue::hurry() {
     changed_.notify_all();
 }
 
-std::shared_ptr<UploadQueue::Entry> UploadQueue::next() {
+std::shared_ptr<UploadQueue::Entry> UploadQueue::next(bool imports) {
     if (!canMove())
         return nullptr;
     std::set<HString> waitingItems;
     for (const auto& entry : entries_) {
         // The versions of a design arrive in the order in which they were saved.
         if (!waitingItems.insert(entry->item.lineageUrn).second ||
-            entry->item.state != QueueItem::State::waiting)
+            entry->item.state != QueueItem::State::waiting || isImport(entry->item) != imports)
             continue;
         if (entry->due <= std::chrono::steady_clock::now())
             return entry;
@@ -390,14 +480,19 @@ std::shared_ptr<UploadQueue::Entry> UploadQueue::next() {
     return nullptr;
 }
 
-void UploadQueue::run() {
+void UploadQueue::start(bool imports) {
+    if (std::thread& thread = imports ? imports_ : saves_; !thread.joinable())
+        thread = std::thread([this, imports] { run(imports); });
+}
+
+void UploadQueue::run(bool imports) {
     while (true) {
         std::shared_ptr<Entry> entry;
         QueueItem item;
         HString userId;
         {
             std::unique_lock lock(mutex_);
-            while (!(entry = next()))
+            while (!(entry = next(imports)))
                 changed_.wait_for(lock, 500ms);
             entry->item.state = QueueItem::State::running;
             entry->due = std::chrono::steady_clock::now();
@@ -410,28 +505,86 @@ void UploadQueue::run() {
                 job["reservedState"] = int(notReserved);
         });
         HString versionUrn;
-        const Status status = upload(item, userId, versionUrn);
+        const LocalServiceActor actor(userId);
+        Status status = LocalService::get()->answer("upload");
+        if (status.isOk())
+            status = imports ? import(*entry, item, userId, versionUrn) : upload(item, versionUrn);
         if (status.isOk())
             finished(item, versionUrn);
         else if (status.matchingError("RESERVED"))
             holdBack(item, status);
+        else if (imports && endsImport(status))
+            giveUp(item, status);
         else
             refused(item, status);
     }
 }
 
-Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString& versionUrn) {
-    auto* service = LocalService::get();
-    const LocalServiceActor actor(userId);
-    if (Status status = service->answer("upload"); status.isError())
-        return status;
-    {
+Status UploadQueue::handOver(const QueueItem& item) {
+    std::lock_guard lock(mutex_);
+    const auto found = find(item.id);
+    if (found == entries_.end())
+        return LongWork::cancelled();
+    (*found)->handedOver = true;
+    return {};
+}
+
+Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn) {
+    QueuedImport files(item);
+    const auto watch = [&](Progress* progress) {
         std::lock_guard lock(mutex_);
-        const auto found = find(item.id);
-        if (found == entries_.end())
-            return StatusCode::makeError(L"Cancelled", "CANCELLED");
-        (*found)->handedOver = true;
+        entry.progress = progress;
+        if (progress && paused_)
+            progress->cancel();
+        changed_.notify_all();
+    };
+    // A thread's progress stays cancelled, so each import gets a thread of its own.
+    auto prepared = std::async(std::launch::async, [&] {
+        const LocalServiceActor actor(userId);
+        watch(&Progress::current());
+        Status status;
+        try {
+            status = files.prepare();
+        } catch (const std::exception& error) {
+            status.addError(ToIString(error.what()));
+        }
+        watch(nullptr);
+        return Progress::current().isCancelled() ? LongWork::cancelled() : status;
+    });
+    while (prepared.wait_for(250ms) != std::future_status::ready) {
+        std::unique_lock lock(mutex_);
+        const double done = entry.progress ? entry.progress->done() : -1;
+        lock.unlock();
+        entry.job->update([&](const JSONRef& job) {
+            job["progress"] = int(done * 100);
+            job["showIndeterminateProgressBar"] = done < 0;
+        });
     }
+    const Status read = prepared.get();
+    if (read.isError())
+        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(read.toString(), "IMPORT");
+
+    Store::Version created;
+    Status status = handOver(item);
+    if (status.isError())
+        return status;
+    constexpr int onTheService = 1;
+    entry.job->steps({{text("ImportStoring", "Storing"), onTheService}});
+    status = files.store(created);
+    versionUrn = created.id;
+    if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
+        entry.job->update([&](const JSONRef& job) {
+            job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;
+            job["workerLog"] = read.toString();
+        });
+    }
+    return status;
+}
+
+Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
+    auto* service = LocalService::get();
+    if (Status status = handOver(item); status.isError())
+        return status;
 
     const JSONNode& arguments = item.arguments;
     Store::NewVersion version;
@@ -461,7 +614,10 @@ Status UploadQueue::upload(const QueueItem& item, const HString& userId, HString
     }
 
     Store::Version created;
-    Store::DesignVersion whole(version, arguments["converts"].asHString());
+    std::map<HString, HString> members;
+    for (const JSONRef& member : arguments["members"].children())
+        members[member.name()] = member.asHString();
+    Store::DesignVersion whole(version, arguments["converts"].asHString(), members);
     Status status = whole.prepare();
     if (status.isOk())
         status = whole.store(item.parentFolderUrn, created);
@@ -502,8 +658,17 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
         job = (*found)->job;
         entries_.erase(found);
     }
-    list();
-    job->update([](const JSONRef& job) {
+    changed_.notify_all();
+    if (!isImport(item))
+        list();
+    if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
+        tellAboutImport(item, NotificationInfo::success, text("ImportComplete", "Upload complete"),
+                        text("ImportCompleteText", "Its designs are in their project."));
+    job->update([&](const JSONRef& job) {
+        if (job.exists("newDesignFromLocalWithCloud")) {
+            job["fileUri"] = item.lineageUrn;
+            job["versionedFileAndLineage"] = versionUrn;
+        }
         job["status"] = "complete";
         job["progress"] = 100;
         job["canCancel"] = false;
@@ -515,6 +680,27 @@ void UploadQueue::finished(const QueueItem& item, const HString& versionUrn) {
     CloudFileStoreEventSource::get()->fireFileUploaded(event);
     if (item.extension == "zip")
         reportProgress(item, CloudBrowser::Browser::kComplete);
+}
+
+void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
+    std::shared_ptr<UploadJob> job;
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = find(item.id);
+        if (found == entries_.end())
+            return;
+        job = (*found)->job;
+        (*found)->handedOver = false;
+    }
+    appLog(LogType::warning, L"The import of \"" + item.name + L"\" failed: " + status.toString());
+    job->update([&](const JSONRef& job) {
+        job["status"] = "failed";
+        job["canCancel"] = false;
+        job["workerLog"] = status.toString();
+    });
+    tellAboutImport(item, NotificationInfo::error, text("ImportFailed", "Upload failed"), status.toString());
+    cancel(item.id);
+    reportProgress(item, CloudBrowser::Browser::kFailed);
 }
 
 void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
@@ -579,12 +765,12 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
     if (asks)
         return;
-    const IString text =
+    const IString reason =
         StringTable::getLocalizedString("KsData", "UploadRefused",
                                         "could not be stored in its project. It is kept on this computer, "
                                         "and the upload is tried again after the "
                                         "next sign-in. Reason:");
-    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + text + L" " +
+    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " + reason + L" " +
                                      Strings::sanitizeName(status.toString()));
 }
 

@@ -11,6 +11,7 @@
 
 namespace Ks {
 
+class Progress;
 class UploadJob;
 
 namespace CloudService {
@@ -19,7 +20,8 @@ class FileCache;
 
 /// Saved files on their way to their projects. Each has a folder on disk from the moment it is reported as
 /// queued, so that nothing gets lost, and goes on by itself: after a restart, a crash, a time without
-/// connection. One thread uploads them in the order of saving.
+/// connection. One thread uploads them in the order of saving. Another one takes the imports, so that no save
+/// waits for those.
 class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
 public:
     using Path = std::filesystem::path;
@@ -30,7 +32,7 @@ public:
     void open(const Path& folder, const HString& userId);
 
     /// Takes the content of `item.localPath` as it is now; it shares the bytes if the file is never changed
-    /// in place.
+    /// in place. Of an import it only notes the sources.
     Status add(QueueItem item, bool neverChangedInPlace);
     std::vector<QueueItem> items() const;
     /// Whether anything is on its way, or will be as soon as its turn comes.
@@ -51,6 +53,8 @@ private:
         /// Somebody else has reserved or locked the design: it waits for the release, however long that
         /// takes.
         bool heldBack = false;
+        /// Of an import, while it is being translated or unpacked.
+        Progress* progress = nullptr;
     };
     using Entries = std::deque<std::shared_ptr<Entry>>;
 
@@ -59,9 +63,13 @@ private:
     void hurry();
     bool canMove() const;
     Entries::iterator find(const HString& id);
-    void run();
-    std::shared_ptr<Entry> next();
-    Status upload(const QueueItem& item, const HString& userId, HString& versionUrn);
+    void start(bool imports);
+    void run(bool imports);
+    std::shared_ptr<Entry> next(bool imports);
+    Status handOver(const QueueItem& item);
+    Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
+    void giveUp(const QueueItem& item, const Status& status);
+    Status upload(const QueueItem& item, HString& versionUrn);
     void finished(const QueueItem& item, const HString& versionUrn);
     void holdBack(const QueueItem& item, const Status& status);
     void refused(const QueueItem& item, const Status& status);
@@ -73,7 +81,7 @@ private:
     FileCache& cache_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
-    std::thread thread_;
+    std::thread saves_, imports_;
     Path folder_;
     HString userId_;
     bool paused_ = false;

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"
@@ -10,6 +11,8 @@
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
+
+#include <boost/uuid/random_generator.hpp>
 
 namespace Ks {
 
@@ -249,30 +252,37 @@ void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
     }
 }
 
+/// An update without a name is about the design itself.
 bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                                        const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                                        const std::optional<HString>& properties) {
-    const auto links = DesignFile::readLinks(path);
-    const auto take = [](const IString& value, Attribute<IString>& into) {
-        if (!value.empty())
-            into(value);
-    };
-    for (const auto& link : links) {
-        for (const UpdateLinkInfo& update : updates) {
-            if (update.name != link->name() || unrepairedNames.contains(update.name))
-                continue;
-            take(update.path, link->toPath);
-            take(update.lineageUrn, link->lineageUrn);
-            take(update.lineageUrn, link->lineageId);
-            take(update.versionUrn, link->versionUrn);
-            if (!update.displayName.empty())
-                link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
-        }
-        if (placedInCache)
-            link->attributeValue(L"PlacedInCache", L"true");
-    }
     Status status;
-    return DesignFile::writeLinksAndProperties(path, links, properties, status);
+    const StrongRef<Document> document = DesignFile::read(path, status);
+    if (!document)
+        return false;
+    if (placedInCache)
+        document->identifier(boost::uuids::random_generator()());
+    for (const UpdateLinkInfo& update : updates) {
+        if (update.name.empty()) {
+            document->lineageId(update.lineageUrn);
+            document->setDocumentNameSilently(update.displayName);
+        }
+        const auto link = document->linkMgr()->linkInfo(update.name);
+        if (!link || unrepairedNames.contains(update.name))
+            continue;
+        link->toPath(update.path);
+        link->lineageId(update.lineageUrn);
+        link->lineageUrn(update.lineageUrn);
+        // Without a version it follows the newest one, and goes on doing so.
+        if (!link->versionUrn().empty())
+            link->versionUrn(update.versionUrn);
+        link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
+        document->linkMgr()->updateLinkName(link, update.lineageUrn);
+    }
+    const auto package = DesignFile::pack(*document, path);
+    if (properties)
+        package->getRoot()->addPart("properties.json", *properties);
+    return DesignFile::save(*package, status);
 }
 
 IString DocumentMgr::getContextFolderName(const Document* document) const {

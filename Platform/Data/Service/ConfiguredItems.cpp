@@ -43,6 +43,7 @@ Status DesignVersion::prepare() {
         NewVersion member = version_;
         member.itemId = known.contains(rowId)           ? known.at(rowId).id
                         : isFirst && !converts_.empty() ? converts_
+                        : lineages_.contains(rowId)     ? lineages_.at(rowId)
                                                         : newLineageId();
         member.folderId = configurationFolderId(version_.itemId);
         member.name = ToHString(row->name());

@@ -13,9 +13,11 @@ namespace Ks::Store {
 class DesignVersion {
 public:
     /// `converts` is the standard design that becomes the first row's member. It keeps its lineage, so that
-    /// designs and drawings that refer to it now refer to that row.
-    explicit DesignVersion(NewVersion version, HString converts = {})
-        : version_(std::move(version)), converts_(std::move(converts)) {}
+    /// designs and drawings that refer to it now refer to that row. `lineages` are those that new members of
+    /// these rows must get, since other designs name them already.
+    explicit DesignVersion(NewVersion version, HString converts = {},
+                           std::map<HString, HString> lineages = {})
+        : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
 
     /// Writes the members' files. It takes time, so it comes before any transaction.
     Status prepare();
@@ -27,6 +29,7 @@ private:
 
     NewVersion version_;
     HString converts_;
+    std::map<HString, HString> lineages_;
     std::vector<NewVersion> members_;
     std::list<TemporaryFile> files_;
 };

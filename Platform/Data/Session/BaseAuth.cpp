@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/Accounts.h"
+#include "Platform/Data/Session/AutologinData.h"
 
 namespace Ks {
 
@@ -49,6 +50,11 @@ PulsaroEventSource* PulsaroEventSource::get() {
 
 NimboEventSource* NimboEventSource::get() {
     static auto* instance = new NimboEventSource;
+    return instance;
+}
+
+AutologinData* AutologinData::get() {
+    static auto* instance = new AutologinData;
     return instance;
 }
 
@@ -133,9 +139,12 @@ void BaseAuth::login(bool pageAllowed) {
     }
     auto* accounts = Accounts::get();
     const Form how = form();
-    if (how == Form::mock)
+    if (const auto given = AutologinData::get()->take()) {
+        token.clear();
+        accounts->signIn(given->username, given->password, token);
+    } else if (how == Form::mock) {
         token = accounts->signInLocally();
-    if (how == Form::page) {
+    } else if (how == Form::page) {
         token = accounts->keptToken();
         if (accounts->userOf(token).empty() && pageAllowed && page) {
             token = page();

@@ -138,17 +138,16 @@ std::vector<std::shared_ptr<Job>> Manager::jobsOfType(int type) const {
 }
 
 std::shared_ptr<Job> Manager::getJob(const IString& persistentId) const {
-    for (const auto& job : jobs()) {
-        if (job->persistentId() == persistentId)
-            return job;
-    }
-    return nullptr;
+    const HString id = ToHString(persistentId);
+    std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(jobs_, id, &Job::id_);
+    return found == jobs_.end() ? nullptr : *found;
 }
 
 void Manager::add(std::shared_ptr<Job> job) {
     {
         std::lock_guard lock(mutex_);
-        std::erase_if(jobs_, [&](const auto& each) { return each->persistentId() == job->persistentId(); });
+        std::erase_if(jobs_, [&](const auto& each) { return each->id_ == job->id_; });
         jobs_.push_back(job);
     }
     job->update([](const JSONRef&) {});

@@ -1,3 +1,4 @@
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
@@ -43,10 +44,11 @@ private:
         if (line.isEmpty())
             return;
         line_->clear();
-        if (history_.isEmpty() || history_.last() != line)
-            history_ << line;
+        const QString kept = Ks::toQString(Ks::withoutSecrets(line.toStdWString()));
+        if (history_.isEmpty() || history_.last() != kept)
+            history_ << kept;
         shown_ = int(history_.size());
-        output_->appendPlainText("> " + line);
+        output_->appendPlainText("> " + kept);
         const QPointer<QWidget> alive(this);
         const auto result = Ks::TextCommandMgr::get()->executeCommand(line.toStdWString(), true);
         if (alive && !result.message.empty())

@@ -30,6 +30,7 @@ constexpr std::string_view order[] = {
     "DebugEnvironmentDef",
     "AssetShellCmdDef",
     "ExitApplicationCmdDef",
+    "OfflineNotices",
     "ClearUserCacheCmdDef",
     "ServiceUtilityCmdDef",
     "UpdateNowCmdDef",

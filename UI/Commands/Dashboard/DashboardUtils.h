@@ -15,7 +15,6 @@ public:
     /// Asks the service and waits for it. Empty when nobody is signed in or the service does not answer.
     static std::vector<Hub> getUsersHubs();
     /// Each output is written only when the project's JSON names it.
-    // TODO(uploads): the upload command finds its destination with this.
     static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId,
                                        Ks::IString& projectId);
 

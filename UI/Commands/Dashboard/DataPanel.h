@@ -43,7 +43,6 @@ struct CurrentFolder {
 CurrentFolder currentFolder();
 Ks::HString getCurrentFolderUrn();
 /// Its page for the web browser; empty without a hub. Never write it anywhere.
-// TODO(uploads): the upload command offers this address.
 Ks::IString getCurrentFolderSignedURL();
 
 /// Decides between online and offline work, if that is still open, as soon as the application has time.

@@ -1,9 +1,8 @@
-// The data panel's page lets the user pick files of this computer, and uploads them.
+// The data panel's page lets the user pick files of this computer.
 
 #include "UI/Commands/Dashboard/FileBrowserCommand.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -54,28 +53,6 @@ void browse(const CommandContext& context) {
     if (QWidget* const window = Utility::UI::topLevelWidget())
         window->activateWindow();
 }
-
-/// {"folderId", "paths": […]}
-Ks::Status importFiles(const Ks::JSONRef& arguments, const Ks::JSONRef&) {
-    std::shared_ptr<Ks::CloudBrowser::Folder> folder;
-    Ks::Status all =
-        Ks::CloudBrowser::Browser::get()->getFolderById(arguments["folderId"].asHString(), folder);
-    if (!folder)
-        return all;
-    for (const Ks::JSONRef& path : arguments["paths"].children()) {
-        const auto request = std::make_shared<JSONNode>();
-        (*request)["parentFolder"] = folder->id();
-        (*request)["projectId"] = folder->projectId();
-        Ks::Status status;
-        CloudFileStore::get()->importDocument(path.asHString(), request, {}, status);
-        all += status;
-    }
-    return all;
-}
-
-const Ks::Initializer registerTicket([] {
-    Ks::CloudBrowser::Aggregator::get()->registerTicket("import_files", importFiles);
-});
 
 const TranscriptedCommandTextCommand textCommand(
     "Dashboard", "FileBrowserCmd",

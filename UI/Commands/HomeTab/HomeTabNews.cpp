@@ -218,6 +218,7 @@ HomeTabFileNews::HomeTabFileNews(HomeTabPage& page) : page_(page) {
     Ks::AddInFileEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    UploadFilesSource::get()->subscribe(this);
 }
 
 void HomeTabFileNews::sendFileEvent(const char* name, const FileEvent& event) {

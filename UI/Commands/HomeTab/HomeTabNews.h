@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/PushNotifications.h"
+#include "UI/Commands/Projects/Upload/UploadEvents.h"
 
 namespace Ku::Commands {
 
@@ -39,7 +40,8 @@ private:
 /// While it lives, tells a page of files that are copied, moved, deleted, opened or uploaded where it looks.
 class HomeTabFileNews : private Ks::AddInFileEventSite,
                         private Ks::DocumentEventSite,
-                        private Ks::CloudFileStoreEventSite {
+                        private Ks::CloudFileStoreEventSite,
+                        private UploadFilesSite {
 public:
     explicit HomeTabFileNews(HomeTabPage& page);
 
@@ -63,7 +65,9 @@ private:
     void nonVeltraCADDocumentOpened(Ks::NonVeltraCADDocumentEvent& event) override;
     void sendDocumentEventToCDEApp(const Ks::HString& folderUrn, const Ks::HString& lineage);
 
-    // TODO(upload): fileUploadCanceled of UploadFilesSite calls sendUploadCancelEvent with the file's id.
+    void fileUploadCanceled(FileUploadCancelEvent& event) override {
+        sendUploadCancelEvent(Ks::ToHString(event.fileId()), {});
+    }
     void documentQueued(Ks::CloudFileStoreEvent&) override { checkUploadQueueAndNotifyHomeTab(); }
     void fileUploadProgress(Ks::CloudFileStoreEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;

@@ -8,6 +8,7 @@
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
 
 namespace Ku::DialogParts {
@@ -59,6 +60,23 @@ QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& 
     row->addWidget(button);
     button->setDefault(isDefault);
     return button;
+}
+
+QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText) {
+    auto* const dialog = static_cast<QDialog*>(column->parentWidget());
+    QHBoxLayout* const row = addButtonRow(column);
+    QPushButton* const cancel =
+        addButton(row, "cancel", Commands::localizedQString("ButtonCancel", "Cancel"));
+    QPushButton* const ok = addButton(row, "okButton", okText, true);
+    QObject::connect(cancel, &QPushButton::clicked, dialog, &QDialog::reject);
+    QObject::connect(ok, &QPushButton::clicked, dialog, &QDialog::accept);
+    return ok;
+}
+
+void enableWhileFilled(QPushButton* button, QPlainTextEdit* text) {
+    const auto follow = [button, text] { button->setEnabled(!text->toPlainText().trimmed().isEmpty()); };
+    QObject::connect(text, &QPlainTextEdit::textChanged, button, follow);
+    follow();
 }
 
 void replayClick(const QDialog* dialog, const QString& objectName) {

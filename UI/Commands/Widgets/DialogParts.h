@@ -5,6 +5,7 @@
 class QDialog;
 class QHBoxLayout;
 class QLabel;
+class QPlainTextEdit;
 class QPushButton;
 class QVBoxLayout;
 
@@ -20,6 +21,9 @@ QLabel* addText(QVBoxLayout* column, const QString& text);
 /// The last row; buttons stand at its right end.
 QHBoxLayout* addButtonRow(QVBoxLayout* column);
 QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& text, bool isDefault = false);
+/// The last row with "cancel" and "okButton", which reject and accept the dialog. Returns the second.
+QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText);
+void enableWhileFilled(QPushButton* button, QPlainTextEdit* text);
 /// Presses the button with this object name, for a transcript that is being replayed.
 void replayClick(const QDialog* dialog, const QString& objectName);
 

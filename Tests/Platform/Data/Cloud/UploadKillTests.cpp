@@ -55,6 +55,41 @@ TEST(OtherProgram, DISABLED_Uploads) {
     std::cout << "@end" << std::endl;
 }
 
+/// Queues them offline, and reports while they arrive.
+TEST(OtherProgram, DISABLED_Imports) {
+    const HString folder = goOn();
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
+    for (const auto& file :
+         std::filesystem::directory_iterator(qEnvironmentVariable("VELTRA_TEST_FILES").toStdString())) {
+        const auto request = std::make_shared<Ks::JSONNode>(R"({"type": "part"})");
+        (*request)["parentFolder"] = folder;
+        Ks::Status status;
+        CloudFileStore::get()->importDocument(file, request, {}, status);
+    }
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+    Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() < 90; }, 60000);
+    std::cout << "@on their way" << std::endl;
+    Ks::waitFor([] { return false; }, 60000);
+}
+
+TEST(UploadProcesses, ImportedFilesArriveOnceAlthoughTheProgramIsKilled) {
+    const auto folder = Tests::newFolder(), files = Tests::newFolder();
+    std::multiset<QString> sent, arrived;
+    for (unsigned i = 0; i < 100; ++i) {
+        Ks::FileUtil::writeFile(files / (std::to_string(i) + ".bin"), Tests::contentOf(i));
+        sent.insert(QString::number(std::hash<HString>()(Tests::contentOf(i))));
+    }
+    qputenv("VELTRA_TEST_FILES", files.c_str());
+    ASSERT_EQ(Tests::OtherProgram("Imports", folder).line(), "on their way");
+    Tests::OtherProgram program("Uploads", folder);
+    for (QString line = program.line(); line != "end" && !line.isEmpty(); line = program.line()) {
+        if (sent.contains(line.section(' ', 1)))
+            arrived.insert(line.section(' ', 1));
+    }
+    EXPECT_EQ(arrived, sent);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(files), {}), 100);
+}
+
 TEST(UploadProcesses, WhatWasSavedArrivesAlthoughTheProgramIsKilled) {
     const auto folder = Tests::newFolder();
     const int kills = std::max(1, qEnvironmentVariable("VELTRA_KILLS", "20").toInt() / 4);

@@ -139,15 +139,17 @@ TEST_F(DataPanelPage, UploadsAndConvertsFiles) {
     const auto file = Tests::newFolder() / "Gehäuse.obj";
     FileUtil::writeFile(file, "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     Ku::ScriptedAnswers::get()->add(ToIString(file));
+    run(L"Test.Dialog selectButton click");
+    run(L"Test.Dialog uploadButton click");
     page->click("#upload");
-    waitUntil([&] { return service.itemByName(project.rootFolderId, "Gehäuse", "obj").has_value(); });
+    page->see(".item", "Gehäuse (2)");
 
     const auto convert = [&](const HString& id) {
         say("convertToVeltra", R"({"fileName": "Converted", "parentFolderURN": ")" + project.rootFolderId +
                                    R"(", "versionUrn": ")" + Store::versionId(id, 1) + "\"}");
     };
     convert(add("Notes", "txt", file));
-    convert(service.itemByName(project.rootFolderId, "Gehäuse", "obj")->id);
+    convert(add("Gehäuse", "obj", file));
     expectBox(L"can't be translated");
     waitUntil([&] { return service.itemByName(project.rootFolderId, "Converted", "v3d").has_value(); });
     page->see(".item", "Converted");

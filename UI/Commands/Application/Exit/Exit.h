@@ -14,3 +14,13 @@ void leaveApplication();
 bool isAutomatedDrawing(const Ks::Document* document);
 
 }  // namespace Ku::Commands
+
+namespace Ku::Utility::UI {
+
+enum class AfterExit { nothing, restart, restartWithEmptyCaches };
+
+/// Leaves as the user would, once the calls that run now have returned: unsaved work is asked about, and the
+/// user may stay.
+void exitApplication(AfterExit then = AfterExit::nothing);
+
+}  // namespace Ku::Utility::UI

@@ -8,8 +8,10 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Commands/Application/Updates/UpdateDialogs.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -67,8 +69,10 @@ void ExitApplicationCmdDef::onClicked() {
 }
 
 std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
-    if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication())
+    if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication()) {
+        Ks::LiveUpdateBase::get()->requestRestart(false);
         return nullptr;
+    }
     return std::make_unique<ExitApplicationCmd>(this, context);
 }
 
@@ -89,22 +93,26 @@ void leaveApplication() {
 void ExitApplicationCmd::onExecute(Ks::Status& status) {
     if (s_CmdRunning) {
         appLog(LogType::information, "Ignoring exit command");
+        Ks::LiveUpdateBase::get()->requestRestart(false);
         return;
     }
     appLog(LogType::information, "Executing exit command");
     const Ks::AutoSaveDisabler noAutoSave;
     if (!OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
+    if (!isForced_)
+        UpdateDialogs::promptOnExit();
     // Closed designs are let go of when the queues are cleared: one of them may run this command.
     appLog(LogType::information, "Signal shutdown to script manager");
     if (!Ks::PythonAutorunScripts::get()->fireClosingDown(status) && !isForced_) {
         appLog(LogType::information, "Script manager shut down canceled");
         ExitApplicationCmdDef::cancelApplicationShutdownProcess();
+        Ks::LiveUpdateBase::get()->requestRestart(false);
         return;
     }
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;
-    if (restartRequired_)
+    if (restartRequired_ || (!isForced_ && Ks::LiveUpdateBase::get()->restartRequested()))
         restartApplication();
     else
         Ks::Application::get()->exit();
@@ -119,3 +127,11 @@ void ExitApplicationCmd::restartApplication() const {
 }
 
 }  // namespace Ku::Commands
+
+void Ku::Utility::UI::exitApplication(AfterExit then) {
+    CommandContext context(CommandContext::programCode);
+    context.addArgument("RestartRequired", int(then != AfterExit::nothing));
+    context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches));
+    context.postponeToDeferQueue(true);
+    CommandMgr::get()->executeCommand(Commands::ExitApplicationCmdDef::info()->key(), context);
+}

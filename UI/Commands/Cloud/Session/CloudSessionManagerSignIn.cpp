@@ -12,8 +12,10 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/AutologinData.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/SignIn.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
@@ -29,6 +31,25 @@ namespace {
 
 void trackCancelledLogin() {
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"NimboLogin Cancelled", L"Spawned"));
+}
+
+/// The hub, or another one when it needs a newer program. When all do, the user is told and the program ends.
+std::shared_ptr<Ks::CloudBrowser::Tenant> compatibleHub(
+    const std::shared_ptr<Ks::CloudBrowser::Tenant>& wanted) {
+    const auto* const compatibility = Ks::HubCompatibilityMgr::get();
+    if (compatibility->isCompatible(wanted->hubId()))
+        return wanted;
+    for (const auto& hub : Ks::CloudBrowser::Browser::get()->getTenants()) {
+        if (!compatibility->isCompatible(hub->hubId()))
+            continue;
+        appLog(
+            LogType::warning,
+            "HubCompatibility: Selworth starts, selected hub isn't compatible, pick first hub in the list.");
+        return hub;
+    }
+    appLog(LogType::warning, "HubCompatibility: Selworth starts, no hub is compatible, trigger update build");
+    compatibility->triggerUpdateBuildIfNeed(wanted->hubId(), true);
+    return wanted;
 }
 
 }  // namespace
@@ -147,7 +168,7 @@ bool CloudSessionManager::settleOnHub() {
     bool found = false;
     const auto hub = discoverCurrentHub(found);
     if (found)
-        setHubAndSendEvent(hub, L"");
+        setHubAndSendEvent(compatibleHub(hub), L"");
     return found;
 }
 
@@ -175,9 +196,13 @@ bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus 
 }
 
 bool CloudSessionManager::showLoginDialog() const {
-    return Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected &&
-           BaseAuth::globalInstance()->canShowLoginPage() &&
-           (showDialogs() || Ks::Test::TestMgr::get()->inTestingLogout());
+    if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
+        return false;
+    // A name and a password that were given beforehand need no page.
+    if (Ks::AutologinData::get()->canAutologin())
+        return true;
+    return BaseAuth::globalInstance()->canShowLoginPage() &&
+           (showDialogs() || autoRegister || Ks::Test::TestMgr::get()->inTestingLogout());
 }
 
 void CloudSessionManager::userIdUpdated() {

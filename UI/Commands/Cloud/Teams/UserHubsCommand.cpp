@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -89,6 +90,8 @@ protected:
             showMessageWhenSwitchNoAccessHub();
             return true;
         }
+        if (Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false))
+            return true;
         if (auto* jobs = QTJobManagerDlg::get())
             jobs->closeUI();
         appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");

@@ -1,10 +1,12 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Commands/Documents/New/GenerativeDesignReport.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -59,6 +61,9 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
         return;
     }
     fileType_ = Ks::toQString(Ks::ToIString(Ks::toPath(path).extension())).mid(1).toUpper().toStdWString();
+    if (const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
+        archive.isValid() && (path = archive.getRootAssemblyPath(status)).empty())
+        return;
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(translators);
     Ks::Translator* const translator = recognizer.translator(path);
@@ -118,6 +123,9 @@ Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IStr
                                                                     commandDefinition(), true);
     if (document && !displayName().empty())
         document->documentName(displayName());
+    // Meshes are taken as they are: there is nothing to compute that could fail.
+    if (document && translator->fileFilterExtensions() == L"*.stl")
+        sendAnalyticsReport(path, "NewDesignFromFile", *document, 0);
     return document;
 }
 

@@ -4,17 +4,22 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -263,6 +268,23 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     return OpenDocumentCmd::OpenSingleFile(params, opening.status);
 }
 
+/// A file that nothing here can read is handed to the user as it is. False for all others.
+bool saveToThisComputer(AttachmentOpening& opening) {
+    const auto file = CloudFileStore::get()->fileByPath(opening.path);
+    if (!file || Ks::CloudService::canConvert(file->extension) ||
+        (!file->extension.empty() && Ks::DocumentMgr::get()->documentType(file->extension)))
+        return false;
+    DataPanel::showWaitCursor(false);
+    Ks::IString target = file->fileName();
+    const Ks::IString title = localizedString("DownloadFileTitle", "Download %1%", target);
+    if (FileDialog::getFilenameForSave(localizedString("UploadFileFilterAllFiles", "All Files") + L" (*)",
+                                       target, {}, title))
+        Ks::LongWork::run(title, [&](Ks::Progress&) {
+            opening.status = Ks::CloudService::copyFile(opening.path, Ks::toPath(target));
+        });
+    return true;
+}
+
 /// Says of a design from a project which version it is, and whether there are later ones.
 void describeVersion(Ks::Document* document) {
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
@@ -284,6 +306,7 @@ void detach(Ks::Document* document) {
     Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
     if (name.starts_with(L'_'))
         name.erase(0, 1);
+    Ks::CloudService::discardTranslation(Ks::ToHString(document->lineageId()));
     document->setDocumentNameSilently(name);
     document->url(L"");
     document->lineageUrl(L"");
@@ -444,6 +467,13 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
         return nullptr;
     }
     tracker.step(lineageUri, "downloaded");
+    if (saveToThisComputer(opening)) {
+        tracker.end(lineageUri);
+        Ks::NonVeltraCADDocumentEvent event(opening.file ? opening.file->parentFolderUrn() : "",
+                                            Ks::ToHString(lineageUri));
+        Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(event);
+        return nullptr;
+    }
     if (store->isCloudFile(opening.path)) {
         // To change an earlier version would undo the work of the later ones.
         opening.readOnly = opening.readOnly || opening.isEarlierVersion();

@@ -123,7 +123,8 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
         job->toJSON(json);
     const Ks::IString uri = json["fileUri"].asIString(),
                       lineage = json["versionedFileAndLineage"].asIString();
-    if (!json["newDesignFromLocalWithCloud"].asBool() || uri.empty() || lineage.empty() ||
+    const Ks::JSONRef isNew = json["newDesignFromLocalWithCloud"];
+    if (!(isNew.asBool() || isNew.asInt() == 1) || uri.empty() || lineage.empty() ||
         json["customPostCompleteStatus"].asHString() == "opened")
         return;
     job->setCustomPostCompleteStatus("opened");

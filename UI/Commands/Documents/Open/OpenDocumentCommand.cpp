@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -90,6 +91,8 @@ Ks::IString OpenDocumentCmd::getFilterValues() {
         endings += L" *" + type->extension();
         natives += type->name() + L" (*" + type->extension() + L");;";
     }
+    endings += L" *" + Ks::ExportedDistributedDesignFile::extension();
+    natives += Ks::ExportedDistributedDesignFile::filter() + L";;";
     std::replace(endings.begin(), endings.end(), L';', L' ');
     const auto all = localizedString("AllSupportedFilesFilter", "All supported files ( %1% ) ;;");
     return (boost::wformat(all) % endings).str() + natives + recognizer.fileFilter();
@@ -117,7 +120,9 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         return;
     }
 
-    // TODO(archives): an archive (.v3z) is offered in the filter, and opens its root assembly.
+    const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
+    if (archive.isValid() && (path = archive.getRootAssemblyPath(status)).empty())
+        return;
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
@@ -129,6 +134,8 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
         path, context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()), false);
     params.asTemplate = !context.argumentAsString(OpenDocumentCmdDef::asTemplateArgument()).empty();
     params.lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName());
+    // What is unpacked goes when the program ends, so nothing may be saved there.
+    params.readOnly = archive.isValid();
     params.commandContext = &context;
     params.commandDefinition = commandDefinition();
     OpenDocumentUtil::openDocument(params, status);

@@ -1,5 +1,8 @@
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Commands/Documents/CommandDocument.h"
@@ -11,7 +14,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Writes a copy of the design to a file that the user chooses. The design stays where it is.
+/// Writes a copy of the design, alone or with all that it refers to, to a file that the user chooses. The
+/// design stays where it is.
 class SaveDocumentCopyAsCmd : public Command {
 public:
     SaveDocumentCopyAsCmd(CommandDefinition* definition, const CommandContext& context)
@@ -23,9 +27,11 @@ protected:
         if (!document)
             return;
         const auto* const type = document->documentType();
+        const Ks::IString alone = type->name() + L" (*" + type->extension() + L")";
+        const Ks::IString whole = Ks::ExportedDistributedDesignFile::filter();
         Ks::IString path;
         if (!FileDialog::getTranscriptableFilenameForSaveAs(
-                type->name() + L" (*" + type->extension() + L")",
+                document->linkMgr()->hasLinks() ? whole + L";;" + alone : alone + L";;" + whole,
                 localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext()))
             return;
         // Whoever gets the file sees what it is.
@@ -37,7 +43,10 @@ protected:
         });
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         preview(true);
-        document->saveCopyAs(path, status);
+        if (const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path)); archive.isValid())
+            status = archive.write(*document, {});
+        else
+            document->saveCopyAs(path, status);
     }
 };
 

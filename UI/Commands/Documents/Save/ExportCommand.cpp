@@ -1,18 +1,26 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Documents/CommandDocument.h"
-#include "UI/Commands/Documents/Save/QTSaveFileOptionsCallback.h"
-#include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
 
 namespace {
+
+using Archive = Ks::ExportedDistributedDesignFile;
 
 FileExportOptionsCallback::eCallbackContext stateOf(const Ks::Document* document) {
     if (!document->isCloud())
@@ -29,65 +37,115 @@ Ks::IString writableTypes() {
     }
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(identifiers);
-    return recognizer.fileFilter();
+    return recognizer.fileFilter() + L";;" + Archive::filter();
 }
 
-bool write(const Ks::Document* document, const Ks::IString& path, Ks::Status& status) {
+ConfigExport configExportOf(Ks::Document* document) {
+    ConfigExport options;
+    options.offerConfiguredDesigns =
+        std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(document),
+                            [](const Ks::Document* component) { return component->isConfigMember(); });
+    options.asConfiguredDesigns = options.offerConfiguredDesigns;
+    const auto* const table = document->isConfiguredDesign() ? Ks::ConfigurationTable::of(document) : nullptr;
+    if (!table || !table->activeRow())
+        return options;
+    options.type = ConfigExport::configuredDesign;
+    options.isConfiguredDesign = true;
+    options.isConfigurableAssembly = options.offerConfiguredDesigns;
+    options.activeConfigurationName = table->activeRow()->name();
+    return options;
+}
+
+Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigExport& options) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-    const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path);
-    if (translator)
-        return translator->save(document->activeAsset(), path, status);
-    status.addError(
-        localizedString("ExportUnknownType", "Designs can't be exported to files of this kind: ") + path);
-    return false;
+    if (const Archive archive(Ks::toPath(path)); archive.isValid())
+        return archive.write(document,
+                             {.configuredComponents = options.asConfiguredDesigns,
+                              .activeConfiguration = options.type == ConfigExport::activeConfiguration});
+    Ks::Status status;
+    if (const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path))
+        translator->save(document.activeAsset(), path, status);
+    else
+        status.addError(
+            localizedString("ExportUnknownType", "Designs can't be exported to files of this kind: ") + path);
+    return status;
 }
 
-void upload(const Ks::Document* document, const SaveFileDialogCloud& cloud, Ks::Status& status) {
-    const Ks::TemporaryFile file(Ks::ToHString(cloud.type));
-    auto* store = Ks::CloudService::CloudFileStore::get();
-    if (store && write(document, Ks::ToIString(file.path()), status) &&
-        store->importDocument(file.path(), cloud.importDocumentArgs(), {}, status, true))
-        appLog(Ks::LogType::information, L"Exported to the project as " + cloud.name + L"." + cloud.type);
+/// Job Status can show the user where the file went.
+void listAsJob(const Ks::IString& path) {
+    const Ks::JSONNode job(R"({"status": "complete", "fileExport": true, "suppressUI": true})");
+    job["name"] = Ks::toPath(path).filename().string();
+    job["location"] = path;
+    Ks::JobManager::Manager::get()->add(std::make_shared<Ks::JobManager::Job>(
+        Ks::JobManager::Job::fileExport, "export " + Ks::ToHString(path), job));
+    appLog(Ks::LogType::information, L"Exported to " + path);
 }
 
-void exportDesign(CommandContext context, Ks::Status& status) {
-    Ks::Document* const document = commandDocument(&context);
+/// The dialog has said that an archive holds a saved version.
+Ks::Status saveChanges(Ks::Document& document, const SaveQuestion& answer) {
+    DocumentSession* const session = SessionMgr::documentSession(&document);
+    if (!answer.fileType.ends_with(Archive::extension() + L")") || !document.isDirty() ||
+        document.isReadOnly() || !session)
+        return {};
+    session->activateDocument();
+    const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(
+        L"CyclonSaveCommand", CommandContext::activeContext(CommandContext::programCode));
+    return status.isOk() && document.isDirty() ? Ks::LongWork::cancelled() : status;
+}
+
+Ks::Status exportTo(Ks::Document& document, const SaveQuestion& answer) {
+    if (!document.isOpen())
+        return Ks::StatusCode::makeError(
+            localizedString("ExportClosed", "Nothing was exported, because the design was closed."));
+    Ks::Status status = saveChanges(document, answer);
+    if (status.isOk() && answer.local.enabled() &&
+        (status = write(document, answer.local.path, answer.configExport)).isOk())
+        listAsJob(answer.local.path);
+    if (status.isError() || !answer.cloud.enabled())
+        return status;
+    const Ks::TemporaryFile file(Ks::ToHString(answer.cloud.type));
+    status = write(document, Ks::ToIString(file.path()), answer.configExport);
+    return status.isOk()
+               ? Ks::GenericFileUploader::uploadDocument(file.path(), answer.cloud.importDocumentArgs())
+               : status;
+}
+
+void exportDesign(const CommandContext& context, Ks::Status& status) {
+    const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
     if (!document)
         return;
-    const Ks::StrongRef<Ks::Document> open(document);  // while the dialog is
     // Nobody should choose a name and a place for nothing.
-    if (Ks::visibleBodies(document->activeAsset()).empty()) {
+    const bool hasBodies = !Ks::visibleBodies(document->activeAsset()).empty();
+    if (!hasBodies && !document->linkMgr()->hasLinks() && !document->isConfiguredDesign()) {
         status.addError(
             localizedString("ExportNothingVisible", "The design has no visible bodies to export."));
         return;
     }
 
-    FileExportOptionsCallback comments(stateOf(document));
-    SaveQuestion question;
+    const auto request = std::make_shared<SaveFileRequest>();
+    request->context = context;
+    request->exportOptionsCallback.emplace(stateOf(document.get()));
+    request->dismiss = [document](std::string_view reason, const SaveQuestion& answer) {
+        return reason == "OK" ? exportTo(*document, answer) : Ks::Status();
+    };
+    SaveQuestion& question = request->question;
     question.title = localizedString("ExportCaption", "Export");
     question.name = document->displayName();
-    question.filters = writableTypes();
-    question.context = &context;
-    question.callback = &comments;
-    question.document = document;
+    question.filters = hasBodies ? writableTypes() : Archive::filter();
+    question.document = document.get();
     question.isExport = true;
-    // TODO(archives): a configured design fills `configExport`, once archives (.v3z) can be written.
+    question.configExport = configExportOf(document.get());
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
     question.local.checkedByDefault = true;
-    if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
-        return;
-
-    if (question.local.enabled() && write(document, question.local.path, status))
-        appLog(Ks::LogType::information, L"Exported to " + question.local.path);
-    if (question.cloud.enabled() && status.isOk())
-        upload(document, question.cloud, status);
+    status = SaveFileRequestUI::tryToProcess(request);
 }
 
 }  // namespace
 
-/// Writes the bodies of a design for other programs: to this computer, into a project, or both.
+/// Writes the bodies of a design for other programs, or the whole of it as an archive: to this computer, into
+/// a project, or both.
 struct ExportCmdDef : SimpleCommand {
     ExportCmdDef()
         : SimpleCommand({.id = "ExportCommand",

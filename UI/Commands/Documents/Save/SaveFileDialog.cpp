@@ -8,7 +8,9 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+#include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -100,9 +102,23 @@ void reportExport(const SaveQuestion& question, const QTSaveFileOptions& panel) 
     Ks::Analytics::trackEvent(report);
 }
 
-}  // namespace
+int askOffline(SaveQuestion& question) {
+    QTSaveFileDestinationOffline dialog;
+    dialog.proposeName(Ks::toQString(question.name));
+    if (dialog.doModal() == 0)
+        return dialog.isCancelled() || !question.offerDontSave ? SaveFileDialog::cancelled
+                                                               : SaveFileDialog::dontSave;
+    SaveFileDialogCloud& cloud = question.cloud;
+    cloud.accepted = cloud.chosen = true;
+    // The time that stands in for a name holds these.
+    cloud.name = QString(dialog.fileName()).replace('/', '_').replace(':', '_').toStdWString();
+    cloud.folder = dialog.rootFolder();
+    cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
+    return cloud.folder ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
+}
 
-int SaveFileDialog::saveDialog(SaveQuestion& question) {
+/// The result, when it needs no folder browser on the screen.
+std::optional<int> answerAtOnce(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     SaveFileDialogLocal& local = question.local;
     if (!Ks::Utility::appStreamHasLocalStorageAccess() && cloud.intent == Intent::optional) {
@@ -110,30 +126,82 @@ int SaveFileDialog::saveDialog(SaveQuestion& question) {
         local.intent = Intent::notOffered;
     }
     if (takeScriptedTarget(question))
-        return confirmed;
-
-    const auto panel = QTSaveFileOptions::create(question);
+        return SaveFileDialog::confirmed;
     if (!question.show) {
+        const auto panel = QTSaveFileOptions::create(question);
         panel->loadProjectList();
         takePlace(question, *panel);
         cloud.accepted = local.accepted = true;
-        return confirmed;
+        return SaveFileDialog::confirmed;
     }
-    const int result = panel->doModal();
-    cloud.accepted = local.accepted = result == QDialog::Accepted;
-    if (result != QDialog::Accepted)
-        return panel->isCanceled() ? cancelled : dontSave;
+    if (QTSaveFileDestinationOffline::isInUse() && !Browser::get()->isOnline() &&
+        local.intent == Intent::notOffered && question.filters.empty())
+        return askOffline(question);
+    return {};
+}
 
-    takeAnswer(question, *panel);
-    if (cloud.chosen && !cloud.folder) {
-        showErrorMessage();
-        return notPossible;
+/// Reads a panel that was closed.
+int onFileExport(SaveQuestion& question, QTSaveFileOptions& panel, int result) {
+    question.cloud.accepted = question.local.accepted = result == QDialog::Accepted;
+    if (result != QDialog::Accepted)
+        return panel.isCanceled() ? SaveFileDialog::cancelled : SaveFileDialog::dontSave;
+
+    takeAnswer(question, panel);
+    if (question.cloud.chosen && !question.cloud.folder) {
+        SaveFileDialog::showErrorMessage();
+        return SaveFileDialog::notPossible;
     }
-    if (question.context && Ks::TranscriptMgr::get()->recording() && local.enabled())
-        question.context->addArgument(CommandContext::pathArgumentName(), local.path);
+    if (question.context && Ks::TranscriptMgr::get()->recording() && question.local.enabled())
+        question.context->addArgument(CommandContext::pathArgumentName(), question.local.path);
     if (question.isExport)
-        reportExport(question, *panel);
-    return confirmed;
+        reportExport(question, panel);
+    return SaveFileDialog::confirmed;
+}
+
+Ks::Status dismiss(const SaveFileRequest& request, int result) {
+    return request.dismiss(result == SaveFileDialog::confirmed ? "OK" : "KO", request.question);
+}
+
+/// The panel holds itself and its request until it is closed, or the application goes without an answer.
+void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
+    auto* const owner = new QObject(QCoreApplication::instance());
+    const auto panel = QTSaveFileOptions::create(request->question);
+    QObject::connect(
+        panel.get(), &QDialog::finished, owner,
+        [request, panel, owner](int result) {
+            const Ks::Status status = dismiss(*request, onFileExport(request->question, *panel, result));
+            if (status.isError() && !status.reported())
+                MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+            owner->deleteLater();
+        },
+        Qt::QueuedConnection);
+    QObject::connect(QCoreApplication::instance(), &QCoreApplication::aboutToQuit, owner,
+                     &QObject::deleteLater);
+    panel->setModal(false);
+    panel->show();
+}
+
+}  // namespace
+
+int SaveFileDialog::saveDialog(SaveQuestion& question) {
+    if (const auto result = answerAtOnce(question))
+        return *result;
+    const auto panel = QTSaveFileOptions::create(question);
+    return onFileExport(question, *panel, panel->doModal());
+}
+
+Ks::Status SaveFileRequestUI::tryToProcess(const std::shared_ptr<SaveFileRequest>& request) {
+    SaveQuestion& question = request->question;
+    question.context = &request->context;
+    if (request->exportOptionsCallback)
+        question.callback = &*request->exportOptionsCallback;
+    // A script has given its answers beforehand, and counts on the result.
+    if (ScriptedAnswers::get()->automated())
+        return dismiss(*request, SaveFileDialog::saveDialog(question));
+    if (const auto result = answerAtOnce(question))
+        return dismiss(*request, *result);
+    showNonBlocking(request);
+    return {};
 }
 
 int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {

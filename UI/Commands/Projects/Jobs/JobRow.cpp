@@ -80,6 +80,10 @@ void describeResult(JobRow& row, const Ks::JSONNode& job, bool isOnline) {
     if (job["hasWarning"].asBool()) {
         say(row, State::complete, {"JM partial complete", "Complete*"});
         row.details = localizedString("JM partial complete tooltip", "Complete with error");
+        if (const Ks::IString log = job["workerLog"].asIString(); !log.empty())
+            row.details += L"<br>" + Ks::Strings::sanitizeName(log);
+    } else if (job["notTranslated"].asBool()) {
+        say(row, State::complete, {"JM not translated", "Stored, not translated"});
     }
     if (job["newDesignFromLocalWithCloud"].asInt() == 1) {
         if (job["customPostCompleteStatus"].asHString() == "opened")

@@ -13,6 +13,7 @@
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Projects/Jobs/UpdateStatus.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -78,6 +79,7 @@ QTJobManagerDlg::QTJobManagerDlg(QWidget* parent)
     column->setContentsMargins(1, 1, 1, 1);
     column->setSpacing(0);
     column->addWidget(makeHeader());
+    column->addWidget(makeUpdateStatus(this));
     tabs_->setObjectName("tabWidget");
     tabs_->addTab(makeUploads(), Commands::localizedQString("JMUploads", "Data"));
     column->addWidget(tabs_, 1);
@@ -196,9 +198,10 @@ void QTJobManagerDlg::refill() {
 }
 
 QTreeWidgetItem* QTJobManagerDlg::itemOf(const Ks::IString& id) const {
+    const QString wanted = Ks::toQString(id);
     for (int i = 0; i < uploads_->topLevelItemCount(); ++i) {
         QTreeWidgetItem* const item = uploads_->topLevelItem(i);
-        if (item->data(nameColumn, idRole).toString().toStdWString() == id)
+        if (item->data(nameColumn, idRole).toString() == wanted)
             return item;
     }
     return nullptr;
@@ -301,7 +304,7 @@ void QTJobManagerDlg::follow(const Ks::JSONNode& json) {
     if (item)
         return show(item, *job);
     if (filled_)
-        refill();
+        uploads_->topLevelItemCount() > 0 ? add(*job) : refill();
     if (!json.exists("suppressUI") && !isVisible())
         showNonModal(kUploadsTab);
 }

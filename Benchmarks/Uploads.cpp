@@ -1,0 +1,112 @@
+#include "Benchmarks/MeasuredProgram.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+#include <QtCore/QDir>
+#include <QtCore/QElapsedTimer>
+#include <QtCore/QRandomGenerator>
+#include <QtCore/QTemporaryDir>
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
+#include <benchmark/benchmark.h>
+
+#include <unistd.h>
+
+namespace {
+
+/// Gives the upload dialog a file or folder and presses Upload. Measures until the dialog is on the screen,
+/// and from then until all has arrived.
+Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
+    Ks::waitFor([] { return false; }, 2500);
+    const Ks::JSONNode files("[]");
+    files.push_back(parameters[0]);
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument("files", files.toIString());
+    context.addArgument("append", L"true");
+    Measurement listed, arrived;
+    QElapsedTimer clock, sinceBeat;
+    QTimer beat;
+    QObject::connect(&beat, &QTimer::timeout, [&] {
+        if (sinceBeat.isValid()) {
+            arrived.longestFreeze = std::max(arrived.longestFreeze, double(sinceBeat.restart()));
+        } else if (QWidget* const dialog = QApplication::activeModalWidget()) {
+            dialog->repaint();
+            listed.milliseconds = double(clock.restart());
+            sinceBeat.start();
+            Ku::DialogScript::get()->add(L"uploadButton", L"click");
+        }
+    });
+    beat.start(4);
+    clock.start();
+    const Ks::Status status = Ku::CommandMgr::get()->executeCommand(L"UploadCommand", context);
+    if (status.isError() || !sinceBeat.isValid() ||
+        !Ks::waitFor([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); }, 100'000))
+        return {1, L"The files have not arrived."};
+    arrived.milliseconds = double(clock.elapsed());
+    arrived.peakMegabytes = peakMegabytes();
+    return {0, (reportOf(listed) + "\n" + reportOf(arrived)).toStdWString()};
+}
+
+const Ks::TextCommandFunction uploadText{"Benchmark", "Upload", "Upload a file or folder and measure it.",
+                                         "%s", upload};
+
+/// Nothing after a failure.
+std::vector<Measurement> measureUpload(benchmark::State& state, const QString& path) {
+    const QTemporaryDir data;
+    const auto found = runProgram(data.path(), {"Benchmark.Upload " + path});
+    if (found.empty()) {
+        state.SkipWithError("the program failed");
+        return found;
+    }
+    state.SetIterationTime(found[1].milliseconds / 1000);
+    state.counters["longestFreeze"] = found[1].longestFreeze;
+    state.counters["peakMB"] = found[1].peakMegabytes;
+    return found;
+}
+
+/// Promise: listed within a second.
+void uploading1000Files(benchmark::State& state) {
+    const QTemporaryDir folder;
+    for (int i = 0; i < 1000; ++i) {
+        const QString inner = QString("%1/%2/%3").arg(folder.path()).arg(i % 10).arg(i % 7);
+        QDir().mkpath(inner);
+        if (QFile file(QString("%1/File %2.txt").arg(inner).arg(i)); file.open(QFile::WriteOnly))
+            file.write(QByteArray::number(i));
+    }
+    for (auto _ : state) {
+        if (const auto found = measureUpload(state, folder.path()); !found.empty())
+            state.counters["listedMs"] = found[0].milliseconds;
+    }
+}
+BENCHMARK(uploading1000Files)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Promise: in constant memory, and in at most 1.5 times copying and flushing it.
+void uploading2GB(benchmark::State& state) {
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("Scan.bin")), copy(folder.filePath("copy"));
+    std::vector<quint32> block(1 << 18);
+    QRandomGenerator(1).fillRange(block.data(), qsizetype(block.size()));
+    file.open(QFile::ReadWrite | QFile::Unbuffered);
+    for (int i = 0; i < 2048; ++i)
+        file.write(reinterpret_cast<const char*>(block.data()), 1 << 20);
+    ::fsync(file.handle());
+    for (auto _ : state) {
+        const auto found = measureUpload(state, file.fileName());
+        QElapsedTimer clock;
+        clock.start();
+        file.seek(0);
+        copy.open(QFile::WriteOnly | QFile::Unbuffered);
+        while (file.read(reinterpret_cast<char*>(block.data()), 1 << 20) > 0)
+            copy.write(reinterpret_cast<const char*>(block.data()), 1 << 20);
+        ::fsync(copy.handle());
+        if (!found.empty())
+            state.counters["timesBareWork"] = found[1].milliseconds / double(clock.elapsed());
+    }
+}
+BENCHMARK(uploading2GB)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace

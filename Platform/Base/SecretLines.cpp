@@ -1,0 +1,33 @@
+#include "Platform/Base/SecretLines.h"
+
+namespace Ks {
+
+namespace {
+
+/// Changes only while modules are loaded or unloaded.
+std::vector<IString>& words() {
+    static auto* list = new std::vector<IString>;
+    return *list;
+}
+
+}  // namespace
+
+SecretAfter::SecretAfter(IString word) : word_(std::move(word)) {
+    words().push_back(word_);
+}
+
+SecretAfter::~SecretAfter() {
+    std::erase(words(), word_);
+}
+
+IString withoutSecrets(std::wstring_view line) {
+    const auto same = [](wchar_t a, wchar_t b) { return std::towlower(a) == std::towlower(b); };
+    for (const IString& word : words()) {
+        const auto found = std::ranges::search(line, word, same);
+        if (!found.empty() && found.end() != line.end())
+            return IString(line.begin(), found.end()) + L" *****";
+    }
+    return IString(line);
+}
+
+}  // namespace Ks

@@ -1,0 +1,356 @@
+#include "Platform/Data/Archives/ArchiveImport.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <fstream>
+#include <ranges>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+/// Descriptions and manifests are read into memory.
+constexpr std::uint64_t largestDescription = 16 << 20;
+
+Status refusal(const char* key, const char* english, const HString& detail = {}) {
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) + ToIString(detail),
+                                 "DAMAGED");
+}
+
+Status damaged(const HString& name) {
+    return refusal("ArchiveFileDamaged", "A file in the archive is damaged: ", name);
+}
+
+/// Never writes more than the part says that it holds.
+Status extract(const ZipPart& part, const fs::path& target) {
+    std::ofstream stream(target, std::ios::binary);
+    const bool read = part.readInPieces([&](const ZipPart::Take& take) {
+        std::vector<char> buffer(1 << 16);
+        for (std::uint64_t left = part.size(); left > 0;) {
+            const std::size_t count = std::min<std::uint64_t>(left, buffer.size());
+            if (!take(buffer.data(), count) || !stream.write(buffer.data(), std::streamsize(count)))
+                return false;
+            left -= count;
+        }
+        return true;
+    });
+    if (!stream.flush())
+        return FileUtil::failure(target, errno);
+    return read                                ? Status()
+           : Progress::current().isCancelled() ? LongWork::cancelled()
+                                               : damaged(part.getName());
+}
+
+/// All files of an archive lie in its top folder. `room` is how much may still be unpacked.
+Status extractZipContents(const fs::path& file, const fs::path& folder, std::uint64_t& room) {
+    Status status;
+    const auto package = ZipPackage::open(file, status);
+    if (!package)
+        return refusal("ArchiveUnreadable", "The file is damaged or no archive. ",
+                       ToHString(status.toString()));
+    const std::vector<ZipPart*> parts = package->getRoot()->parts();
+    for (const ZipPart* part : parts) {
+        if (part->size() > room)
+            return refusal("ArchiveTooLarge", "The archive would grow beyond all measure when unpacked.");
+        room -= part->size();
+    }
+    for (std::size_t i = 0; i < parts.size() && status.isOk(); ++i) {
+        const Progress::Step step(double(i) / double(parts.size()), double(i + 1) / double(parts.size()));
+        if (const fs::path target = folder / parts[i]->getName(); target != file)
+            status = extract(*parts[i], target);
+    }
+    return status;
+}
+
+JSONNode readDescription(const fs::path& file) {
+    std::error_code error;
+    const bool fits = fs::file_size(file, error) <= largestDescription;
+    return JSONNode(fits ? FileUtil::readTextFile(file).value_or("") : "");
+}
+
+bool isDrawing(const V3zNode& node) {
+    return node.contentType == "v2d";
+}
+
+/// Other derived geometry has nothing to follow: its link stays as it is.
+bool isRepaired(const V3zNode& host, const V3zNode::Relationship& relationship) {
+    return isDrawing(host) || relationship.type.empty() || relationship.type == "XREF" ||
+           (relationship.type == "DERIVED" && relationship.workflow == V3z::PushPullDerive);
+}
+
+}  // namespace
+
+ArchiveImport::~ArchiveImport() {
+    std::error_code error;
+    if (!folder_.empty())
+        fs::remove_all(folder_.parent_path(), error);
+    if (error)
+        appLog(LogType::information, "V3Z Import error: " + error.message());
+}
+
+ArchiveImport::Summary ArchiveImport::inspect(const Path& file) {
+    Status ignored;
+    const auto package = ZipPackage::open(file, ignored);
+    if (!package || !package->getRoot()->getPart(V3z::designDescription))
+        return {};
+    const ZipPart* const inner = package->getRoot()->getPart(V3z::pimZip);
+    Summary summary{true, inner != nullptr, {}};
+    const TemporaryFile zip("zip"), manifest("json");
+    if (!inner || inner->size() > largestDescription || extract(*inner, zip.path()).isError())
+        return summary;
+    const auto data = ZipPackage::open(zip.path(), ignored);
+    const ZipPart* const part = data ? data->getRoot()->getPart(V3z::pimManifest) : nullptr;
+    if (part && part->size() <= largestDescription && extract(*part, manifest.path()).isOk())
+        summary.pimVersion = readDescription(manifest.path())["version"].asHString();
+    return summary;
+}
+
+void ArchiveImport::makeFolder(const Path& source) {
+    const Path unique = TemporaryFile::generate("import", {});
+    const Path name = TemporaryFile::generate(source.stem().string(), {}).filename();
+    folder_ = FileUtil::makePrivateFolder(unique.parent_path() / "V3z" / unique.filename() / name);
+}
+
+Status ArchiveImport::unpack(const Path& archive) {
+    // No design shrinks by as much as this.
+    constexpr std::uint64_t largestFactor = 100, alwaysAllowed = 256 << 20;
+    std::error_code error;
+    const std::uint64_t size = fs::file_size(archive, error);
+    if (error)
+        return FileUtil::failure(archive, error.value());
+    std::uint64_t room = std::max(alwaysAllowed, size * largestFactor);
+    makeFolder(archive);
+    Status status = extractZipContents(archive, folder_, room);
+    if (status.isOk() && fs::exists(folder_ / V3z::pimZip, error))
+        status = extractZipContents(folder_ / V3z::pimZip, folder_, room);
+    return status.isOk() ? createV3zMap() : status;
+}
+
+Status ArchiveImport::createV3zMap() {
+    if (!map_.read(readDescription(folder_ / V3z::designDescription)))
+        return refusal("ArchiveUndescribed", "The archive does not say which designs it holds.");
+    std::error_code error;
+    if (fs::exists(folder_ / V3z::pimManifest, error) &&
+        !map_.readPIMManifest(readDescription(folder_ / V3z::pimManifest)))
+        return refusal("V3ZPIMImportError", "Error reading PIM manifest file");
+    uploadOrder_ = V3zNodeSorter::sort(map_);
+    for (const int id : uploadOrder_) {
+        if (const Status status = place(*map_.find(id)); status.isError())
+            return status;
+    }
+    if (root().localPath.empty())
+        return refusal("ArchiveWithoutDesign", "The archive holds no design: ", root().downloadAs);
+    countReferences();
+    return {};
+}
+
+/// Each design moves into a folder of its own, so that no two are made of one file.
+Status ArchiveImport::place(V3zNode& node) {
+    if (!isNativeDesignMimeType(Store::mimeTypeOf(node.extension()))) {
+        appLog(LogType::warning, "Unexpected mime type in v3z: " + node.downloadAs);
+        return {};
+    }
+    for (const auto& [id, relationship] : node.relationships) {
+        if (!map_.find(id) && isRepaired(node, relationship) && relationship.workflow != V3z::Manyform)
+            return refusal("ArchiveLacksReference",
+                           "The archive lacks a design that this one refers to: ", node.friendlyName);
+    }
+    const Path source = folder_ / node.downloadAs;
+    std::error_code error;
+    if (Path(node.downloadAs).has_parent_path() || node.downloadAs.find('\0') != HString::npos ||
+        !fs::is_regular_file(source, error))
+        return refusal("ArchiveLacksFile", "The archive lacks a file: ", node.downloadAs);
+    node.localPath =
+        FileUtil::makePrivateFolder(folder_.parent_path() / std::to_string(node.id)) / node.downloadAs;
+    fs::rename(source, node.localPath, error);
+    return error ? FileUtil::failure(source, error.value()) : Status();
+}
+
+void ArchiveImport::countReferences() {
+    for (const int id : uploadOrder_) {
+        const V3zNode& host = *map_.find(id);
+        if (V3zNode* const design = map_.find(host.configuredDesign))
+            ++design->referenceCount;
+        for (const auto& [target, relationship] : host.relationships) {
+            V3zNode* const child = map_.find(target);
+            if (child && child != &host && !host.localPath.empty() && isRepaired(host, relationship))
+                ++child->referenceCount;
+        }
+    }
+    std::erase_if(uploadOrder_, [this](int id) {
+        V3zNode& node = *map_.find(id);
+        if (node.referenceCount == 0 && id != map_.rootId)
+            node.localPath.clear();
+        return node.localPath.empty();
+    });
+}
+
+Status ArchiveImport::take(const Path& design) {
+    makeFolder(design);
+    V3zNode node{.id = 1, .downloadAs = design.filename().string(), .friendlyName = design.stem().string()};
+    node.localPath = folder_ / node.downloadAs;
+    std::error_code error;
+    fs::copy_file(design, node.localPath, error);
+    if (error)
+        return FileUtil::failure(design, error.value());
+    Status status;
+    node.about = node.lineage = DesignFile::readManifest(ToIString(design), status)["lineageId"].asHString();
+    map_.rootId = node.id;
+    map_.nodes[node.id] = node;
+    uploadOrder_ = {node.id};
+    return status;
+}
+
+/// The versions of one design become the versions of one item.
+void ArchiveImport::assignLineages(const HString& rootLineage) {
+    const bool isNewItem = !LocalService::get()->item(rootLineage);
+    std::map<HString, std::pair<HString, int>> items;
+    if (isNewItem)
+        items[root().lineage] = {rootLineage, 0};
+    for (const int id : uploadOrder_) {
+        V3zNode& node = *map_.find(id);
+        const V3zNode* const design = map_.find(node.configuredDesign);
+        const HString key = design ? design->lineage + "/" + node.row : node.lineage;
+        auto& [lineage, versions] = items.try_emplace(key, Store::newLineageId(), 0).first->second;
+        node.newLineage = lineage;
+        node.newVersion = ++versions;
+    }
+    // Each version of a configured design makes one of each of its members.
+    for (auto& [id, node] : map_.nodes) {
+        if (const V3zNode* const design = map_.find(node.configuredDesign))
+            node.newVersion = design->newVersion;
+    }
+    if (!isNewItem) {
+        root().newLineage = rootLineage;
+        root().newVersion = 0;
+    }
+}
+
+Status ArchiveImport::prepareForProject(const HString& rootLineage) {
+    assignLineages(rootLineage);
+    return rewrite(false);
+}
+
+Status ArchiveImport::prepareAsFiles() {
+    // With the lineages that they had, links would lead to the designs in the projects.
+    for (auto& [id, node] : map_.nodes)
+        node.newLineage = Store::newLineageId();
+    const Status status = rewrite(true);
+    std::error_code ignored;
+    for (const int id : uploadOrder_)
+        fs::permissions(map_.find(id)->localPath, fs::perms::owner_read, ignored);
+    return status;
+}
+
+Status ArchiveImport::rewrite(bool asFiles) {
+    FileOnDiskBatchUpdater updater;
+    for (const int id : uploadOrder_) {
+        const V3zNode& node = *map_.find(id);
+        // Designs of other workspaces are kept as they are: nothing here can read them.
+        if (!DocumentMgr::get()->documentType(node.extension()))
+            continue;
+        if (!updater.updateDocumentPropertiesStream(node.localPath, node.about))
+            return damaged(node.downloadAs);
+        updater.files[node.localPath].placedInCache = true;
+        updater.updateLinkInfoOnDisk(node.localPath, {.lineageUrn = ToIString(node.newLineage),
+                                                      .displayName = ToIString(node.friendlyName)});
+        repairLinks(node, asFiles, updater);
+    }
+    if (updater.saveAllToDisk())
+        return {};
+    return Progress::current().isCancelled()
+               ? LongWork::cancelled()
+               : refusal("ArchiveNotRewritten", "A design is damaged, or the disk is full.");
+}
+
+void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBatchUpdater& updater) {
+    std::map<HString, const V3zNode*> byRole;
+    for (const auto& [id, relationship] : host.relationships)
+        byRole[relationship.role] = id != host.id && isRepaired(host, relationship) ? map_.find(id) : nullptr;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(host.localPath))) {
+        const auto related = byRole.find(ToHString(link->name()));
+        const V3zNode* target = related != byRole.end() ? related->second : nullptr;
+        // An indirect link has no relationship, but the archive may hold the version that it names.
+        if (related == byRole.end() && link->linkType() != LinkInfo::reference) {
+            const auto found = std::ranges::find(map_.nodes, ToHString(link->versionUrn()),
+                                                 [](const auto& entry) { return entry.second.about; });
+            target = found != map_.nodes.end() ? &found->second : nullptr;
+        }
+        if (!target || target->localPath.empty()) {
+            updater.files[host.localPath].unrepairedLinkNames.insert(link->name());
+            continue;
+        }
+        const HString version =
+            target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
+        updater.updateLinkInfoOnDisk(host.localPath, {.name = link->name(),
+                                                      .path = asFiles ? ToIString(target->localPath) : L"",
+                                                      .lineageUrn = ToIString(target->newLineage),
+                                                      .versionUrn = ToIString(version),
+                                                      .displayName = ToIString(target->friendlyName)});
+    }
+}
+
+std::vector<const V3zNode*> ArchiveImport::designs() const {
+    std::vector<const V3zNode*> found;
+    for (const int id : uploadOrder_) {
+        if (const V3zNode& node = map_.nodes.at(id); !node.configuredDesign)
+            found.push_back(&node);
+    }
+    return found;
+}
+
+std::map<HString, HString> ArchiveImport::membersOf(const V3zNode& design) const {
+    std::map<HString, HString> members;
+    for (const int id : uploadOrder_) {
+        const V3zNode& node = map_.nodes.at(id);
+        if (node.configuredDesign && map_.nodes.at(node.configuredDesign).newLineage == design.newLineage)
+            members[node.row] = node.newLineage;
+    }
+    return members;
+}
+
+Store::NewVersion ArchiveImport::versionOf(const V3zNode& design) const {
+    Store::NewVersion version{.itemId = design.newLineage,
+                              .name = design.friendlyName,
+                              .extension = design.extension(),
+                              .file = design.localPath,
+                              .shareFile = true};
+    Status unreadable;
+    const StrongRef<Document> document = DesignFile::read(ToIString(design.localPath), unreadable);
+    if (!document)
+        return version;
+    if (document->isConfiguredDesign())
+        version.subType = CloudFileUtility::ConfiguredDesignSubType;
+    const JSONNode properties(PartNumbers::versionProperties(*document));
+    for (const auto& [key, value] : design.metadata)
+        properties[key] = value;
+    version.properties = properties.stringify();
+    const bool drawing = document->findAsset(drawingAssetType) != nullptr;
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        version.references.push_back(
+            {.toItemId = ToHString(link->lineageId()),
+             .toVersion = Store::numberOfVersion(ToHString(link->versionUrn())),
+             .kind = drawing                                 ? "DRAWING"
+                     : link->linkType() == LinkInfo::derived ? "DERIVED"
+                                                             : "XREF",
+             .name = ToHString(link->attributeValue(LinkUtility::DocDisplayNameAttribute))});
+    }
+    const Path picture = Path(design.localPath).replace_extension("png");
+    if (const HString preview = DesignFile::readPreview(ToIString(design.localPath));
+        !preview.empty() && FileUtil::writeFile(picture, preview).isOk())
+        version.thumbnail = picture;
+    return version;
+}
+
+}  // namespace Ks

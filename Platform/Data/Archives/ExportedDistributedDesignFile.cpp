@@ -1,0 +1,274 @@
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <QtCore/QRegularExpression>
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <list>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace {
+
+using CloudService::CloudFileStore;
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+/// Designs are packed already, so they go in as they are, straight from the disk.
+Status addUnpacked(ZipFolder& folder, const HString& name, const fs::path& path) {
+    std::error_code error;
+    const std::size_t size = fs::file_size(path, error);
+    const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (handle < 0)
+        return FileUtil::failure(path, errno);
+    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, handle, 0);
+    const int code = errno;
+    ::close(handle);
+    if (bytes == MAP_FAILED)
+        return FileUtil::failure(path, code);
+    const std::shared_ptr<void> mapping(bytes, [size](void* start) { ::munmap(start, size); });
+    folder.addPart(name, ZipPieces{{{static_cast<const char*>(bytes), size}}, mapping}, false);
+    return {};
+}
+
+/// Finds what a design refers to. What the user sees of an open design counts, else the version that its
+/// link names.
+class Collector {
+public:
+    explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}
+
+    Status collect(Document& design) {
+        map_.rootId = addOpen(design, true);
+        if (status_.isOk() && options_.activeConfiguration && design.isConfiguredDesign())
+            reduceToActiveRow(map_.root());
+        return status_;
+    }
+
+    Status write(const fs::path& file) {
+        const auto package = ZipPackage::create(file);
+        ZipFolder& root = *package->getRoot();
+        root.addPart(V3z::designDescription, map_.description().stringify(true));
+        Status status;
+        bool hasConfiguredDesign = false;
+        for (const auto& [id, node] : map_.nodes) {
+            status += addUnpacked(root, node.downloadAs, node.localPath);
+            hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
+        }
+        if (hasConfiguredDesign) {
+            const auto inner = ZipPackage::create(files_.emplace_back("zip").path());
+            inner->getRoot()->addPart(V3z::pimManifest, map_.pimManifest().stringify(true));
+            inner->save(status);
+            root.addFile(V3z::pimZip, inner->path());
+        }
+        if (status.isOk())
+            package->save(status);
+        return status;
+    }
+
+private:
+    int idOf(const HString& versionUrn) const {
+        const auto found = ids_.find(versionUrn);
+        return found == ids_.end() ? 0 : found->second;
+    }
+
+    V3zNode& add(const HString& lineage, int version, const HString& name, const HString& extension) {
+        const int id = int(map_.nodes.size()) + 1;
+        static const QRegularExpression harmful(R"([\x00-\x1f/\\:*?"<>|]|^\.)");
+        const HString stem = toQString(name).left(60).replace(harmful, "_").toStdString();
+        HString fileName = stem + "." + extension;
+        for (int number = 2; !fileNames_.insert(toQString(fileName).toLower()).second; ++number)
+            fileName = stem + " (" + std::to_string(number) + ")." + extension;
+        const HString about = Store::versionId(lineage, version);
+        ids_[about] = id;
+        return map_.nodes[id] = {.id = id,
+                                 .downloadAs = fileName,
+                                 .displayName = name + "." + extension,
+                                 .friendlyName = name,
+                                 .contentType = extension,
+                                 .lineage = lineage,
+                                 .about = about,
+                                 .version = version};
+    }
+
+    int addOpen(Document& document, bool isRoot = false) {
+        const HString lineage = ToHString(document.lineageId());
+        const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
+        const bool isStored = cached && cached->isReady() && !document.isDirty() &&
+                              !CloudFileStore::get()->isLineageQueued(lineage);
+        const auto item = service().item(lineage);
+        // What is not stored yet stands for the version that it would become.
+        const int version = isStored ? cached->versionNumber : item ? item->tipVersion + 1 : 1;
+        if (const int id = idOf(Store::versionId(lineage, version)))
+            return id;
+        const IString& name = cached ? cached->name : document.documentName();
+        V3zNode& node = add(lineage, version, ToHString(name.empty() ? document.displayName() : name),
+                            ToHString(document.documentType()->extension().substr(1)));
+        if (document.isConfiguredDesign())
+            node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
+        if (!isRoot && document.isOnDisk() && !document.isDirty()) {
+            node.localPath = toPath(document.path());
+        } else {
+            node.localPath = files_.emplace_back(node.contentType).path();
+            document.saveCopyAs(ToIString(node.localPath), status_);
+        }
+        describeStored(node, isRoot);
+        for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
+            follow(node, *link);
+        return node.id;
+    }
+
+    /// 0 when it can't be had.
+    int addStored(const HString& urn) {
+        const bool exact = Store::isVersionId(urn);
+        const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);
+        if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || MissingXRefUtil::whyMissing(urn))
+            return 0;
+        const HString version = exact ? urn : item->tipVersionId();
+        if (const int id = idOf(version))
+            return id;
+        const fs::path content = contentOf(version);
+        if (content.empty())
+            return 0;
+        V3zNode& node = add(item->id, Store::numberOfVersion(version), item->name, item->extension);
+        node.localPath = content;
+        if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
+            node.subTypes = item->subType;
+        describeStored(node, false);
+        for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
+            follow(node, *link);
+        return node.id;
+    }
+
+    /// Offline there is only what this computer has kept.
+    static fs::path contentOf(const HString& versionUrn) {
+        const CloudFileStore& store = *CloudFileStore::get();
+        if (!store.isOffline())
+            return service().content(versionUrn);
+        const auto cached = store.fileById(versionUrn);
+        return cached && !store.isLineageQueued(cached->lineageUrn) ? cached->localPath : fs::path();
+    }
+
+    void describeStored(V3zNode& node, bool isRoot) {
+        const auto version = service().version(node.about);
+        const auto item = service().item(node.lineage);
+        if (!version || !item)
+            return;
+        const JSONNode properties(version->properties);
+        for (const char* key : V3z::contextKeys) {
+            if (properties.exists(key))
+                node.metadata[key] = properties[key].asHString();
+        }
+        // An earlier state of a configuration is no row of its design any more.
+        if (isRoot || !options_.configuredComponents || !Store::isConfigurationFolder(item->folderId) ||
+            version->number != item->tipVersion)
+            return;
+        const auto folder = service().folder(item->folderId);
+        for (const Store::Item& design : service().items(folder ? folder->parentId : HString())) {
+            if (Store::configurationFolderId(design.id) != item->folderId)
+                continue;
+            node.row = properties["row"].asHString();
+            node.configuredDesign = addStored(design.id);
+        }
+    }
+
+    void follow(V3zNode& host, const LinkInfo& link) {
+        const bool derived = link.linkType() == LinkInfo::derived;
+        if (!derived && link.linkType() != LinkInfo::reference)
+            return;
+        Document* const open = link.toDocument();
+        int id = 0;
+        if (!open || link.keepsGeometry())
+            id = addStored(ToHString(link.versionUrn().empty() ? link.lineageId() : link.versionUrn()));
+        if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
+            id = addOpen(*open);
+        // Derived geometry is whole without its source.
+        if (!id && !derived)
+            status_.addError(text("ArchiveReferenceMissing",
+                                  "The archive was not written, because this design can't be had now: ") +
+                             link.attributeValue(LinkUtility::DocDisplayNameAttribute));
+        const char* const workflow = !derived ? "" : id ? V3z::PushPullDerive : V3z::Manyform;
+        host.relationships.insert({id, {ToHString(link.name()), derived ? "DERIVED" : "XREF", workflow}});
+    }
+
+    void reduceToActiveRow(V3zNode& node) {
+        const StrongRef<Document> copy = DesignFile::load(ToIString(node.localPath), false, status_);
+        const StrongRef<ConfigurationTable> table = ConfigurationTable::of(copy.get());
+        if (!table || !table->activeRow())
+            return;
+        node.friendlyName = ToHString(table->activeRow()->name());
+        node.displayName = node.friendlyName + "." + node.contentType;
+        node.subTypes.clear();
+        table->reduceTo(table->activeRow());
+        DesignFile::write(*copy, ToIString(node.localPath), status_);
+    }
+
+    const ExportedDistributedDesignFile::Options options_;
+    V3zNodeMap map_;
+    std::map<HString, int> ids_;
+    std::set<QString> fileNames_;
+    std::list<TemporaryFile> files_;
+    Status status_;
+};
+
+}  // namespace
+
+IString ExportedDistributedDesignFile::description() {
+    return text("ArchiveFiles", "Varnholt Veltra Archive Files");
+}
+
+bool ExportedDistributedDesignFile::isValid() const {
+    return Strings::equalIgnoringCase(ToIString(file_.extension()), extension());
+}
+
+Status ExportedDistributedDesignFile::write(Document& design, const Options& options) const {
+    const IString title = text("ExportingArchive", "Exporting ") + design.displayName();
+    const LongWork::Series series(title);
+    Collector collector(options);
+    Status status = collector.collect(design);
+    if (status.isOk())
+        LongWork::run(title, [&](Progress&) { status = collector.write(file_); });
+    return status;
+}
+
+IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const {
+    auto archive = std::make_unique<ArchiveImport>();
+    Status own;
+    LongWork::run(text("OpeningArchive", "Opening ") + ToIString(file_.filename()), [&](Progress&) {
+        own = archive->unpack(file_);
+        if (own.isOk())
+            own = archive->prepareAsFiles();
+    });
+    status += own;
+    status.reported(own.reported());
+    if (own.isError())
+        return {};
+    // Its files go with the program's temporary folder.
+    static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
+    return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
+}
+
+}  // namespace Ks

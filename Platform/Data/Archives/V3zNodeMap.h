@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+
+#include <deque>
+#include <map>
+
+namespace Ks {
+
+/// The names inside an archive.
+namespace V3z {
+inline constexpr char designDescription[] = "DesignDescription.json";
+/// Comes with configured designs, and holds their manifest.
+inline constexpr char pimZip[] = "pim.zip";
+inline constexpr char pimManifest[] = "manifest.pim.json";
+inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
+/// What is known of a design that was edited inside another one. It stays with the design.
+inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
+
+// Workflows of derived geometry: from a design that it can follow, and from a file of another program.
+inline constexpr char PushPullDerive[] = "PushPullDerive";
+inline constexpr char Manyform[] = "Manyform";
+}  // namespace V3z
+
+/// One version of one design in an archive.
+struct V3zNode {
+    struct Relationship {
+        /// The name of the link.
+        HString role;
+        HString type, workflow;
+    };
+
+    int id = 0;
+    /// Its file in the archive.
+    HString downloadAs;
+    HString displayName, friendlyName, contentType;
+    /// What it was where the archive was made.
+    HString lineage, about;
+    int version = 0;
+    HString subTypes;
+    std::map<HString, HString> metadata;
+    /// By the id of the target, to which several links may lead.
+    std::multimap<int, Relationship> relationships;
+    /// For a configuration: the configured design that it comes from, and its row there.
+    int configuredDesign = 0;
+    HString row;
+
+    // What an import makes of it. A file of another program gets no path.
+    std::filesystem::path localPath;
+    HString newLineage;
+    /// 0 when it is added to an item that has versions already.
+    int newVersion = 0;
+    int referenceCount = 0;
+
+    /// Each once, ascending.
+    std::vector<int> getRelatedNodeIds() const;
+    /// In small letters, without the dot.
+    HString extension() const;
+};
+
+/// The designs of an archive, as its description lists them.
+struct V3zNodeMap {
+    /// Refuses an incomplete node, and a second one with the same id.
+    void operator<<(V3zNode node);
+    V3zNode* find(int id);
+    V3zNode& root() { return nodes.at(rootId); }
+
+    /// Returns whether the description has a usable root.
+    bool read(const JSONRef& description);
+    JSONNode description() const;
+    /// The manifest says which designs are configurations. False when it doesn't fit the designs.
+    bool readPIMManifest(const JSONRef& manifest);
+    JSONNode pimManifest() const;
+
+    int rootId = 0;
+    std::map<int, V3zNode> nodes;
+};
+
+namespace V3zNodeSorter {
+/// What the root needs, each design once: those that are referred to first, older versions before newer ones,
+/// the root last. A circle of references ends where it meets itself.
+std::deque<int> sort(const V3zNodeMap& map);
+}  // namespace V3zNodeSorter
+
+bool isNativeDesignMimeType(std::string_view type);
+/// Types without an asset type of their own are replaced by that of designs.
+HString assetTypeForMimeType(HString& type);
+
+}  // namespace Ks

@@ -1,0 +1,191 @@
+#include "Platform/Data/Cloud/Imports.h"
+
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/AssetTypeIdentifiers.h"
+#include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Session/JobManager.h"
+
+#include <QtCore/QUrl>
+
+namespace fs = std::filesystem;
+
+namespace Ks {
+
+namespace CloudService {
+
+namespace {
+
+IString text(const char* key, const char* otherwise) {
+    return StringTable::getLocalizedString("KsData", key, otherwise);
+}
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+Status checkFolder(const HString& id) {
+    const auto folder = service().folder(id);
+    if (!folder || folder->trashed)
+        return StatusCode::makeError(
+            text("FolderGone", "The folder does not exist any more. Choose another one."), "NOT_FOUND");
+    if (service().role(id) < Store::Role::editor)
+        return StatusCode::makeError(
+            text("FolderReadOnly", "You can't save in this folder. Choose another one."), "NO_PERMISSION");
+    return {};
+}
+
+QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Store::Item* existing) {
+    const HString type = request["type"].asHString();
+    const QStringList sources = type == ImportType::assembly ? toQString(source.string()).split(';')
+                                                             : QStringList(toQString(source.string()));
+    const fs::path first = sources.first().toStdString();
+
+    QueueItem item;
+    item.lineageUrn = existing ? existing->id : Store::newLineageId();
+    item.target = existing ? QueueItem::Target::newVersion : QueueItem::Target::newItem;
+    item.parentFolderUrn = existing ? existing->folderId : request["parentFolder"].asHString();
+    item.projectId = service().folder(item.parentFolderUrn).value_or(Store::Folder()).projectId;
+    item.name = existing ? ToIString(existing->name) : ToIString(first.stem());
+    item.extension = extensionOf(first);
+    item.workflowId = request["CyclonReqInfoWorkflowId"].asHString();
+
+    const JSONNode& arguments = item.arguments;
+    for (const QString& each : sources)
+        arguments["sources"].push_back(fs::absolute(each.toStdString()).string());
+    arguments["description"] = request["versionNotes"].asHString();
+    arguments["options"] = request["moreOptions"].asHString();
+    arguments["isArchive"] = type == ImportType::archive;
+    arguments["isNewDesign"] = request.exists("NewDesignFromLocalWithCloud");
+    // An item keeps its kind, whatever its next version is made of.
+    arguments["wantsDesign"] =
+        existing ? CloudFileUtility::isNativeFile(existing->mimeType)
+                 : request["CyclonAssetType"].asHString() != CloudFileUtility::nonCADAssetTypeIdentifier;
+    return item;
+}
+
+}  // namespace
+
+bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request,
+                                    std::function<bool(const std::string&)>, Status& status,
+                                    bool replaceExisting, bool temporaryFile, RequestInfo info, bool) {
+    if (!request)
+        request = std::make_shared<JSONNode>();
+    const JSONNode& arguments = *request;
+    const HString type = arguments["type"].asHString(), itemId = arguments["CyclonItemId"].asHString();
+    const IString name = arguments["itemName"].asIString(ToIString(source.stem()));
+    std::optional<Store::Item> existing = service().item(itemId);
+    if (!existing && replaceExisting)
+        existing =
+            service().itemByName(arguments["parentFolder"].asHString(), ToHString(name), extensionOf(source));
+    const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
+    if (!isSignedIn() &&
+        refuses(StatusCode::makeError(
+            text("CyclonNotAuthenticated", "No valid login session, try logging in again."), "SIGN_IN")))
+        return false;
+    if (!itemId.empty() && !existing &&
+        refuses(
+            StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
+        return false;
+    if (refuses(checkFolder(existing ? existing->folderId : arguments["parentFolder"].asHString())))
+        return false;
+    const auto answer = [&](const HString& lineage, const IString& itemName, const Path& file) {
+        arguments["itemName"] = itemName;
+        arguments["itemFileName"] = itemName + ToIString(file.extension());
+        arguments["uploadFile"] = file.string();
+        arguments["lineageUrn"] = lineage;
+        return true;
+    };
+
+    if (type == ImportType::part || type == ImportType::assembly || type == ImportType::archive) {
+        const QueueItem item = queueItemOf(source, arguments, existing ? &*existing : nullptr);
+        return !refuses(data_->queue.add(item, false)) && answer(item.lineageUrn, item.name, sourceOf(item));
+    }
+
+    std::error_code error;
+    if (!fs::is_regular_file(source, error)) {
+        status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
+        return false;
+    }
+    const bool isOfArchive = type == ImportType::v3z;
+    CloudFile file;
+    if (existing) {
+        file = describe(*existing);
+    } else {
+        Store::Item item{
+            .id = isOfArchive ? arguments["v3zDocIdentifier"].asHString() : Store::newLineageId(),
+            .folderId = arguments["parentFolder"].asHString(),
+            .name = ToHString(Strings::trimmed(arguments["v3zItemName"].asIString(name)))};
+        item.projectId = service().folder(item.folderId).value_or(Store::Folder()).projectId;
+        followItem(file, item);
+        file.lineageUrn = item.id;
+        file.extension = extensionOf(source);
+        file.assetType = arguments["CyclonAssetType"].asHString();
+    }
+    const auto cached = data_->cache.byId(file.lineageUrn);
+    file.localPath =
+        cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    const JSONNode version(arguments["v3zVersion"].stringify());
+    file.isConfiguredDesign |= version.exists("subType");
+    if (refuses(copyFile(source, file.localPath)) || refuses(data_->cache.save(file)))
+        return false;
+    if (const Path picture = Path(source).replace_extension("png"); isOfArchive && fs::exists(picture, error))
+        copyFile(picture, Path(file.localPath).replace_extension("png"));
+    const IString notes = arguments["versionNotes"].asIString();
+    if (refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
+                            info, version.isObject() ? version : JSONNode())))
+        return false;
+    if (temporaryFile)
+        fs::remove(source, error);
+    return answer(file.lineageUrn, file.name, file.localPath);
+}
+
+Status waitForImport(const HString& lineageUrn, int seconds) {
+    const CloudFileStore& store = *CloudFileStore::get();
+    waitFor([&] { return !store.isLineageUploading(lineageUrn); }, seconds * 1000);
+    JSONNode last;
+    for (const auto& job : JobManager::Manager::get()->jobs()) {
+        const JSONNode json;
+        job->toJSON(json);
+        if (json["attachment"]["lineageUri"].asHString() == lineageUrn)
+            last = json;
+    }
+    if (last["status"].asHString() == "complete")
+        return {};
+    return StatusCode::makeError(
+        last["workerLog"].asIString(text("ImportNotArrived", "The file has not arrived in its project.")));
+}
+
+void discardTranslation(const HString& lineageUrn) {
+    const auto item = service().item(lineageUrn);
+    const auto version = item ? service().version(item->tipVersionId()) : std::nullopt;
+    if (version && version->number == 1 && JSONNode(version->properties)["isTemporary"].asBool())
+        service().trashItem(lineageUrn);
+}
+
+}  // namespace CloudService
+
+Status GenericFileUploader::uploadDocument(const fs::path& file, const std::shared_ptr<JSONNode>& request) {
+    Status status;
+    LongWork::run(CloudService::text("Uploading", "Uploading ") + ToIString(file.filename()), [&](Progress&) {
+        CloudService::CloudFileStore::get()->importDocument(file, request, {}, status, true);
+    });
+    return status;
+}
+
+bool LoquoUtilities::maxUploadFileNameLengthEncoded(const IString& name) {
+    constexpr int longest = 250;
+    return QUrl::toPercentEncoding(toQString(name), " ").size() > longest;
+}
+
+FileImportEventSource* FileImportEventSource::get() {
+    static auto* const instance = new FileImportEventSource;
+    return instance;
+}
+
+}  // namespace Ks

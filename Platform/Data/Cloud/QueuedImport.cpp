@@ -1,0 +1,157 @@
+#include "Platform/Data/Cloud/QueuedImport.h"
+
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Service/LocalService.h"
+
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+namespace {
+
+Status refusal(const char* key, const char* english, const IString& detail = {}) {
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) + detail);
+}
+
+Status checkSources(const JSONRef& sources) {
+    for (const JSONRef& each : sources.children()) {
+        const fs::path file = each.asHString();
+        std::error_code error;
+        if (fs::is_regular_file(file, error) && ::access(file.c_str(), R_OK) == 0)
+            continue;
+        const Status status = refusal("ImportFileMissing", "The file can't be read: ", ToIString(file));
+        if (sources.size() > 1) {
+            FileImportZipWrapperFailedEvent event(sources[0].asIString(), status.toString());
+            FileImportEventSource::get()->fireZipWrapperFailed(event);
+        }
+        return status;
+    }
+    return {};
+}
+
+}  // namespace
+
+Status QueuedImport::prepare() {
+    existing_ = LocalService::get()->item(item_.lineageUrn);
+    // The program ended after the service had taken it.
+    if (existing_ && item_.target == QueueItem::Target::newItem)
+        return {};
+    const JSONRef sources = item_.arguments["sources"];
+    if (const Status status = checkSources(sources); status.isError())
+        return status;
+    const fs::path source = sourceOf(item_);
+    const HString type = toQString(item_.extension).toLower().toStdString();
+    if (!item_.arguments["wantsDesign"].asBool() || sources.size() > 1)
+        return keepAsTheyAre();
+    if (item_.arguments["isArchive"].asBool() || (!type.empty() && DocumentMgr::get()->documentType(type)))
+        return prepareDesigns(source);
+    return TranslatorFileRecognizer().translator(ToIString(source)) ? translate(source) : keepAsTheyAre();
+}
+
+Status QueuedImport::prepareDesigns(const fs::path& source) {
+    const bool isArchive = item_.arguments["isArchive"].asBool();
+    Status status = isArchive ? archive_.unpack(source) : archive_.take(source);
+    if (status.isOk())
+        status = archive_.prepareForProject(item_.lineageUrn);
+    for (const V3zNode* design : archive_.designs()) {
+        if (status.isOk())
+            status = Progress::current().isCancelled()
+                         ? LongWork::cancelled()
+                         : add(archive_.versionOf(*design), archive_.membersOf(*design));
+    }
+    return status;
+}
+
+Status QueuedImport::translate(const fs::path& source) {
+    Status status;
+    const IString path = ToIString(source);
+    const StrongRef<Document> design = TranslatorFileRecognizer().translator(path)->toDesign(path, status);
+    if (!design)
+        return status;
+    design->lineageId(ToIString(item_.lineageUrn));
+    design->setDocumentNameSilently(item_.name);
+    // Others know an item by its part number.
+    const auto former = existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
+    PartNumbers::set(
+        *design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
+    if (!DesignFile::write(*design, ToIString(design_.path()), status))
+        return status;
+    return status += add({.itemId = item_.lineageUrn,
+                          .name = ToHString(item_.name),
+                          .extension = "v3d",
+                          .properties = PartNumbers::versionProperties(*design),
+                          .file = design_.path(),
+                          .shareFile = true});
+}
+
+/// The files that an assembly needs come first, and it refers to them.
+Status QueuedImport::keepAsTheyAre() {
+    const auto versionOf = [](const HString& lineage, const fs::path& file) {
+        return Store::NewVersion{
+            .itemId = lineage, .name = file.stem().string(), .extension = extensionOf(file), .file = file};
+    };
+    Store::NewVersion top = versionOf(item_.lineageUrn, sourceOf(item_));
+    isUntranslated_ =
+        item_.arguments["wantsDesign"].asBool() && !isNativeDesignMimeType(Store::mimeTypeOf(top.extension));
+    Status status;
+    const JSONRef sources = item_.arguments["sources"];
+    for (std::size_t i = 1; i < sources.size(); ++i) {
+        const Store::NewVersion part = versionOf(Store::newLineageId(), sources[i].asHString());
+        top.references.push_back({.toItemId = part.itemId, .toVersion = 1, .name = part.name});
+        status += add(part);
+    }
+    return status += add(top);
+}
+
+Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> members) {
+    const bool isTop = version.itemId == item_.lineageUrn;
+    if (isTop && existing_) {
+        if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)))
+            return refusal("ImportOtherKind", "The file can't be made into the kind of this item: ",
+                           ToIString(existing_->name + "." + existing_->extension));
+        // Designs that refer to its configurations would lose them.
+        if (!version.subType.empty() || !existing_->subType.empty())
+            return refusal("ImportConfigured",
+                           "A configured design can't be replaced by a file, nor replace another design.");
+        version.name.clear();
+        version.extension.clear();
+    }
+    const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
+    if (const JSONNode options(item_.arguments["options"].asHString()); options.isObject())
+        properties["translationOptions"] = options;
+    if (isTop && item_.arguments["isNewDesign"].asBool())
+        properties["isTemporary"] = true;
+    version.properties = properties.stringify();
+    version.description = item_.arguments["description"].asHString();
+    version.requestId = item_.id + "." + std::to_string(versions_.size());
+    return versions_.emplace_back(std::move(version), HString(), std::move(members)).prepare();
+}
+
+Status QueuedImport::store(Store::Version& created) {
+    LocalService& service = *LocalService::get();
+    if (versions_.empty()) {
+        created.id = existing_->tipVersionId();
+        return {};
+    }
+    const auto storeAll = [&] {
+        Status status;
+        for (Store::DesignVersion& version : versions_) {
+            if (status.isOk())
+                status = version.store(item_.parentFolderUrn, created);
+        }
+        return status;
+    };
+    // A transaction keeps all other changes waiting while a large file is copied.
+    return versions_.size() == 1 ? storeAll() : service.atomically(storeAll);
+}
+
+}  // namespace Ks::CloudService

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <optional>
+
+namespace Ks {
+
+/// A name and a password that the next sign-in uses in place of asking. They serve one attempt, and are
+/// forgotten then. On the user-interface thread only.
+class AutologinData {
+public:
+    struct Login {
+        IString username, password;
+    };
+    static AutologinData* get();
+
+    void prefill(Login login) { login_ = std::move(login); }
+    bool canAutologin() const { return login_.has_value(); }
+    std::optional<Login> take() { return std::exchange(login_, std::nullopt); }
+
+private:
+    std::optional<Login> login_;
+};
+
+}  // namespace Ks

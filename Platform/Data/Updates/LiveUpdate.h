@@ -1,0 +1,146 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Updates/LiveUpdateEvents.h"
+
+#include <filesystem>
+#include <thread>
+
+namespace Ks {
+
+struct Download;
+
+/// Whoever shows the service's work to the user.
+class IUpdateNotifier {
+public:
+    /// On the service's thread.
+    virtual void notifyProgress(double fraction) = 0;
+    /// The download has ended, well or not.
+    virtual void notifyDone() = 0;
+    /// Returns `{"username":"…","password":"…"}` for the proxy. On the service's thread, which waits while
+    /// the user is prompted.
+    virtual IString notifyCredentials(const IString& reason, bool prompt) = 0;
+
+protected:
+    ~IUpdateNotifier() = default;
+};
+
+/// Finds updates and downloads them. It never installs or runs what it has downloaded.
+///
+/// The setting "updateSource" names a folder or an address that holds `update.json`:
+///     {"version": "2.1.0", "package": "veltra-2.1.0.tar.gz", "sha256": "…",
+///      "minimumVersion": "1.4", "minimumSystem": "5.10"}
+/// The package lies beside it. The last two are optional; the system's version is that of its kernel.
+/// On the user-interface thread only; files are fetched on a thread of the service's own.
+class LiveUpdateBase : private LiveUpdateEventSite {
+public:
+    static LiveUpdateBase* get();
+
+    /// Lends the service its notifier until `stop`.
+    void start(IUpdateNotifier* notifier) { notifier_ = notifier; }
+    /// Ends the work at hand and waits for it. The notifier must not be waiting for the user.
+    void stop();
+
+    /// Looks for an update, unless the service is at work. A user who asked is also told when there is none.
+    void updateIfAvailable(bool userAsked = false);
+    /// Downloads the update that was found.
+    void download();
+    /// The user's answer to a major update.
+    void draconianDialogComplete(bool update);
+    /// Finds out whether a failure was due to a server that can't be reached, and tells the user.
+    void checkServerBlock();
+    void openLogFile() const;
+
+    /// Has the next exit start the program again.
+    void requestRestart(bool value) { restartRequested_ = value; }
+    bool restartRequested() const { return restartRequested_; }
+
+    bool isWorking() const { return worker_.joinable(); }
+    enum class Stage { none, available, downloading, downloaded, failed };
+    Stage stage() const { return stage_; }
+    /// Whether the update in hand has a higher first number than this program.
+    bool majorUpdate() const { return major_; }
+    IString version() const { return release_["version"].asIString(); }
+    double progress() const { return progress_; }
+    /// Whether only an administrator may change this installation.
+    static bool queryGlobal();
+    /// Where downloaded packages lie.
+    static std::filesystem::path packageFolder();
+
+    /// The client ids of the service's notices: a click on the first asks for a restart, on the other for the
+    /// log.
+    static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
+    static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
+
+    /// Plays a proxy that lets nobody pass without a name.
+    void playProxy(bool on) { playsProxy_ = on; }
+
+private:
+    LiveUpdateBase();
+
+    void run(std::function<Status()> work, std::function<void(const Status&)> done);
+    void fetchDescription(std::function<void(const Status&, const JSONNode&)> done);
+    Status fetch(Download download) const;
+    Status fetchPackage(const HString& url, const std::filesystem::path& file, const HString& sha256) const;
+    void decide(const JSONNode& release, bool userAsked);
+    void offerMinor(bool isNews, bool userAsked);
+    void finishDownload(const Status& status);
+    std::filesystem::path packageFile() const;
+
+    void minorUpdateRequested(LiveUpdateEvent&) override { stage_ = Stage::available; }
+    void updateNoAction(LiveUpdateEvent&) override { stage_ = Stage::none; }
+    void updateProgress(LiveUpdateEvent& event) override;
+    void updateDownloadCompleted(LiveUpdateEvent&) override { stage_ = Stage::downloaded; }
+    void updateDownloadError(LiveUpdateEvent&) override { stage_ = Stage::failed; }
+    void snoozeCheckExpiration(LiveUpdateEvent&) override;
+
+    IUpdateNotifier* notifier_ = nullptr;
+    std::thread worker_;
+    std::atomic<bool> stopping_{false};
+    /// Tells the end of stopped work from that of later work.
+    int runs_ = 0;
+    JSONNode release_;
+    Stage stage_ = Stage::none;
+    double progress_ = 0;
+    bool major_ = false;
+    /// A question about the last check is open.
+    bool deciding_ = false;
+    bool userAsked_ = false;
+    bool restartRequested_ = false;
+    std::atomic<bool> playsProxy_{false};
+};
+
+/// Lets the user put an update off. The choice holds for one version, on this machine.
+class LiveUpdateMgr {
+public:
+    enum SnoozeStatus { undecided = 0, snoozed = 2, nextSession = 3 };
+
+    static bool snoozeFeatureEnabled();
+    /// Minutes between the checks whether the delay is over.
+    static int snoozeCheckInterval();
+    static int getPredefinedDurationDays();
+    /// Whether an update waits for the user's choice.
+    static bool promptUpdate();
+    static void startSnooze();
+    static void writeSnoozeStatus(SnoozeStatus status, double days = 0);
+    static SnoozeStatus snoozeStatus();
+    /// Of the delay; 0 or less when it is over.
+    static double daysLeft();
+};
+
+/// Knows which hubs hold designs that are too new for this program.
+class HubCompatibilityMgr {
+public:
+    static HubCompatibilityMgr* get();
+
+    void dataVersion(const HString& hubId, const HString& version) { versions_[hubId] = version; }
+    bool isCompatible(const HString& hubId) const;
+    /// True: the hub needs a newer program. The user has been told, and must not be taken there.
+    bool triggerUpdateBuildIfNeed(const HString& hubId, bool atStart) const;
+
+private:
+    std::map<HString, HString> versions_;
+};
+
+}  // namespace Ks

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Text.h"
+
+namespace Ks {
+
+/// News of the update service.
+struct LiveUpdateEvent : Event {
+    explicit LiveUpdateEvent(IString info = {}, double progress = 0)
+        : info(std::move(info)), progress(progress) {}
+    /// A version or a reason, as plain text.
+    IString info;
+    /// From 0 to 1.
+    double progress;
+};
+
+/// This installation must not be used any more.
+struct LiveUpdateDraconianBlockEvent : Event {
+    enum BlockType { systemTooOld = 1, versionTooOld = 2 };
+    explicit LiveUpdateDraconianBlockEvent(int blockType) : blockType(blockType) {}
+    int blockType;
+};
+
+/// A hub's designs need a newer program.
+struct LiveUpdateHubCompatibilityEvent : Event {
+    enum WorkflowType { start = 1, hubSwitch = 2 };
+    LiveUpdateHubCompatibilityEvent(WorkflowType workflowType, HString targetHubDataVersion)
+        : workflowType(workflowType), targetHubDataVersion(std::move(targetHubDataVersion)) {}
+    IString workflowTypeStr() const { return workflowType == start ? L"StartVeltra" : L"SwitchHub"; }
+    WorkflowType workflowType;
+    HString targetHubDataVersion;
+};
+
+class LiveUpdateEventSite : public EventSite {
+public:
+    virtual void minorUpdateRequested(LiveUpdateEvent&) {}
+    /// The service waits for `LiveUpdateBase::draconianDialogComplete`.
+    virtual void majorUpdateRequested(LiveUpdateEvent&) {}
+    virtual void blockedByDraconian(LiveUpdateDraconianBlockEvent&) {}
+    virtual void updateByHubCompatibility(LiveUpdateHubCompatibilityEvent&) {}
+    /// There is an update, but only an administrator may change this installation.
+    virtual void updateNotifyAdmin(LiveUpdateEvent&) {}
+    virtual void updateNoAction(LiveUpdateEvent&) {}
+    virtual void updateDelayed(LiveUpdateEvent&) {}
+    virtual void updateProgress(LiveUpdateEvent&) {}
+    virtual void updateDownloadCompleted(LiveUpdateEvent&) {}
+    virtual void updateDownloadError(LiveUpdateEvent&) {}
+    /// The package of an earlier update could not be removed.
+    virtual void updateUninstallError(LiveUpdateEvent&) {}
+    /// The service asks for a check.
+    virtual void triggerUpdate(LiveUpdateEvent&) {}
+    /// The user should see the update; at once when `info` is "1".
+    virtual void showUpdate(LiveUpdateEvent&) {}
+    virtual void startCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}
+    virtual void stopCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}
+    virtual void snoozeCheckExpiration(LiveUpdateEvent&) {}
+};
+
+class LiveUpdateEventSource : public EventSource<LiveUpdateEventSite> {
+public:
+    static LiveUpdateEventSource* get();
+
+    /// `fire(&LiveUpdateEventSite::showUpdate, LiveUpdateEvent(L"1"))`
+    template <class Kind = LiveUpdateEvent>
+    void fire(void (LiveUpdateEventSite::*handler)(Kind&), Kind event = Kind()) {
+        EventSource::fire(handler, event);
+    }
+};
+
+}  // namespace Ks

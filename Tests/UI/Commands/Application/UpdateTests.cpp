@@ -1,0 +1,228 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
+#include "Tests/UI/Commands/Application/StartedProgram.h"
+
+#include <QtCore/QElapsedTimer>
+
+namespace {
+
+namespace fs = std::filesystem;
+using Ks::LiveUpdateBase;
+using Ks::LiveUpdateMgr;
+using Stage = LiveUpdateBase::Stage;
+using testing::HasSubstr;
+
+class Updates : public Tests::StartedProgram {
+protected:
+    void settle() {
+        Tests::waitUntil([this] { return !service.isWorking(); });
+        finishTasks();
+    }
+    void checkByHand() {
+        Tests::run(L"Commands.Start UpdateNowCommand");
+        settle();
+    }
+    static int packages() {
+        std::error_code none;
+        return int(
+            std::ranges::count_if(fs::recursive_directory_iterator(LiveUpdateBase::packageFolder(), none),
+                                  [](const auto& entry) { return entry.is_regular_file(); }));
+    }
+    LiveUpdateBase& service = *LiveUpdateBase::get();
+};
+
+TEST_F(Updates, ACheckByHandSaysWhatItFound) {
+    checkByHand();
+    EXPECT_THAT(notices(), HasSubstr("names no place"));
+    play(L"Service.Update none");
+    checkByHand();
+    EXPECT_THAT(notices(), HasSubstr("is the latest"));
+
+    const fs::path source = Tests::newFolder();
+    play(L"Service.UpdateSource " + Ks::ToIString(source));
+    checkByHand();
+    EXPECT_THAT(notices(), HasSubstr("The check failed"));
+    Ks::FileUtil::writeFile(
+        source / "update.json",
+        R"({"version":"1.5","package":"../../escape","sha256":")" + std::string(64, 'a') + "\"}");
+    checkByHand();
+    EXPECT_THAT(notices(), HasSubstr("can't be read"));
+    EXPECT_EQ(service.stage(), Stage::none);
+
+    play(L"Service.Update admin");
+    EXPECT_THAT(notices(), HasSubstr("notify your administrator that a new update is available: 1.1.0"));
+    EXPECT_EQ(packages(), 0);
+    play(L"KuCommands.WorkOffline 1");
+    EXPECT_FALSE(isOffered(L"UpdateNowCommand"));
+}
+
+TEST_F(Updates, AMinorOneIsPutOffInJobStatusAndComesWhenTheDelayIsOver) {
+    play(L"Service.Update minor");
+    EXPECT_TRUE(LiveUpdateMgr::promptUpdate());
+    checkByHand();
+    Tests::waitUntil([] { return window("JobManagerDlg"); });
+    const auto* const text = window("JobManagerDlg")->findChild<QLabel*>("updateText");
+    EXPECT_EQ(text->text(), "Veltra 1.1.0 is available.");
+    play(L"Test.Dialog updateLater click");
+    EXPECT_EQ(text->text(), "Veltra 1.1.0 will be downloaded in 14 day(s).");
+    play(L"KuCommands.CheckUpdatesCmd");
+    settle();
+    EXPECT_EQ(packages(), 0);
+
+    play(L"Service.Update delayOver");
+    EXPECT_EQ(packages(), 1);
+    EXPECT_THAT(text->text().toStdString(), HasSubstr("does not install it"));
+    EXPECT_FALSE(isExiting());
+
+    for (const auto& notice : Ks::NotificationStore::get()->getNotifications()) {
+        if (notice.linkText == L"Restart Veltra")
+            Ks::NotificationStore::get()->activate(notice.id);
+    }
+    finishTasks();
+    EXPECT_TRUE(Ks::Application::get()->restartArguments());
+}
+
+TEST_F(Updates, TheExitAsksAboutAWaitingOneAndGoesOn) {
+    play(L"Service.Update minor");
+    answer(L"Update Next Session");
+    play(L"KuCommands.ExitApplicationCmd");
+    EXPECT_THAT(asked(), HasSubstr("delay the new version for 14 days"));
+    EXPECT_EQ(LiveUpdateMgr::snoozeStatus(), LiveUpdateMgr::nextSession);
+    EXPECT_TRUE(isExiting());
+    EXPECT_FALSE(Ks::Application::get()->restartArguments());
+}
+
+TEST_F(Updates, AMajorOneRestartsOnlyWhenItIsWholeAndUnsavedWorkIsSettled) {
+    answer(L"Update Now");
+    play(L"Service.Update damaged");
+    EXPECT_EQ(packages(), 0);
+    EXPECT_THAT(notices(), HasSubstr("could not be downloaded"));
+    EXPECT_FALSE(window("UpdateProgressDialog"));
+
+    change(newDesign(L"Bracket"));
+    answer(L"Update Now");
+    play(L"Service.Update major");
+    EXPECT_EQ(packages(), 1);
+    EXPECT_FALSE(isExiting()) << "the question about the design was not answered";
+    EXPECT_FALSE(service.restartRequested());
+    EXPECT_EQ(documents->dirtyDocuments().size(), 1u);
+
+    asked();
+    play(L"Service.Update major");
+    EXPECT_EQ(asked(), "") << "what is downloaded already is not forced again";
+}
+
+TEST_F(Updates, EveryWayOutAsksAboutUnsavedWork) {
+    change(newDesign(L"Bracket"));
+    const struct {
+        const wchar_t* line;
+        const wchar_t* button;
+        const char* question;
+    } ways[] = {{L"Service.Update forced", L"Quit and update later", "Many versions of"},
+                {L"Service.Update oldSystem", L"Quit Varnholt Veltra", "no longer supports"},
+                {L"Commands.Start ClearUserCacheCommand", L"Restart to clear cache", "non-design cache data"},
+                {L"Service.Update major", L"Quit Varnholt Veltra", "evolve the Varnholt Veltra experience"}};
+    for (const auto& way : ways) {
+        const Tests::LoggedLines log;
+        answer(way.button);
+        play(way.line);
+        EXPECT_THAT(asked(), HasSubstr(way.question));
+        EXPECT_THAT(log.lines, HasSubstr("Cancel shut down process")) << way.question;
+        EXPECT_FALSE(isExiting()) << way.question;
+    }
+    (*documents->dirtyDocuments().begin())->close();
+    answer(L"Restart to clear cache");
+    play(L"Commands.Start ClearUserCacheCommand");
+    EXPECT_EQ(Ks::Application::get()->restartArguments(), std::vector<std::string>{"-ClearUserCache"});
+}
+
+TEST_F(Updates, AHubThatNeedsANewerProgramIsNotEntered) {
+    play(L"Service.HubVersion 2.0");
+    answer(L"Do not switch hubs");
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    EXPECT_TRUE(Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false));
+    finishTasks();
+    EXPECT_THAT(asked(), HasSubstr("To switch to this hub"));
+    EXPECT_FALSE(isExiting());
+
+    answer(L"Quit and update later");
+    Ku::CloudSessionManager::get()->startSession();
+    finishTasks();
+    EXPECT_THAT(asked(), HasSubstr("Multiple changes have been made"));
+    EXPECT_TRUE(isExiting());
+}
+
+TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
+    Tests::run(L"Test.Dialog proxyUser \"an \\\"odd\\\" name\"");
+    Tests::run(L"Test.Dialog proxyPassword open-sesame");
+    Tests::run(L"Test.Dialog okButton click");
+    const Tests::LoggedLines log;
+    play(L"Service.Update proxy");
+    EXPECT_EQ(Ks::NetworkOptionGroup::get()->proxyUser(), L"an \"odd\" name");
+    EXPECT_THAT(log.lines, testing::Not(HasSubstr("The check failed")));
+    Ks::OptionMgr::get()->save();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
+                testing::Not(HasSubstr("open-sesame")));
+}
+
+TEST_F(Updates, NoThreadOutlivesTheAddIn) {
+    const Tests::LoggedLines log;
+    Tests::run(L"KuCommands.SubscriptionCmd");
+    // Typed lines don't wait, so the service's thread is left waiting for the proxy's login.
+    Ks::TextCommandMgr::get()->executeCommand(L"Service.Update proxy", true);
+    QElapsedTimer clock;
+    clock.start();
+    addIn->onUnload(false);
+    addIn.reset();
+    EXPECT_LT(clock.elapsed(), 20000);
+    EXPECT_FALSE(service.isWorking());
+    finishTasks();
+    EXPECT_THAT(log.lines, testing::Not(HasSubstr("ProxyLoginDialog")));
+    addIn = Ku::Commands::makeCommandsAddIn();
+}
+
+class OfflineTime : public Tests::StartedProgram {
+protected:
+    void SetUp() override {
+        StartedProgram::SetUp();
+        play(L"KuCommands.WorkOffline 1");
+        asked();
+    }
+};
+
+TEST_F(OfflineTime, TheReminderCountsDownAndOffersToGoOnline) {
+    play(L"Service.OfflineDays 6");
+    EXPECT_EQ(asked(), "");
+    const std::pair<const wchar_t*, const char*> cases[] = {
+        {L"12.5", "After 1 days"}, {L"13.49", "After 12 hour(s)"}, {L"13.98", "After 28 minutes"}};
+    for (const auto& [days, text] : cases) {
+        answer(L"Continue with offline mode");
+        play(std::wstring(L"Service.OfflineDays ") + days);
+        EXPECT_THAT(asked(), HasSubstr(text));
+        EXPECT_FALSE(isOnline());
+    }
+    answer(L"Switch to online");
+    play(L"Service.OfflineDays 8");
+    Tests::waitUntil(isOnline);
+}
+
+TEST_F(OfflineTime, AtItsEndTheProgramGoesOnline) {
+    play(L"Service.OfflineDays 15");
+    EXPECT_THAT(asked(), HasSubstr("more than the allowed period"));
+    EXPECT_TRUE(isOnline());
+}
+
+TEST_F(OfflineTime, WithoutAConnectionItEndsButAsksAboutUnsavedWork) {
+    change(newDesign(L"Bracket"));
+    play(L"Service.Cable out");
+    const Tests::LoggedLines log;
+    play(L"Service.OfflineDays 15");
+    EXPECT_THAT(asked(), HasSubstr("Cannot switch to online mode either"));
+    EXPECT_THAT(log.lines, HasSubstr("Cancel shut down process"));
+    EXPECT_FALSE(isExiting());
+}
+
+}  // namespace

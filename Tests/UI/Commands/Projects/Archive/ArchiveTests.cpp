@@ -1,0 +1,283 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
+#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QPushButton>
+
+using namespace Ks;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+TEST(V3zNodeSorter, ListsEachDesignOnceAfterWhatItNeeds) {
+    const auto order = [](const std::vector<std::vector<int>>& references, int olderVersionOf2 = 0) {
+        V3zNodeMap map{.rootId = 1};
+        for (int id = 1; id <= int(references.size()); ++id) {
+            V3zNode& node = map.nodes[id] = {.id = id, .lineage = std::to_string(id), .version = 2};
+            if (id == olderVersionOf2)
+                node.lineage = "2", node.version = 1;
+            for (const int target : references[std::size_t(id - 1)])
+                node.relationships.insert({target, {}});
+        }
+        return V3zNodeSorter::sort(map);
+    };
+    EXPECT_THAT(order({{2, 3}, {}, {2}, {1}}), ElementsAre(2, 3, 1));
+    EXPECT_THAT(order({{2, 1}, {3}, {1, 2, 9}}), ElementsAre(3, 2, 1));
+    EXPECT_THAT(order({{2, 3, 4}, {}, {}, {2}}, 3), ElementsAre(3, 2, 4, 1));
+}
+
+class Archives : public Tests::Uploads {
+protected:
+    Path exported(Document* document) {
+        activate(document);
+        run("KuCommands.SaveDocumentCopyAsCmd " + archive.string());
+        return archive;
+    }
+    Document* configured(const HString& name) {
+        Document* const made = newDesign(ToIString(name));
+        addBody(made, L"Block", 1);
+        addBody(made, L"Tower", 8);
+        run("Configurations.Add Tall");
+        run("Configurations.Add Flat");
+        run("Configurations.Show Flat Tower off");
+        save(made, name);
+        return made;
+    }
+    Document* member(const Document* design, const HString& row) const {
+        return open(item(row, Store::configurationFolderId(ToHString(design->lineageId()))).id);
+    }
+    static HString pictureOf(Document* document) {
+        const TemporaryFile picture("png");
+        EXPECT_TRUE(document->activeAsset()->adapter()->saveThumbnail(ToIString(picture.path()), false));
+        return FileUtil::readTextFile(picture.path()).value_or("");
+    }
+    /// Follows all links, in the files and in the service, and returns how many items they lead to.
+    std::size_t expectAllInside(const HString& version, const HString& projectId) {
+        std::set<HString> seen{version};
+        for (std::vector<HString> open{version}; !open.empty();) {
+            const HString from = open.back();
+            open.pop_back();
+            const auto links = LinkMgr::readLinksFromDisk(ToIString(service.content(from)));
+            EXPECT_EQ(links.size(), service.references(from).size());
+            for (const auto& link : links) {
+                const Store::Item target = service.item(ToHString(link->lineageId())).value_or(Store::Item());
+                EXPECT_EQ(target.projectId, projectId) << ToHString(link->name());
+                EXPECT_EQ(link->name(), link->lineageId());
+                EXPECT_EQ(link->toPath(), L"");
+                const HString to =
+                    link->versionUrn().empty() ? target.tipVersionId() : ToHString(link->versionUrn());
+                if (seen.insert(to).second)
+                    open.push_back(to);
+            }
+        }
+        return seen.size();
+    }
+
+    const Path archive = local / "Whole.v3z";
+};
+
+/// By the service, and here.
+class ArchiveImports : public Archives, public testing::WithParamInterface<bool> {
+protected:
+    ArchiveImports() {
+        Utility::Pim::isResilientSaveEnabled.set(GetParam());
+        Utility::isConfigurationsExportConfigurableAssemblyEnabled.set(GetParam());
+    }
+};
+INSTANTIATE_TEST_SUITE_P(OnServer, ArchiveImports, testing::Bool());
+
+TEST_P(ArchiveImports, ADrawingOfAnAssemblyComesBackWholeInAnotherHub) {
+    Document* const bolt = design("Bolt");
+    Document* const wheel = design("Wheel", {bolt, member(configured("Hub"), "Tall")});
+    Document* const cart = design("Cart", {design("Axle", {wheel}), bolt});
+    Document* const sheet = drawingOf(cart, "Sheet");
+    const HString drawn = pictureOf(sheet), modelled = pictureOf(cart);
+    exported(sheet);
+    closeAll();
+
+    Store::Hub hub;
+    Store::Project project;
+    ASSERT_TRUE(service.createHub("Other Team", "business", hub).isOk());
+    ASSERT_TRUE(service.createProject(hub.id, "Far Away", project).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(hub.id));
+    inbox.id = project.rootFolderId;
+    upload({archive});
+    ASSERT_THAT(names(inbox.id), ElementsAre("Axle", "Bolt", "Cart", "Hub", "Sheet", "Wheel"));
+    EXPECT_EQ(Store::configurationsOf(item("Hub", inbox.id).id).size(), 2u);
+    EXPECT_EQ(expectAllInside(item("Sheet", inbox.id).tipVersionId(), project.id), 6u);
+    EXPECT_FALSE(service.thumbnail(item("Cart", inbox.id).tipVersionId()).empty());
+
+    Document* const newSheet = open(item("Sheet", inbox.id).id);
+    ASSERT_TRUE(newSheet);
+    EXPECT_TRUE(pictureOf(newSheet) == drawn);
+    EXPECT_THAT(newSheet->getCustomFlag("OldVersionUris"), HasSubstr(item("Sheet", home).tipVersionId()));
+    EXPECT_TRUE(pictureOf(open(item("Cart", inbox.id).id)) == modelled);
+}
+
+TEST_P(ArchiveImports, ACircleOfReferencesImports) {
+    Document* const inner = design("Inner");
+    Document* const outer = design("Outer", {inner});
+    query<Comp::ComponentAssetAdapter>(inner->activeAsset()->adapter())->insert(outer, root(inner), {});
+    exported(outer);
+    closeAll();
+    upload({archive});
+    EXPECT_THAT(names(inbox.id), ElementsAre("Inner", "Outer"));
+    EXPECT_EQ(expectAllInside(item("Outer", inbox.id).tipVersionId(), inbox.projectId), 2u);
+    EXPECT_EQ(service.references(item("Inner", inbox.id).tipVersionId()).at(0).toItemId,
+              item("Outer", inbox.id).id);
+}
+
+TEST_P(ArchiveImports, TwoVersionsOfADesignBecomeTwoVersionsOfOneItem) {
+    Document* const block = design("Block");
+    Document* const derived = design("Derived");
+    run("Document.Derive Block");
+    save(derived);
+    addBody(block, L"Tower", 8);
+    save(block);
+    exported(design("Both", {derived, block}));
+    upload({archive});
+    ASSERT_THAT(names(inbox.id), ElementsAre("Block", "Both", "Derived"));
+    const Store::Reference source = service.references(item("Derived", inbox.id).tipVersionId()).at(0);
+    EXPECT_EQ(std::tuple(source.toItemId, source.toVersion, source.kind),
+              std::tuple(item("Block", inbox.id).id, 1, "DERIVED"));
+    EXPECT_EQ(visibleBodies(open(item("Block", inbox.id).id)->activeAsset()).size(), 2u);
+}
+
+TEST_P(ArchiveImports, AnArchiveBecomesTheNextVersionOfADesign) {
+    Document* const cart = design("Cart", {design("Bolt")});
+    const HString id = ToHString(cart->lineageId());
+    exported(cart);
+    closeAll();
+    upload({archive}, {{"reImport", "true"}, {"dmsId", id}});
+    EXPECT_EQ(service.references(Store::versionId(id, 2)).at(0).toItemId, item("Bolt (2)", home).id);
+}
+
+TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
+    exported(design("Cart", {design("Bolt")}));
+    const HString whole = FileUtil::readTextFile(archive).value();
+    const auto changed = [&](const std::function<void(ZipFolder&)>& change) {
+        Status status;
+        const auto package = ZipPackage::open(file("Whole.v3z", whole), status);
+        change(*package->getRoot());
+        package->save(status);
+    };
+    const auto described = [&](const QString& from, const QString& to) {
+        changed([&](ZipFolder& root) {
+            Status status;
+            const HString text = root.getPart(V3z::designDescription)->read(status);
+            root.addPart(V3z::designDescription, toQString(text).replace(from, to).toStdString());
+        });
+    };
+    const auto expectRefused = [&](const char* reason) {
+        SCOPED_TRACE(reason);
+        const Status status = start({archive});
+        waitForUploads();
+        EXPECT_THAT(ToHString(status.toString()) + job("Whole.v3z")["workerLog"].asHString(),
+                    HasSubstr(reason));
+        EXPECT_TRUE(names(inbox.id).empty());
+        const Path unpacked = TemporaryFile().path().parent_path() / "V3z";
+        Tests::waitUntil([&] { return is_empty(unpacked); });
+    };
+    file("Whole.v3z", whole.substr(0, whole.size() / 2));
+    expectRefused("damaged or no archive");
+    changed([](ZipFolder& root) { root.removePart("Bolt.v3d"); });
+    expectRefused("lacks a file: Bolt.v3d");
+    changed([](ZipFolder& root) { root.addPart("../../outside.txt", "x"); });
+    expectRefused("outside.txt");
+    described("\"Bolt.v3d\"", toQString("\"" + file("Mine.v3d").string() + "\""));
+    expectRefused("lacks a file");
+    EXPECT_TRUE(exists(local / "Mine.v3d"));
+    described("rootIds", "roots");
+    expectRefused("does not say which designs");
+    changed([](ZipFolder& root) { root.addPart("Bolt.v3d", "no design"); });
+    expectRefused("damaged: Bolt.v3d");
+    changed([](ZipFolder& root) { root.addPart(V3z::pimManifest, "{"); });
+    expectRefused("Error reading PIM manifest file");
+
+    // Its entries claim to hold 60 MB each, which is harmless for a single one.
+    changed([](ZipFolder& root) {
+        for (int i = 0; i < 20; ++i)
+            root.addPart("zeros" + std::to_string(i), HString(12345, '\0'));
+    });
+    const QByteArray bomb = QByteArray::fromStdString(FileUtil::readTextFile(archive).value())
+                                .replace(QByteArray::fromHex("39300000"), QByteArray::fromHex("3930c003"));
+    file("Whole.v3z", bomb.toStdString());
+    expectRefused("beyond all measure");
+}
+
+TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
+    Document* const bolt = design("Bolt");
+    Document* const cart = design("Cart", {bolt});
+    addBody(bolt, L"Unsaved", 3);
+    exported(cart);
+    addBody(bolt, L"Later", 5);
+    CloudOptionGroup::get()->offlineWorkflowsEnabled(true);
+    run("KuCommands.OpenDocCmd " + archive.string());
+    ASSERT_NE(shown(), cart);
+    EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 3u);
+    EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
+}
+
+TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
+    const HString cart = ToHString(design("Cart", {design("Bolt")})->lineageId());
+    const HString bolt = item("Bolt", home).id;
+    closeAll();
+    ASSERT_TRUE(service.trashItem(bolt).isOk());
+    CloudService::CloudFileStore::get()->clearCache();
+    Document* const sheet = open(cart);
+    sheet->linkMgr()->linkInfo(ToIString(bolt))->resolveToDocument(nullptr);
+    EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
+                HasSubstr("Bolt"));
+    EXPECT_FALSE(exists(archive));
+}
+
+TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
+    Ku::FileDialogUI::get()->lastDirectory(ToIString(local));
+    Document* const hub = configured("Hub");
+    addBody(hub, L"Unsaved", 2);
+    click({L"SaveButton", L"save"});
+    run("KuCommands.ExportCmd");
+    EXPECT_FALSE(hub->isDirty()) << "the dialog says that a version is saved first";
+    Ku::DialogScript::get()->add(L"configExportType", L"Active Configuration");
+    Ku::DialogScript::get()->add(L"comboType", L"Varnholt Veltra Archive Files (*.v3z)");
+    click({L"SaveButton"});
+    run("KuCommands.ExportCmd");
+
+    upload({std::filesystem::directory_iterator(local), {}});
+    ASSERT_EQ(names(inbox.id).size(), 2u);
+    for (const Store::Item& each : service.items(inbox.id))
+        EXPECT_EQ(Store::configurationsOf(each.id).size(), each.name == "Hub" ? 2u : 0u) << each.name;
+}
+
+TEST_F(Archives, ExportLetsTheUserWorkWhileItAsks) {
+    Ku::FileDialogUI::get()->lastDirectory(ToIString(local));
+    Document* const plate = design("Plate");
+    Ku::ScriptedAnswers::get()->automated(false);
+    for (int i = 0; i < 2; ++i)
+        run("KuCommands.ExportCmd");
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    std::vector<QPointer<QDialog>> panels;
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->findChild<QWidget*>("comboType"))
+            panels.emplace_back(qobject_cast<QDialog*>(window));
+    }
+    ASSERT_EQ(panels.size(), 2u);
+    addBody(plate, L"Meanwhile", 2);
+    panels[0]->reject();
+    panels[1]->findChild<QPushButton*>("SaveButton")->click();
+    Tests::waitUntil([&] { return !is_empty(local); });
+    const Path written = *std::filesystem::directory_iterator(local);
+    Tests::waitUntil([&] { return job(written.filename())["location"].asHString() == written; });
+}
+
+}  // namespace

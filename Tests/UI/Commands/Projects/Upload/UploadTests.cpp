@@ -1,0 +1,338 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Triangles.h"
+#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
+#include "UI/Commands/Projects/Upload/TranslationOptions.h"
+
+#include <QtCore/QMimeData>
+#include <QtGui/QDropEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QTableWidget>
+
+#include <fstream>
+
+using namespace Ks;
+using Ku::QTUploadFileOptions;
+using Ku::UploadFileKind;
+using Ku::UploadFileTypes;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr wchar_t designType[] = L"application/vnd.varnholt.veltra";
+
+TEST(UploadFileTypes, NamesSayWhatFilesAre) {
+    const struct {
+        const wchar_t *name, *shown, *type;
+        int version;
+        UploadFileKind kind;
+    } cases[] = {{L"part.PRT.3", L"part", L"prt", 3, UploadFileKind::assembly},
+                 {L"model.7", L"model", L"7", 0, UploadFileKind::other},
+                 {L"a.b.STEP", L"a.b", L"step", 0, UploadFileKind::part},
+                 {L".project", L".project", L"project", 0, UploadFileKind::other},
+                 {L"Makefile", L"Makefile", L"", 0, UploadFileKind::other},
+                 {L"a.prt.99999999999", L"a.prt", L"99999999999", 0, UploadFileKind::other},
+                 {L"x.zpt", L"x", L"zpt", 0, UploadFileKind::nonDestructive},
+                 {L"x.v2d", L"x", L"v2d", 0, UploadFileKind::other},
+                 {L"x.v3d", L"x", L"v3d", 0, UploadFileKind::native}};
+    for (const auto& each : cases) {
+        const Ku::UploadFile file = UploadFileTypes().classifyFile(IString(L"/nowhere/") + each.name);
+        EXPECT_EQ(std::tuple(file.displayName, file.fileType, file.version, file.kind),
+                  std::tuple(each.shown, each.type, each.version, each.kind));
+    }
+    EXPECT_EQ(Ku::sizeText(1023), L"1023 B");
+    EXPECT_EQ(Ku::sizeText(1048575), L"1023 kB");
+    EXPECT_EQ(Ku::sizeText(5ull << 30), L"5 GB");
+}
+
+TEST(UploadFileTypes, AnItemDecidesWhatItsNextVersionMayBe) {
+    const auto takes = [](const UploadFileTypes& types, const wchar_t* name) {
+        return types.isUploadable(types.classifyFile(name));
+    };
+    const UploadFileTypes any, board(true, IString(designType) + L"brd"),
+        drawing(true, IString(designType) + L"doc");
+    EXPECT_TRUE(takes(any, L"notes.txt") && takes(board, L"a.vbrd"));
+    EXPECT_FALSE(takes(any, L"THUMBS.DB") || takes(any, L"notes._") || takes(board, L"a.v3d") ||
+                 takes(drawing, L"a.v3d"));
+    EXPECT_EQ(UploadFileTypes(true, L"*", L"step").fileFilter(), L"step files (*.step);;All Files (*.*)");
+    EXPECT_TRUE(UploadFileTypes(true, designType).fileFilter().starts_with(L"Design Files"));
+}
+
+class UploadDialog : public Tests::Uploads {
+protected:
+    void show(std::initializer_list<const char*> names, const UploadFileTypes& types = UploadFileTypes()) {
+        dialog = QTUploadFileOptions::create({.types = types, .folderId = inbox.id});
+        dialog->show();
+        Ku::FileDialog::Filenames paths;
+        for (const char* name : names)
+            paths.push_back(ToIString(file(name)));
+        dialog->dragDrop(paths);
+    }
+    template <class Widget>
+    Widget* find(const char* name) const {
+        return dialog->findChild<Widget*>(name);
+    }
+    HString message() const { return find<QLabel>("tableHeaderLabel")->text().toStdString(); }
+    bool uploads() const {
+        find<QPushButton>("uploadButton")->click();
+        return !dialog->isCancelled();
+    }
+
+    std::shared_ptr<QTUploadFileOptions> dialog;
+};
+
+TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
+    const UploadFileTypes any, design(true, designType), plain(true, L"*", L"step");
+    const HString longName = HString(247, 'x') + ".stl";
+    const auto check = [this](std::initializer_list<const char*> names, const UploadFileTypes& types,
+                              const HString& says, bool goes) {
+        SCOPED_TRACE(*names.begin());
+        show(names, types);
+        EXPECT_EQ(message().substr(0, says.empty() ? HString::npos : says.size()), says);
+        EXPECT_EQ(uploads(), goes);
+    };
+    check({"a.asm"}, any, "Please select required reference parts", false);
+    check({"a.prt"}, any, "", true);
+    check({"a.prt", "b.neu"}, any, "Identify one top-level assembly file", false);
+    check({"b.prt", "a.asm"}, any, "Assembly a.asm will be uploaded", true);
+    check({"a.sldasm", "b.sldprt"}, any, "Assembly a.sldasm will be uploaded", true);
+    check({"a.neu.1", "a.neu", "a.neu.2"}, any, "Assembly a.neu will be uploaded", true);
+    check({"a.v3d", "b.step"}, design, "Please select a single design.", false);
+    check({"a.step", "b.step"}, design, "Identify one part file", false);
+    check({"a.STP"}, plain, "The selected file type is different than the original. Please use the STEP",
+          false);
+    check({"a.Step"}, plain, "", true);
+    check({longName.c_str()}, any, "The following file name(s) are too long", false);
+    check({"a\tb.txt"}, any, "The highlighted files have invalid characters", false);
+}
+
+TEST_F(UploadDialog, TheUserChoosesTheTopAssemblyOrSaysThatThereIsNone) {
+    show({"b.prt", "a.prt", "notes.txt"});
+    auto* const partsOnly = find<QCheckBox>("partsOnlyCheckbox");
+    EXPECT_EQ(partsOnly->text(), ".PRT files are not assembly files");
+    find<QAbstractButton>("top b.prt")->click();
+    EXPECT_TRUE(std::next(dialog->getUploadFiles().begin())->isTopLevel);
+    partsOnly->click();
+    EXPECT_EQ(message(), "");
+    EXPECT_EQ(std::ranges::count(dialog->getUploadFiles(), UploadFileKind::part, &Ku::UploadFile::kind), 2);
+
+    // A button keeps to its file when the rows are sorted anew.
+    auto* const table = find<QTableWidget>("filesTable");
+    auto* const removeA = qobject_cast<QPushButton*>(table->cellWidget(0, 5));
+    table->sortByColumn(1, Qt::DescendingOrder);
+    removeA->click();
+    EXPECT_EQ(dialog->getUploadFiles().back().fileName, L"b.prt");
+    EXPECT_EQ(table->rowCount(), 2);
+}
+
+TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
+    for (int i = 0; i < 1000; ++i) {
+        create_directories(local / std::to_string(i % 7) / "inner");
+        std::ofstream(local / std::to_string(i % 7) / "inner" / (std::to_string(i) + ".txt"));
+    }
+    file(".hidden/secret.txt");
+    create_directory_symlink(local, local / "loop");
+    const auto drop = [this] {
+        show({});
+        QMimeData data;
+        data.setUrls({QUrl("https://example.com/a.stl"), QUrl::fromLocalFile(toQString(local.string()))});
+        QDragEnterEvent enter({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton,
+                              Qt::ShiftModifier);
+        QDropEvent event({1, 1}, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
+        QApplication::sendEvent(find<QLabel>("dragZone"), &enter);
+        QApplication::sendEvent(find<QLabel>("dragZone"), &event);
+        EXPECT_EQ(event.dropAction(), Qt::CopyAction) << "a move would take the user's files away";
+        QApplication::processEvents();
+        return dialog->getUploadFiles().size();
+    };
+    EXPECT_EQ(drop(), 1000u);
+    file("one more.txt");
+    const Tests::LoggedLines log;
+    EXPECT_EQ(drop(), 0u);
+    EXPECT_THAT(log.lines, HasSubstr("more than 1000 files"));
+}
+
+TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
+    const auto projects = service.projects(service.hubs().at(0).id);
+    inbox.id = std::ranges::find_if(projects, &Store::Project::isSample)->rootFolderId;
+    show({"a.txt"});
+    EXPECT_FALSE(uploads());
+    EXPECT_TRUE(find<QLabel>("locationWarning")->isVisible());
+    EXPECT_THAT(find<QPushButton>("uploadButton")->toolTip().toStdString(), HasSubstr("permission"));
+    EXPECT_TRUE(start({local / "a.txt"}).isError());
+
+    Ku::DialogScript::get()->add(L"projectTree", ToIString(ownProject().name));
+    click({L"SaveButton"});
+    find<QPushButton>("changeLocationButton")->click();
+    EXPECT_FALSE(find<QLabel>("locationWarning")->isVisible());
+    EXPECT_TRUE(uploads());
+    EXPECT_EQ(JSONNode(dialog->getMergedProjectJson())["rootFolder"]["fd"].asHString(), home);
+}
+
+using Upload = Tests::Uploads;
+
+TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
+    const HString bytes("\0\1 two", 6);
+    click({L"uploadButton"});
+    upload({sample("Wedge.stl"), sample("Sector.step"), file("Hull.3dm", bytes), file("item.json", bytes),
+            file("Broken.stl", "no mesh")},
+           {{"append", "true"}});
+    EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Sector", "Wedge"));
+    for (const char* name : {"Wedge", "Sector"}) {
+        const Document* const design = open(item(name, inbox.id).id);
+        ASSERT_TRUE(design && design->isCloud()) << name;
+        EXPECT_FALSE(visibleBodies(design->activeAsset()).empty());
+    }
+    EXPECT_EQ(service.version(item("Wedge", inbox.id).tipVersionId())->description,
+              "Imported from Wedge.stl");
+    EXPECT_TRUE(job("Hull.3dm")["notTranslated"].asBool());
+    EXPECT_FALSE(job("item.json").exists("notTranslated"));
+    EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
+
+    for (const char* name : {"Hull", "item"}) {
+        Ku::ScriptedAnswers::get()->add(ToIString(local / "fetched"));
+        open(item(name, inbox.id).id);
+        EXPECT_EQ(FileUtil::readTextFile(local / "fetched"), bytes) << name;
+        remove(local / "fetched");
+    }
+    EXPECT_EQ(FileUtil::readTextFile(local / "Hull.3dm"), bytes);
+    EXPECT_EQ(hard_link_count(local / "Hull.3dm"), 1u) << "the user may go on changing it";
+}
+
+TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
+    upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt")});
+    EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId,
+              item("Bolt", inbox.id).id);
+    EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError()) << "neither is the top one";
+
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    ASSERT_TRUE(start({file("Cart.asm"), file("Wheel.par"), file("Axle.par")}).isOk());
+    remove(local / "Axle.par");
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Frame", "Notes"));
+    EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Axle.par"));
+}
+
+TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
+    EXPECT_THAT(ToHString(start({file("a.txt"), local / "none"}).toString()), HasSubstr("invalid file "));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    ASSERT_TRUE(start({file("a.txt", "A"), file("gone.txt"), file("unwanted.txt"), file("z.txt")}).isOk());
+    EXPECT_TRUE(names(inbox.id).empty());
+    remove(local / "gone.txt");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job("unwanted.txt")["id"].asIString()));
+    EXPECT_TRUE(exists(local / "unwanted.txt"));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("a", "z"));
+    EXPECT_EQ(stored("a"), "A");
+    EXPECT_EQ(job("gone.txt")["status"].asHString(), "failed");
+
+    run("Store.Disk full");
+    upload({file("large.txt")});
+    run("Store.Disk good");
+    EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
+}
+
+TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
+    Document* const block = design("Block");
+    const HString id = ToHString(block->lineageId());
+    const std::map<HString, HString> next{{"reImport", "true"}, {"dmsId", id}, {"extUrn", id}};
+    EXPECT_THAT(ToHString(start({sample("Wedge.stl")}, next).toString()), HasSubstr("close the design"));
+    run("KuCommands.SaveDocumentCopyAsCmd " + (local / "Copy.v3d").string());
+    closeAll();
+
+    upload({sample("Wedge.stl")}, next);
+    upload({local / "Copy.v3d"}, next);
+    upload({file("Hull.3dm")}, next);
+    EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed") << "it would no longer be a design";
+    EXPECT_EQ(item("Block", home).tipVersion, 3);
+    EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
+    EXPECT_EQ(root(open(id))->children<Geometry::Body>().at(0)->name(), L"Block");
+
+    upload({file("Plan.pdf", "one")});
+    upload({file("Other.pdf", "two"), file("Third.pdf")},
+           {{"reImport", "true"}, {"dmsId", item("Plan", inbox.id).id}});
+    EXPECT_THAT(names(inbox.id), ElementsAre("Plan"));
+    EXPECT_EQ(stored("Plan"), "two");
+}
+
+TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
+    struct AddIn : Ku::UploadFilesSite, Ku::TranslationOptionsEventSite {
+        void preUploadFiles(Ku::UploadFilesEvent& event) override {
+            const Ku::UploadFiles& files = event.uploadFileList();
+            files.size() == 1 ? event.setCancleUpload() : event.addUploadedFile(files.front().filePath);
+        }
+        void onBeforeImport(Ku::TranslationOptionsEvent& event) override {
+            event.translationOptions->addOption(Ku::TranslationOptions::source, "unit", "in");
+            event.translationOptions->addOption(Ku::TranslationOptions::target, "wantWireframeSketch", "no");
+        }
+    } addIn;
+    Ku::UploadFilesSource::get()->subscribe(&addIn);
+    Ku::TranslationOptionsEventSource::get()->subscribe(&addIn);
+    upload({file("cancelled.txt")});
+    upload({file("taken.txt"), sample("Wedge.stl")});
+    ASSERT_THAT(names(inbox.id), ElementsAre("Wedge"));
+    EXPECT_EQ(
+        JSONNode(service.version(item("Wedge", inbox.id).tipVersionId())->properties)["translationOptions"]
+            .stringify(),
+        R"({"sourceOptions":{"unit":"mm"},"targetOptions":{"wantWireframeSketch":"no"}})");
+}
+
+TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {
+    upload({sample("Wedge.stl")}, {{"append", "true"}, {"NewDesignFromLocalWithCloud", "true"}});
+    const auto translation = JobManager::Manager::get()->getJob(job("Wedge.stl")["id"].asIString());
+    Ku::Commands::CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(translation.get());
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(shown()->isDirty() && shown()->path().empty());
+    EXPECT_TRUE(names(inbox.id).empty());
+}
+
+TEST_F(Upload, ARecordedUploadIsReplayedWithoutTheDialog) {
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(local / "script.txt").isOk());
+    click({L"uploadButton"});
+    upload({file("a.txt")}, {{"append", "true"}});
+    TranscriptMgr::get()->endRecording();
+    Status status;
+    TranscriptMgr::get()->replay(local / "script.txt", status);
+    EXPECT_THAT(names(inbox.id), ElementsAre("a", "a (2)")) << ToHString(status.toString());
+}
+
+TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
+    CloudBrowser::Browser::get()->setCurrentFolderPath({home, inbox.id});
+    const HString line = "KuCommands.CyclonSaveNonVeltraFileCmd " + (local / "Plan.pdf").string();
+    EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("Invalid file Path"));
+    for (const auto& [content, button] : {std::pair("one", L"SaveButton"), {"two", L"save"}}) {
+        file("Plan.pdf", content);
+        click({button});
+        run(line);
+        waitForUploads();
+    }
+    EXPECT_EQ(item("Plan", inbox.id).tipVersion, 2);
+    EXPECT_EQ(stored("Plan"), "two");
+}
+
+TEST_F(Upload, OfflineTheSmallDialogAsksForNameAndProject) {
+    FlagsManager::get()->set("veltra-offline-destination-dialog", true);
+    newDesign(L"Untitled");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    Ku::DialogScript::get()->add(L"editName", L"Hinge");
+    Ku::DialogScript::get()->add(L"projectCombo", ToIString(ownProject().name));
+    click({L"SaveBtn"});
+    run("Commands.Start CyclonSaveCommand");
+    Ku::DialogScript::get()->add(L"changeLocationButton", L"click");
+    Ku::DialogScript::get()->add(L"projectCombo", ToIString(ownProject().name));
+    click({L"SaveBtn", L"uploadButton"});
+    ASSERT_TRUE(start({file("Notes.txt")}, {{"append", "true"}}).isOk());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::IsSupersetOf({"Hinge", "Notes"}));
+}
+
+}  // namespace

@@ -1,0 +1,261 @@
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Scene/GraphicsCard.h"
+#include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Commands/Application/Exit/Exit.h"
+#include "UI/Commands/Application/Sites.h"
+#include "UI/Commands/Canvas/Views/DialogCommand.h"
+
+#include <QtGui/QClipboard>
+
+namespace Ku::Commands {
+
+using Ks::IString;
+using Ks::Scene::GraphicsCard;
+using Ks::Scene::GraphicsOptionGroup;
+using Throttler = Ks::Scene::EffectsAutoThrottler;
+
+namespace {
+
+IString userLanguage() {
+    return Ks::BootstrapOptionGroup::get()->userLanguage();
+}
+
+/// Empty for the cards of other vendors.
+IString driverDownloadUrl(int vendor) {
+    struct Pages {
+        std::wstring_view language;
+        const wchar_t *nvidiaSite, *amdPath, *intelPath;
+    };
+    static constexpr Pages byLanguage[] = {{L"zh-CN", L"nvidiaSiteChina", L"/zh-cn/download", L"/zh-cn/"},
+                                           {L"ja-JP", L"nvidiaSiteJapan", L"/ja-jp/download", L"/ja/"},
+                                           {L"de-DE", L"nvidiaSiteGermany", L"/de-de/download", L"/de/"},
+                                           {L"", L"nvidiaSite", L"/en-us/download", L"/"}};
+    const Pages& pages = *std::find_if(std::begin(byLanguage), std::end(byLanguage) - 1,
+                                       [](const Pages& each) { return each.language == userLanguage(); });
+    switch (vendor) {
+        case GraphicsCard::nvidia:
+            return pageOfSite(pages.nvidiaSite, L"/drivers", L"graphics");
+        case GraphicsCard::amd:
+            return pageOfSite(L"amdSite", pages.amdPath, L"graphics");
+        case GraphicsCard::intel:
+            return pageOfSite(L"intelSite", pages.intelPath, L"graphics");
+    }
+    return {};
+}
+
+IString articleUrl(bool isSoftwareRenderer) {
+    return pageOfSite(
+        L"supportSite",
+        isSoftwareRenderer
+            ? L"/support/article/The-software-renderer-is-being-used-it-could-be-due-to-that-the-"
+              L"graphics-card-is-not-powerful-enough-or-its-driver-is-not-installed.html"
+            : L"/support/article/How-to-update-graphics-driver-for-Veltra-in-Windows.html",
+        L"graphics");
+}
+
+void offerRestart() {
+    MessageBox box;
+    box.icon(MessageBox::informationIcon);
+    box.title(localizedString("GraphicsDiagnosticsRendererChangedTitle", "<b>Restart required</b>"));
+    box.text(
+        localizedString("GraphicsDiagnosticsRendererChangedMessage",
+                        "Graphics renderer device type changed. This change requires Veltra to restart."));
+    box.addButton(localizedString("GraphicsDiagnosticsRendererChangeNotNow", "Not Now"), true);
+    const int restart = box.addButton(localizedString("GraphicsDiagnosticsRendererChangeRestart", "Restart"));
+    if (box.show() == restart)
+        Utility::UI::exitApplication(Utility::UI::AfterExit::restart);
+}
+
+/// Shows what draws the designs, and which effects are in force at this moment.
+class GraphicsDiagnosticsCmd : public DialogCommand {
+public:
+    GraphicsDiagnosticsCmd(CommandDefinition* definition, const CommandContext& context)
+        : DialogCommand(definition, context) {
+        getCmdUIData()->setCmdDialogCategory(
+            Ks::UniqueString::find("GraphicsDiagnosticsDialogCategory", true), {360, 560}, {360, 250});
+        createCommandInputs();
+    }
+
+protected:
+    CommandInputSet* onCreateCommandInputs() override {
+        inputSet_ = CommandInputSet::make(this);
+        Throttler::get()->CheckEffectPriority();
+        loadHardwareInfoBlock();
+        loadEffectSettingBlock();
+        return inputSet_;
+    }
+
+    void onCommandInputEventSink(CommandInputEvent& event) override {
+        if (const auto action = actions_.find(event.commandInput());
+            action != actions_.end() && event.isValueChange())
+            action->second();
+    }
+
+    void onEnd(ETerminationReason reason) override {
+        if (reason == completed && rendererModeCheckBox_) {
+            const bool wantsSoftware = rendererModeCheckBox_->value();
+            GraphicsOptionGroup::get()->deviceType(wantsSoftware ? Ks::Scene::softwareDevice
+                                                                 : Ks::Scene::hardwareDevice);
+            if (wantsSoftware != card_.isSoftwareRenderer)
+                offerRestart();
+        }
+        DialogCommand::onEnd(reason);
+    }
+
+private:
+    template <class Input>
+    Input* add(Info* info) {
+        auto* const input = Input::make(inputSet_, 0, info);
+        group_->addGroupItem(input);
+        return input;
+    }
+    void addGroup(Info* info, const IString& reportHeading) {
+        group_ = CommandInputGroup::makeGroup(inputSet_, 0, info, 5);
+        report_ += (report_.empty() ? L"[" : L"\n[") + reportHeading + L"]\n";
+    }
+    StringCommandInput* addNameValue(Info* info, const IString& value) {
+        auto* const row = add<StringCommandInput>(info);
+        row->readOnly(true);
+        row->value(value, false);
+        report_ += info->name() + L": " + value + L"\n";
+        return row;
+    }
+    void addButton(Info* info, std::function<void()> action) {
+        actions_[add<ButtonCommandInput>(info)] = std::move(action);
+    }
+    void addLink(Info* info, const IString& address) {
+        addButton(info, [address] {
+            if (!address.empty())
+                Ks::OS::platformShellOpen(address);
+        });
+    }
+    void addLearnMore() { addLink(named("LearnMore", "Learn More"), articleUrl(card_.isSoftwareRenderer)); }
+
+    void loadHardwareInfoBlock() {
+        addGroup(named("GraphicsDiagCmdHardwareInfo", "Hardware Information"),
+                 localizedString("GPUInfo", "GPU Information"));
+        addNameValue(named("GPUDevice", "GPU Device"),
+                     Ks::toQString(card_.name).replace('_', ' ').toStdWString());
+        if (!card_.isSoftwareRenderer)
+            addMemory();
+        addNameValue(named("GPUDriverAPI", "GPU Driver API"), card_.api);
+        if (!card_.isSoftwareRenderer)
+            addDriver();
+        if (card_.isFallback)
+            return addLearnMore();
+        rendererModeCheckBox_ =
+            add<BoolValueCommandInput>(named("GraphicsRendererMode", "Use Software Renderer"));
+        rendererModeCheckBox_->value(GraphicsOptionGroup::get()->deviceType() == Ks::Scene::softwareDevice,
+                                     false);
+    }
+
+    void addMemory() {
+        const IString unit = localizedString("MegaByteUserName", " MB");
+        addNameValue(
+            named("GPUDedicatedRAM", "Dedicated GPU RAM"),
+            std::to_wstring(card_.dedicatedMegabytes) + unit +
+                (card_.isIntegrated ? localizedString("IntegratedCardUserName", " (Integrated card)") : L""));
+        addNameValue(named("GPUSharedRAM", "Shared GPU RAM"), std::to_wstring(card_.sharedMegabytes) + unit);
+    }
+
+    void addDriver() {
+        addNameValue(named("GPUDriverVersion", "GPU Driver Version"),
+                     card_.driverVersion.empty() ? localizedString("GenralValueUnknown", "Unknown")
+                                                 : card_.driverVersion);
+        const QDate& date = card_.driverDate;
+        auto* const row = addNameValue(
+            named("GPUDriverDate", "GPU Driver Date"),
+            date.isValid()
+                ? date.toString(userLanguage() == L"zh-CN" ? "yyyy.MM.dd" : "MM/dd/yyyy").toStdWString()
+                : localizedString("DriverDateUnkownUserName", "Unknown"));
+        if (!date.isValid() || card_.isDriverTooOld()) {
+            row->info()->tooltip(
+                {localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
+                 localizedString("OutdatedDriverDescription",
+                                 "Download the latest drivers for optimal performance. Click on "
+                                 "\"Learn More\" for instructions to update drivers.")});
+            // LOOK
+            addLearnMore();
+        }
+        addLink(named("checkUpdateLinkText", "Check for GPU driver update"), driverDownloadUrl(card_.vendor));
+    }
+
+    void loadEffectSettingBlock() {
+        addGroup(named("GraphicsDiagCmdEffectSettings", "Effect Settings"),
+                 localizedString("GraphicsEffectSettings", "Graphics Effects Settings"));
+        const auto& options = *GraphicsOptionGroup::get();
+        const auto addEffect = [this](const char* key, const char* name, bool chosen,
+                                      Throttler::PriotizedEffects effect) {
+            addNameValue(named(key, name), chosen && !Throttler::get()->IsEffectThrottled(effect)
+                                               ? localizedString("TurnOnUserName", "On")
+                                               : localizedString("TurnOffUserName", "Off"));
+        };
+        addEffect("AntiAliasingEffect", "Anti Aliasing", Ks::Scene::DisplayOptionGroup::get()->MSAA(),
+                  Throttler::MSAA);
+        addEffect("AOEffect", "Ambient Occlusion", options.ambientOccludedEnabled(),
+                  Throttler::ambientOcclusion);
+        addEffect("ObjectShadowEffect", "Object Shadow", options.objectShadowType() != 0,
+                  Throttler::objectShadow);
+        addEffect("GroundShadowEffect", "Ground Shadow", options.groundShadowEnabled(),
+                  Throttler::groundShadow);
+        addEffect("GroundReflectionEffect", "Ground Reflection", options.groundReflectionEnabled(),
+                  Throttler::groundReflection);
+        constexpr int simpleSelection = 4;
+        addNameValue(named("SelectionEffect", "Selection Display Style"),
+                     options.selectionEffectOption() == simpleSelection
+                         ? localizedString("SimpleSelectionEffectUserName", "Simple")
+                         : localizedString("NormalSelectionEffectUserName", "Normal"));
+        addNameValue(named("TransparencyEffect", "Transparency Effect"),
+                     options.transparencyOption() == Ks::Scene::betterPerformance
+                         ? localizedString("BetterPerformanceUserName", "Better Performance")
+                         : localizedString("BetterDisplayUserName", "Better Display"));
+
+        addButton(named("GraphicsDiagCmdCopyToClipboard", "Copy to Clipboard"),
+                  [this] { QGuiApplication::clipboard()->setText(Ks::toQString(report_) + '\n'); });
+        addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings"), [this] {
+            // After the click, which must not outlast this dialog.
+            Ks::Application::get()->tasks()->add(
+                [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
+            cancelAndEndCommand();
+        });
+        if (Throttler::get()->IsEffectThrottled(Throttler::lowMemory))
+            addLowMemoryMessage();
+    }
+
+    void addLowMemoryMessage() {
+        auto* const message = add<TextAreaCommandInput>(
+            named("GraphicsDiagCmdEffectSettingsInformation",
+                  "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
+                  "effects by "
+                  "clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option."));
+        message->value(message->info()->name(), false);
+        message->readOnly(true);
+        message->setTextPlain(false);
+        message->ui().numRows = 3;
+        message->ui().presentationStyle = CommandInputUI::fullWidth | CommandInputUI::iconOnly;
+    }
+
+    const GraphicsCard card_ = GraphicsCard::current();
+    CommandInputSet* inputSet_ = nullptr;
+    /// The one that is being filled.
+    CommandInputGroup* group_ = nullptr;
+    /// Null when there is no card to choose.
+    BoolValueCommandInput* rendererModeCheckBox_ = nullptr;
+    std::map<CommandInputBase*, std::function<void()>> actions_;
+    /// All rows as plain text.
+    IString report_;
+};
+
+struct GraphicsDiagnosticsCmdDef : DialogCommandDefinition<GraphicsDiagnosticsCmd> {
+    GraphicsDiagnosticsCmdDef()
+        : DialogCommandDefinition(
+              {.id = "GraphicsDiagnosticsCommand",
+               .name = localizedString("GraphicsDiagnosticsCommand", "Graphics Diagnostic")}) {}
+};
+KU_ADDIN_MEMBER(GraphicsDiagnosticsCmdDef);
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,160 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Commands/Application/Exit/Exit.h"
+#include "UI/Commands/Application/Sites.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QScopedValueRollback>
+
+namespace Ku::Commands {
+
+using Ks::IString;
+using Reason = Ks::OnlineStateChangeReason;
+
+namespace {
+
+bool isDebugBuild() {
+    return Ks::Strings::equalIgnoringCase(Ks::OS::platformGetEnvironmentVariable("KORVANE_BUILD"), L"DEBUG");
+}
+
+IString reminderText(double days) {
+    const double remaining = std::max(0.0, Ks::GeneralOptionGroup::get()->offlineExpiredPeriod() - days);
+    const auto [suffix, unit, count] = remaining > 1 ? std::tuple("", "days", remaining)
+                                       : remaining * 24 >= 1
+                                           ? std::tuple("2", "hour(s)", remaining * 24)
+                                           : std::tuple("3", "minutes", remaining * 24 * 60);
+    const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
+    return localizedString(
+        Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix + (rebranded ? "_ccy" : ""),
+        Ks::HString("We noticed that it has been more than %1% days that you worked in offline mode.\n\nWe "
+                    "recommend working online. This helps you maintain ") +
+            (rebranded ? "your design up to date" : "versions of your design") +
+            " and you will be able to keep in sync with your collaborators' work." + (rebranded ? "" : " ") +
+            "\n\nAfter %2% " + unit + ", you will be asked to log back in.",
+        int(days), int(count));
+}
+
+void remind(double days) {
+    MessageBox box;
+    box.icon(MessageBox::question);
+    box.text(reminderText(days));
+    box.addButton(localizedString("SwitchToOnline", "Switch to online"));
+    const int stay = box.addButton(localizedString("KeepInOfflineMode", "Continue with offline mode"), true);
+    if (box.show() == stay)
+        return;
+    // The command would otherwise toggle, and the session may have come back meanwhile.
+    CommandContext context(CommandContext::programCode);
+    context.addArgument("goOffline", 0);
+    CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
+}
+
+void exitWith(const IString& text) {
+    MessageBox::error(text);
+    Ks::appLog(Ks::LogType::information, L"ExitApplicationCmdDef::onOfflineTimeExpired: " + text);
+    Utility::UI::exitApplication();
+}
+
+IString whyOnline(const Ks::OfflineEvent& event) {
+    if (event.cachedTimeInfoMissing)
+        return localizedString(
+            "OfflineWorkingTimeMissing",
+            "Sufficient data not found to switch to Offline mode. Application will go online now.");
+    if (event.noHubsOrProjects)
+        return localizedString(
+            "OfflineHubsOrProjectsMissing",
+            "Sorry, Veltra was unable to save sufficient data for Offline mode and needs to go "
+            "Online. Please make sure you have a working Internet connection to continue.");
+    return localizedString(
+        "OfflineWorkingTimeExpired",
+        "You have been working in offline mode for more than the allowed period of 2 weeks. "
+        "Application will go online now.");
+}
+
+void endOfflineWork(const Ks::OfflineEvent& event) {
+    if (UIApplication::isMajorUpdateAvailable())
+        return exitWith(localizedString("OfflineMajorUpdateAvailable",
+                                        "You've been working in offline mode for more than 2 weeks with an "
+                                        "old version of the program. Please "
+                                        "update to the latest version and log in again to continue."));
+    if (event.HDSOutageOrMaintenanceAndLocalCacheMissing)
+        return exitWith(localizedString("OfflineHDSDownAndLocalCacheMissing",
+                                        "Veltra is unable to launch due to an unexpected service issue that "
+                                        "is impacting key stages of the "
+                                        "launch process. We are working on fixing the issue - see <a "
+                                        "href=\"%1%\">this support article </a> for "
+                                        "more details.",
+                                        Ks::Strings::sanitizeName(pageOfSite(
+                                            L"shortLinkSite", L"/veltra_launch_issue", L"offline-time"))));
+
+    MessageBox::error(whyOnline(event));
+    auto* const controller = Ks::OnlineStatusController::get();
+    const auto result = controller->goOnline(Reason::eManual);
+    if (result.success())
+        return;
+    if (event.noHubsOrProjects || (!result[result.outage] && !result[result.maintenance]))
+        return exitWith(localizedString("CannotGoOnlineExit",
+                                        "Cannot switch to online mode either. Please check your internet "
+                                        "connection. Application will exit now."));
+    controller->goOffline(result[result.outage] ? Reason::eHdsOutage : Reason::eHdsMaintenance, result);
+}
+
+/// Reminds the user after a week of offline work, and ends that work when its time is over.
+class OfflineNotices : public QObject, private Ks::OfflineEventSite, private Ks::OnlineStatusEventSite {
+public:
+    OfflineNotices() {
+        Ks::OfflineEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
+        startTimer(std::chrono::hours(1));
+    }
+
+private:
+    void timerEvent(QTimerEvent*) override { Ks::OfflineFileCache::get()->checkOfflineTime(); }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        if (event.to() == Ks::OnlineState::eOffline)
+            later([] { Ks::OfflineFileCache::get()->checkOfflineTime(); });
+    }
+
+    void onWorkInOfflineExceedOneWeek(Ks::OfflineEvent& event) override {
+        if (isDebugBuild() || Ks::Test::TestMgr::testing() ||
+            !Ks::NetworkOptionGroup::get()->workInManualOfflineMode() ||
+            Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::connected ||
+            UIApplication::isMajorUpdateAvailable())
+            return;
+        later([this, days = event.workInOfflineDays] {
+            // Somebody who is away for days comes back to one reminder.
+            if (reminding_)
+                return;
+            const QScopedValueRollback open(reminding_, true);
+            remind(days);
+        });
+    }
+
+    void onOfflineTimeExpired(Ks::OfflineEvent& event) override {
+        if (!isDebugBuild() && !Ks::Test::TestMgr::testContext() && !std::exchange(hasExpired_, true))
+            later([event] { endOfflineWork(event); });
+    }
+
+    /// The events come from inside a switch between online and offline work, which has to end first.
+    void later(std::function<void()> reaction) {
+        Ks::Application::get()->tasks()->add(
+            [alive = QPointer(this), reaction] {
+                if (alive)
+                    reaction();
+            },
+            "OfflineNotices");
+    }
+
+    bool reminding_ = false;
+    bool hasExpired_ = false;
+};
+KU_ADDIN_MEMBER(OfflineNotices);
+
+}  // namespace
+}  // namespace Ku::Commands

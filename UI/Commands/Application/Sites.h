@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Utility.h"
+
+namespace Ku::Commands {
+
+/// The address of a page on the site that a setting names. Without that site, the manual's topic.
+inline Ks::IString pageOfSite(const Ks::IString& setting, const Ks::IString& path, const Ks::IString& topic) {
+    const Ks::IString site = Ks::ApplicationOptions::tryGet(setting);
+    return site.empty() ? Ks::Utility::getLocalizedHelpQueryWebSite(topic) : site + path;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,122 @@
+#include "Platform/Base/Log.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Support/LiveUpdateAnalytics.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <condition_variable>
+#include <list>
+
+namespace Ku::Commands {
+
+using Ks::IString;
+using Ks::LiveUpdateEvent;
+using Ks::LiveUpdateMgr;
+
+namespace {
+
+void checkNow() {
+    LiveUpdateAnalytics::track(LiveUpdateAnalytics::checkForUpdates, LiveUpdateAnalytics::helpMenu);
+    Ks::appLog(Ks::LogType::information, "Live-update|Check update triggered from \"Help menu\"");
+    Ks::LiveUpdateBase::get()->updateIfAvailable(true);
+}
+
+/// The menu's entry. Where updates can't be put off, the program checks by itself.
+struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
+    UpdateNowCmdDef()
+        : SimpleCommand({.id = "UpdateNowCommand",
+                         .name = localizedString("UpdateNowCommand", "Check for Updates"),
+                         .visible = LiveUpdateMgr::snoozeFeatureEnabled,
+                         .applies =
+                             [] {
+                                 return LiveUpdateMgr::snoozeFeatureEnabled() &&
+                                        Ks::OnlineStatusController::get()->isOnline();
+                             },
+                         .run = checkNow}) {
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
+    }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { invalidate(); }
+};
+KU_ADDIN_MEMBER(UpdateNowCmdDef);
+
+/// Keeps the names of the updates that wait. A run notes them in the log, from a thread that stays for a
+/// while.
+class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
+public:
+    SubscriptionCmdDef()
+        : SimpleCommand({.id = "SubscriptionCommand",
+                         .name = localizedString("SubscriptionCommand", "Subscription"),
+                         .icon = Resources::Subscription(),
+                         .textCommand = {"SubscriptionCmd", "Subscription."},
+                         .undisturbing = true,
+                         .applies = [] { return false; },
+                         .run = [this] { threads_.emplace_back(watch, updates_); }}) {
+        Ks::LiveUpdateEventSource::get()->subscribe(this);
+    }
+
+    void addUpdate(const IString& name) { updates_.push_back(name); }
+    void addUpdates(std::vector<IString> names) { updates_ = std::move(names); }
+    void clearUpdate(const IString& name) {
+        if (const auto found = std::ranges::find(updates_, name); found != updates_.end())
+            updates_.erase(found);
+    }
+    void clearAllUpdates() { updates_.clear(); }
+
+private:
+    static void watch(const std::stop_token& stop, const std::vector<IString>& updates) {
+        const Ks::NamedThread thread("SubscriptionCmd::onExecute");
+        for (const IString& name : updates)
+            Ks::appLog(Ks::LogType::information, L"Live-update|Waiting: " + name);
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait_for(lock, stop, std::chrono::seconds(125), [] { return false; });
+    }
+
+    void minorUpdateRequested(LiveUpdateEvent& event) override { addUpdates({event.info}); }
+    void majorUpdateRequested(LiveUpdateEvent& event) override {
+        clearUpdate(event.info);
+        addUpdate(event.info);
+    }
+    void updateDownloadCompleted(LiveUpdateEvent& event) override { clearUpdate(event.info); }
+    void updateNoAction(LiveUpdateEvent&) override { clearAllUpdates(); }
+
+    std::vector<IString> updates_;
+    /// Stopped and joined with this object.
+    std::list<std::jthread> threads_;
+};
+KU_ADDIN_MEMBER(SubscriptionCmdDef);
+
+// Single events, for trying out what reacts to them.
+
+using Site = Ks::LiveUpdateEventSite;
+
+Ks::TextCommandFunction::Body fires(void (Site::*handler)(LiveUpdateEvent&), const IString& info = {}) {
+    return [handler, info](const Ks::TextCommandParameters&) {
+        Ks::LiveUpdateEventSource::get()->fire(handler, LiveUpdateEvent(info));
+        return Ks::TextCommandResult();
+    };
+}
+
+Ks::TextCommandResult fireProgress(const Ks::TextCommandParameters& parameters) {
+    if (parameters.parameters() == 0)
+        return {1, L"No update value parameter setting"};
+    Ks::LiveUpdateEventSource::get()->fire(&Site::updateProgress,
+                                           LiveUpdateEvent({}, parameters.parameterAsDouble(0)));
+    return {};
+}
+
+const Ks::TextCommandFunction debugCommands[] = {
+    {"DebugCommands", "DownloadError", "Shows update download error for test purpose", "",
+     fires(&Site::updateDownloadError, L"logs/live-update.log")},
+    {"DebugCommands", "MinorUpdate", "Trigger minor update for test purpose", "",
+     fires(&Site::minorUpdateRequested)},
+    {"DebugCommands", "UpdateComplete", "Shows update complete for test purpose", "",
+     fires(&Site::updateDownloadCompleted)},
+    {"DebugCommands", "UpdateNoaction", "Test for live update no acton event process", "",
+     fires(&Site::updateNoAction)},
+    {"DebugCommands", "UpdateProgress", "Shows update progress for test purpose", "", fireProgress}};
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace Ks {
+class Document;
+}
+
+namespace Ku::Commands {
+
+/// Reports that a design was made of a file, if the file says that it comes from a generative study.
+void sendAnalyticsReport(const Ks::IString& path, const Ks::HString& context, const Ks::Document& design,
+                         unsigned computeStatus);
+
+}  // namespace Ku::Commands

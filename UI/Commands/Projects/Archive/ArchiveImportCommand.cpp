@@ -1,0 +1,197 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/AssetTypeIdentifiers.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Commands/Projects/Upload/FileImportCommand.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::CloudService::CloudFileStore;
+namespace ImportType = Ks::CloudService::ImportType;
+
+/// What the upload queue has to know of a version besides its file.
+JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HString, Ks::HString>& members) {
+    const JSONNode json;
+    if (!version.subType.empty())
+        json["subType"] = version.subType;
+    if (!version.properties.empty())
+        json["properties"] = JSONNode(version.properties);
+    for (const Ks::Store::Reference& reference : version.references) {
+        const JSONNode each;
+        each["lineageUrn"] = reference.toItemId;
+        each["version"] = reference.toVersion;
+        each["kind"] = reference.kind;
+        each["name"] = reference.name;
+        json["references"].push_back(each);
+    }
+    for (const auto& [row, lineage] : members)
+        json["members"][row] = lineage;
+    return json;
+}
+
+/// Brings the designs of an archive into a folder. Either the service takes the whole archive, or its designs
+/// are made ready here and are uploaded one by one.
+class V3ZFileImportCmd {
+public:
+    V3ZFileImportCmd(const CommandContext& context, Ks::Status& status)
+        : context_(context), status_(status) {}
+
+    void run() {
+        if (!CloudFileStore::get()->isSignedIn())
+            return status_.addError(
+                localizedString("V3Znotauthenticated", "No valid login session, try logging in again."));
+        const bool needsServer = Ks::Utility::isConfigurationsExportConfigurableAssemblyEnabled() &&
+                                 !argument("pimManifestVersion").empty();
+        Ks::appLog(Ks::LogType::information,
+                   "Import options - doesImportFromServer: " + std::to_string(needsServer));
+        const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
+        // A design by itself needs no unpacking.
+        if (onServer && !Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") &&
+            !Ks::ArchiveImport::inspect(file_).isArchive)
+            return importOnServer(ImportType::part);
+
+        // The user hears at once of an archive that is not whole.
+        if (!succeeds([this] { return archive_.unpack(file_); }))
+            return;
+        onServer ? importOnServer(ImportType::archive) : importHere();
+        if (hasStarted_)
+            tellStarted();
+    }
+
+private:
+    IString argument(const char* name) const { return context_.argumentAsString(name); }
+    /// The item that gets the root design as its next version; empty for a new item.
+    Ks::HString replacedItem() const {
+        const bool reImport = Ks::Strings::equalIgnoringCase(argument("reImport"), L"true");
+        return reImport ? Ks::ToHString(argument("extUrn")) : Ks::HString();
+    }
+
+    bool succeeds(const std::function<Ks::Status()>& work) {
+        Ks::Status own;
+        Ks::LongWork::run(localizedString("Extracting v3z", "Extracting Veltra Archive..."),
+                          [&](Ks::Progress&) { own = work(); });
+        if (own.isError() && !Ks::LongWork::wasCancelled(own))
+            status_.addError(localizedString("V3ZImportError", "Error extracting files to local cache"));
+        status_ += own;
+        status_.reported(own.reported());
+        return own.isOk();
+    }
+
+    JSONNode request(const char* type) const {
+        const JSONNode json;
+        json["type"] = type;
+        for (const char* name : {"versionNotes", "projectId", "parentFolder"})
+            json[name] = argument(name);
+        return json;
+    }
+
+    void queue(const std::filesystem::path& file, const JSONNode& request) {
+        const auto shared = std::make_shared<JSONNode>(request);
+        Ks::Status own;
+        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
+            CloudFileStore::get()->importDocument(file, shared, {}, own);
+        });
+        status_ += own;
+        if (own.isError())
+            return;
+        hasStarted_ = true;
+        // It ends with the upload of this file.
+        Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import)
+            .start(request["uploadFile"].asIString());
+        FileImport::tellDataPanel(request);
+        FileImport::waitWhileReplaying(request, status_);
+    }
+
+    void importOnServer(const char* type) {
+        const JSONNode json = request(type);
+        json["CyclonAssetType"] = Ks::CloudFileUtility::veltraAssetTypeIdentifier;
+        if (!replacedItem().empty())
+            json["CyclonItemId"] = replacedItem();
+        queue(file_, json);
+    }
+
+    void importHere() {
+        const auto item = Ks::LocalService::get()->item(replacedItem());
+        // A design of another kind becomes an item of its own.
+        const bool replaces = item && item->extension == archive_.root().extension() &&
+                              item->subType.empty() && archive_.root().subTypes.empty();
+        std::vector<std::pair<std::filesystem::path, JSONNode>> requests;
+        const bool prepared = succeeds([&] {
+            const Ks::Status status =
+                archive_.prepareForProject(replaces ? item->id : Ks::Store::newLineageId());
+            for (const Ks::V3zNode* design :
+                 status.isOk() ? archive_.designs() : decltype(archive_.designs())())
+                requests.emplace_back(design->localPath, requestFor(*design));
+            return status;
+        });
+        if (!prepared)
+            return;
+        const JSONNode& root = requests.back().second;
+        root["v3zVersion"]["isArchiveRoot"] = true;
+        if (replaces)
+            root["CyclonItemId"] = item->id;
+        // Those that follow may refer to the one that failed.
+        for (auto each = requests.begin(); each != requests.end() && status_.isOk(); ++each)
+            queue(each->first, each->second);
+    }
+
+    JSONNode requestFor(const Ks::V3zNode& design) const {
+        const JSONNode json = request(ImportType::v3z);
+        Ks::HString mimeType = Ks::Store::mimeTypeOf(design.extension());
+        json["v3zItemName"] = design.friendlyName;
+        json["v3zDocIdentifier"] = design.newLineage;
+        json["v3zVersion"] = describe(archive_.versionOf(design), archive_.membersOf(design));
+        json["CyclonAssetType"] = Ks::assetTypeForMimeType(mimeType);
+        return json;
+    }
+
+    void tellStarted() const {
+        Ks::NotificationStore::get()->createNotification(
+            {.presentation = Ks::NotificationInfo::unstickyToast,
+             .heading = localizedString("UploadStartedTitle", "Upload started"),
+             .message = localizedString("UploadStartedMsg",
+                                        "Upload of %1% started.<br>This may take several minutes. We will "
+                                        "notify you when it is complete.",
+                                        Ks::Strings::sanitizeName(argument("fileDisplayName"))),
+             .keepInList = false,
+             .time = std::chrono::system_clock::now()});
+    }
+
+    const CommandContext& context_;
+    Ks::Status& status_;
+    const std::filesystem::path file_ = Ks::toPath(argument("fileUri"));
+    Ks::ArchiveImport archive_;
+    bool hasStarted_ = false;
+};
+
+}  // namespace
+
+struct V3ZFileImportCmdDef : SimpleCommand {
+    V3ZFileImportCmdDef()
+        : SimpleCommand({.id = "V3ZFileImportCommand",
+                         .name = localizedString("V3ZFileImportCommand", "Import an V3Z archive"),
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .requiresConnection = true,
+                         .applies =
+                             [](const CommandContext& context) {
+                                 const CloudFileStore& store = *CloudFileStore::get();
+                                 return context.assetSession() && store.isSignedIn() && !store.isOffline();
+                             },
+                         .run = [](const CommandContext& context,
+                                   Ks::Status& status) { V3ZFileImportCmd(context, status).run(); }}) {}
+};
+KU_ADDIN_MEMBER(V3ZFileImportCmdDef);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Json.h"
+
+#include <map>
+
+namespace Ku {
+
+class CommandContext;
+
+/// How a file is to be translated. They are kept with the version that comes of it.
+class TranslationOptions {
+public:
+    enum OptionType { source = 0, target = 1, other = 2 };
+
+    /// The first value of a key stays.
+    void addOption(OptionType type, const Ks::HString& key, const Ks::HString& value) {
+        groups_[type].emplace(key, value);
+    }
+
+    Ks::HString getOptionsAsJsonString() const {
+        constexpr const char* names[] = {"sourceOptions", "targetOptions", "otherOptions"};
+        const Ks::JSONNode json;
+        for (const auto& [type, options] : groups_) {
+            for (const auto& [key, value] : options)
+                json[names[type]][key] = value;
+        }
+        return json.stringify();
+    }
+
+private:
+    std::map<OptionType, std::map<Ks::HString, Ks::HString>> groups_;
+};
+
+/// Add-ins may add options before an import starts. On the user-interface thread only.
+struct TranslationOptionsEvent : Ks::Event {
+    TranslationOptionsEvent(CommandContext* context, TranslationOptions* options)
+        : commandContext(context), translationOptions(options) {}
+    CommandContext* commandContext;
+    TranslationOptions* translationOptions;
+};
+
+class TranslationOptionsEventSite : public Ks::EventSite {
+public:
+    virtual void onBeforeImport(TranslationOptionsEvent&) {}
+};
+
+class TranslationOptionsEventSource : public Ks::EventSource<TranslationOptionsEventSite> {
+public:
+    static TranslationOptionsEventSource* get();
+    void fireBeforeImport(TranslationOptionsEvent& event) {
+        fire(&TranslationOptionsEventSite::onBeforeImport, event);
+    }
+};
+
+}  // namespace Ku

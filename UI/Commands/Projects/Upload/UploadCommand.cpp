@@ -1,0 +1,413 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/SaveTexts.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
+#include "UI/Commands/Projects/Upload/TranslationOptions.h"
+#include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/KuCommandsTextCommand.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QApplication>
+
+namespace Ku {
+
+UploadFilesSource* UploadFilesSource::get() {
+    static UploadFilesSource instance;
+    return &instance;
+}
+
+TranslationOptionsEventSource* TranslationOptionsEventSource::get() {
+    static TranslationOptionsEventSource instance;
+    return &instance;
+}
+
+namespace Commands {
+
+namespace {
+
+using Ks::IString;
+using Ks::CloudBrowser::Browser;
+using Recorded = Ks::CloudBrowser::Transcript::Object;
+using Kind = UploadFileKind;
+
+bool isReplaying() {
+    return Ks::TranscriptMgr::get()->replaying();
+}
+
+/// Recordings name folders and items by their paths, which other runs find again.
+Ks::Status resolve(IString& text) {
+    if (!Recorded::isPath(std::wstring_view(text)))
+        return {};
+    Ks::HString id;
+    Recorded::Type type;
+    const Ks::Status status = Recorded::toObject(Ks::ToHString(text), id, type);
+    text = Ks::ToIString(id);
+    return status;
+}
+
+IString joinedPaths(const UploadFiles& files) {
+    IString paths;
+    for (const UploadFile& file : files)
+        paths += (paths.empty() ? L"" : L";") + file.filePath;
+    return paths;
+}
+
+/// Moves the files that `is` holds for out of the list.
+template <class Is>
+UploadFiles take(UploadFiles& files, const Is& is) {
+    UploadFiles taken;
+    std::ranges::copy_if(files, std::back_inserter(taken), is);
+    files.remove_if(is);
+    return taken;
+}
+
+void reportOfflineUpload(const UploadFiles& files) {
+    const auto count = [&](const wchar_t* type) {
+        return std::ranges::count(files, type, &UploadFile::fileType);
+    };
+    Ks::Analytics::Report report(L"UploaderAnalytics");
+    report.setOption(0, L"OfflineUpload", L"OfflineUploadWorkflows");
+    report.addAttribute(L"v3zCount", count(L"v3z"));
+    report.addAttribute(L"v3dCount", count(L"v3d"));
+    report.addAttribute(L"otherFileTypeCount", std::ssize(files) - count(L"v3z") - count(L"v3d"));
+    Ks::Analytics::trackEvent(report);
+}
+
+/// Takes files of this computer into a project: those that the user chooses, or those among its arguments.
+class UploadCmd : public Command {
+public:
+    UploadCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {}
+
+private:
+    IString argument(ArgumentName name) const { return commandContext().argumentAsString(name); }
+    bool isSet(ArgumentName name) const { return argument(name) == L"true"; }
+
+    void onExecute(Ks::Status& status) override;
+    Ks::Status readArguments();
+    QTUploadFileOptions::Setup dialogSetup() const;
+    Ks::Status gather();
+    void upload();
+    void dispatch();
+    void uploadAssembly(UploadFiles group);
+    CommandContext importContext(const IString& path, const UploadFile& file) const;
+    void UploadCommandHelper(const UploadFile& file, const IString& paths = {});
+    void VeltraArchiveHelper(const UploadFile& file);
+    void runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file);
+    void prepareRecording(const UploadFiles& files);
+
+    bool reImport_ = false, isNewDesign_ = false;
+    IString dmsId_, projectJson_, projectId_;
+    Ks::HString folderId_;
+    FileDialog::Filenames paths_;
+    UploadFiles files_;
+    const Ks::NWReqInfo request_{"upload"};
+    /// Of the imports: one that fails doesn't hold up the others.
+    Ks::Status failures_;
+};
+
+void UploadCmd::onExecute(Ks::Status& status) {
+    static bool running = false;
+    if (std::exchange(running, true))
+        return;
+    const auto ended = qScopeGuard([] { running = false; });
+    if (!Ks::Utility::appStreamHasLocalStorageAccess()) {
+        Ks::OS::platformShellOpen(DataPanel::getCurrentFolderSignedURL());
+        return;
+    }
+    status += readArguments();
+    if (status.isOk())
+        status += gather();
+    if (status.isOk() && !files_.empty() && !projectJson_.empty())
+        upload();
+    else if (status.isOk())
+        cancelAndEndCommand();
+    status += failures_;
+    commandDefinition()->cacheCommandStatus(status);
+}
+
+Ks::Status UploadCmd::readArguments() {
+    reImport_ = isSet("reImport");
+    isNewDesign_ = isSet("append") && isSet("NewDesignFromLocalWithCloud");
+    dmsId_ = reImport_ ? argument("dmsId") : IString();
+    if (reImport_ && (resolve(dmsId_).isError() || dmsId_.empty()))
+        return Ks::StatusCode::makeError(L"Existing item not found :" + argument("dmsId"));
+
+    // The destination comes as the JSON of its project, or as a folder alone.
+    IString folder = argument("parentVd").empty() ? argument("folder") : argument("parentVd");
+    if (const Ks::Status resolved = resolve(folder); resolved.isError())
+        return resolved;
+    if (Recorded::isUri(folder))
+        folderId_ = Ks::ToHString(folder);
+    else
+        DashboardUtils::getFolderIdFromProject(folder, folderId_, projectId_);
+    if (const auto item = reImport_ ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr)
+        folderId_ = item->parentFolderUrn();
+
+    for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
+        paths_.push_back(each.asIString());
+    if (paths_.empty()) {
+        for (const QString& each :
+             Ks::toQString(argument(CommandContext::pathArgumentName())).split(';', Qt::SkipEmptyParts))
+            paths_.push_back(each.toStdWString());
+    }
+    for (IString& each : paths_) {
+        std::filesystem::path path = Ks::toPath(each);
+        if (isReplaying() && Ks::Test::TestMgr::get()->toAbsolutePath(path))
+            each = Ks::ToIString(path);
+        if (std::error_code error; !exists(path, error))
+            return Ks::StatusCode::makeError(L"invalid file " + each);
+    }
+    if (!argument("files").empty() && !isSet("append") && folderId_.empty())
+        return Ks::StatusCode::makeError(L"invalid folder");
+    return {};
+}
+
+QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
+    IString mimeType = argument("mimeType"), fileName = argument("rootFileName");
+    // A caller need not say what the item knows.
+    if (const auto item =
+            reImport_ && mimeType.empty() ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr) {
+        mimeType =
+            Ks::CloudFileUtility::isNativeFile(item->mimeType()) ? Ks::ToIString(item->mimeType()) : L"*";
+        fileName = Ks::ToIString(item->name() + "." + item->extension());
+    }
+    const auto dot = reImport_ && mimeType == L"*" ? fileName.rfind(L'.') : IString::npos;
+    const QWidgetList widgets = QApplication::allWidgets();
+    const auto parent = std::ranges::find(widgets, commandContext().voidPointerArgument("parentWidget"));
+    return {
+        .types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
+        .dmsId = dmsId_,
+        .folderId = folderId_,
+        .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
+        .projectGroupId = Ks::ToHString(argument("projectGroupId")),
+        .publicShare = isSet("publicShare"),
+        .filesAvailableToUpload = isSet("filesAvailableToUpload"),
+        .parent = parent == widgets.end() ? nullptr : *parent};
+}
+
+Ks::Status UploadCmd::gather() {
+    const QTUploadFileOptions::Setup setup = dialogSetup();
+    const auto dialog = QTUploadFileOptions::create(setup);
+    if (!dialog->isLocationResolved()) {
+        MessageBox::information(Ks::DocumentUtils::infoSynchronizingWithCloud());
+        return {};
+    }
+    const bool asks = paths_.empty() || (isSet("append") && !isNewDesign_);
+    if (asks) {
+        dialog->dragDrop(paths_);
+        dialog->doModal();
+        if (dialog->isCancelled())
+            return {};
+        files_ = dialog->getUploadFiles();
+    } else {
+        paths_.resize(isNewDesign_ ? 1 : paths_.size());
+        for (const IString& path : paths_)
+            files_.push_back(setup.types.classifyFile(path));
+    }
+    projectJson_ = Ks::ToIString(dialog->getMergedProjectJson());
+    DashboardUtils::getFolderIdFromProject(projectJson_, folderId_, projectId_);
+    return projectJson_.empty() ? Ks::StatusCode::makeError(L"invalid folder") : Ks::Status();
+}
+
+void UploadCmd::upload() {
+    const bool isOnline = Browser::get()->isOnline();
+    if (!isOnline)
+        reportOfflineUpload(files_);
+    prepareRecording(files_);
+    UploadFilesEvent event(reImport_, files_);
+    Ks::BaseAuth::globalInstance()->getUserId(event.userContext);
+    event.projectJson = projectJson_;
+    event.commandContext = &commandContext();
+    UploadFilesSource::get()->firePreUploadFiles(event);
+    files_.remove_if([&](const UploadFile& file) { return event.uploadedFiles().contains(file.filePath); });
+    if (!event.cancleUpload())
+        dispatch();
+    if (isOnline)
+        return;
+    // There the user sees that the files wait.
+    CommandContext context(CommandContext::programCode);
+    context.addArgument("tab", L"UploadsTab");
+    context.postponeToDeferQueue(true);
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"ShowJobManagerDlgCmd", context);
+}
+
+void UploadCmd::dispatch() {
+    // A replay waits for each file, and needs the events that long work holds back.
+    std::optional<Ks::LongWork::Series> series;
+    if (!isReplaying())
+        series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));
+    const auto isKind = [](Kind kind) {
+        return [kind](const UploadFile& file) { return file.kind == kind; };
+    };
+    UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
+    // An item has one next version.
+    if (reImport_ && plain.size() > 1)
+        plain.resize(1);
+    single.splice(single.end(), plain);
+    if (isNewDesign_ || std::ranges::none_of(files_, isKind(Kind::assembly)))
+        single.splice(single.end(), files_);
+    else
+        uploadAssembly(files_);
+    for (const UploadFile& file : single) {
+        if (series && series->isCancelled())
+            return;
+        const bool isArchive = file.fileType == L"v3z";
+        if (file.kind == Kind::native &&
+            (isArchive || (Ks::Utility::Pim::isResilientSaveEnabled() && !isNewDesign_)))
+            VeltraArchiveHelper(file);
+        else
+            UploadCommandHelper(file);
+    }
+}
+
+void UploadCmd::uploadAssembly(UploadFiles group) {
+    auto top = std::ranges::find_if(group, &UploadFile::isTopLevel);
+    if (top == group.end())
+        top = std::next(group.begin(), obviousTopLevel(group).value_or(int(group.size())));
+    if (top == group.end())
+        return failures_.addError(
+            localizedString("QTUploadFileOptionsIdentify", "Identify one top-level assembly file"));
+    for (const UploadFile& file : group) {
+        if (file.filePath.find(L';') != IString::npos)
+            return failures_.addError(localizedString(
+                "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%",
+                file.filePath));
+    }
+    group.splice(group.begin(), group, top);
+    UploadCommandHelper(group.front(), joinedPaths(group));
+}
+
+CommandContext UploadCmd::importContext(const IString& path, const UploadFile& file) const {
+    CommandContext context(CommandContext::programCode);
+    // Their failures are told together.
+    context.runAPIMode(true);
+    context.addArgument("fileUri", path);
+    context.addArgument("versionNotes", localizedString("importNote", "Imported from %1%", file.fileName));
+    context.addArgument("parentFolder", Ks::ToIString(folderId_));
+    context.addArgument("projectId", projectId_);
+    return context;
+}
+
+/// `paths` are those of an assembly, beginning with `file`.
+void UploadCmd::UploadCommandHelper(const UploadFile& file, const IString& paths) {
+    using namespace Ks::CloudService;
+    CommandContext context = importContext(paths.empty() ? file.filePath : paths, file);
+    context.addArgument("type", Ks::ToIString(paths.empty() ? ImportType::part : ImportType::assembly));
+    context.addArgument("CyclonAssetType", file.assetType);
+    context.addArgument("CyclonReqInfoWorkflowId", Ks::ToIString(request_.workflowId));
+    if (reImport_)
+        context.addArgument("CyclonItemId", dmsId_);
+    if (isNewDesign_)
+        context.addArgument("NewDesignFromLocalWithCloud", L"true");
+
+    TranslationOptions options;
+    const Ks::FlagsManager& flags = *Ks::FlagsManager::get();
+    if ((file.fileType == L"stl" || file.fileType == L"obj") && flags.isOn("veltra-upload-stl-source-unit"))
+        options.addOption(TranslationOptions::source, "unit", "mm");
+    TranslationOptionsEvent event(&context, &options);
+    TranslationOptionsEventSource::get()->fireBeforeImport(event);
+    if (flags.isOn("design-capture-design-history"))
+        options.addOption(TranslationOptions::target, "DesignHistory", "Parametric");
+    options.addOption(TranslationOptions::target, "wantWireframeSketch", "enabled");
+    context.addArgument("moreOptions", Ks::ToIString(options.getOptionsAsJsonString()));
+    runImport(L"CyclonFileImportCommand", context, file);
+}
+
+void UploadCmd::VeltraArchiveHelper(const UploadFile& file) {
+    CommandContext context = importContext(file.filePath, file);
+    context.addArgument("reImport", argument("reImport"));
+    context.addArgument("extUrn", dmsId_);
+    context.addArgument("fileDisplayName", file.displayName);
+    context.addArgument("pimManifestVersion", file.pimVersion);
+    runImport(L"V3ZFileImportCommand", context, file);
+}
+
+void UploadCmd::runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file) {
+    const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
+    constexpr std::size_t mostTold = 10;
+    if (status.isOk())
+        Ks::appLog(Ks::LogType::information,
+                   withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
+                                 {file.displayName, file.filePath, std::to_wstring(reImport_)}));
+    else if (!Ks::LongWork::wasCancelled(status) && failures_.codes().size() < mostTold)
+        failures_.addError(file.fileName + L": " + status.toString());
+}
+
+/// A replay takes these files to this place without the dialog.
+void UploadCmd::prepareRecording(const UploadFiles& files) {
+    if (!Ks::TranscriptMgr::get()->recording())
+        return;
+    CommandContext& context = commandContext();
+    context.addArgument(CommandContext::pathArgumentName(), joinedPaths(files));
+    context.addArgument("parentVd", Recorded::toPath(folderId_, Recorded::folder));
+    if (reImport_)
+        context.addArgument("dmsId", Recorded::toPath(Ks::ToHString(dmsId_), Recorded::file));
+    for (const char* name : {"project", "projectId", "folder", "files", "folderHierarchy", "extUrn"})
+        context.argumentTranscriptSupport(name, false);
+    context.argumentTranscriptSupport("append", isNewDesign_);
+}
+
+/// Its next save would undo the upload.
+bool isOpenForEditing(const IString& lineage) {
+    return std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage),
+                               [](const Ks::Document* document) { return !document->openedForReference(); });
+}
+
+}  // namespace
+
+class UploadCmdDef : public CommandDefinition {
+public:
+    UploadCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::BaseGroup);
+        readonly(true);
+    }
+    static Info* info() {
+        static Info info{L"UploadCommand", localizedString("UploadCommand", "Upload...")};
+        return &info;
+    }
+
+private:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        IString refusal;
+        if (Browser::get()->areProjectsAvailable().isError())
+            refusal = Ks::DocumentUtils::infoSynchronizingWithCloud();
+        else if (!isOpenForEditing(context.argumentAsString("extUrn")) &&
+                 !isOpenForEditing(context.argumentAsString("dmsId")))
+            return std::make_unique<UploadCmd>(this, context);
+        else if (Ks::Utility::isVersionRebrandingEnabled())
+            refusal = localizedString("DoNotAllowNewVerOfOpened_ccy",
+                                      "Design is being currently changed. Please close the design before "
+                                      "uploading new change.");
+        else
+            refusal = localizedString("DoNotAllowNewVerOfOpened",
+                                      "Design is being currently changed. Please close the design before "
+                                      "uploading new version.");
+        MessageBox::information(refusal);
+        Ks::Status told = Ks::StatusCode::makeError(refusal);
+        told.reported(true);
+        cacheCommandStatus(told);
+        return nullptr;
+    }
+};
+KU_ADDIN_MEMBER(UploadCmdDef);
+
+static const KuCommandsTextCommand uploadText{"UploadCmd", "Upload file to cloud.", UploadCmdDef::info()};
+
+}  // namespace Commands
+}  // namespace Ku
