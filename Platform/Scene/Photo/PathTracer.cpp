@@ -26,8 +26,9 @@ struct Studio {
     explicit Studio(const Shot& shot);
     Vec dome(const Vec& direction) const {
         const float rise = direction.dot(shot.up);
-        return rise > 0 ? shot.sky.horizon.mix(shot.sky.zenith, rise * (2 - rise))
-                        : shot.sky.horizon.mix(shot.sky.floor, rise / (rise - 0.15f));
+        const Vec light = rise > 0 ? shot.sky.horizon.mix(shot.sky.zenith, rise * (2 - rise))
+                                   : shot.sky.horizon.mix(shot.sky.floor, rise / (rise - 0.15f));
+        return light * (1 + direction.dot(shot.sky.brightSide));
     }
 
     const Shot& shot;
@@ -57,7 +58,7 @@ Studio::Studio(const Shot& shot)
         onGround = onGround + lamp.light * ((1 - lamp.rim * lamp.rim) * lamp.direction.dot(shot.up));
     }
     const Vec backdrop = shot.sky.top.mix(shot.sky.bottom, 0.6f);
-    const auto part = [](float wanted, float light) { return std::min(0.8f, wanted / light); };
+    const auto part = [](float wanted, float light) { return std::min(0.8f, 0.75f * wanted / light); };
     ground.color = {part(backdrop.x, onGround.x), part(backdrop.y, onGround.y), part(backdrop.z, onGround.z)};
 }
 

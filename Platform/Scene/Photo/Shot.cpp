@@ -12,7 +12,7 @@ Sky Sky::of(std::wstring_view id, const DrGeVector3d& sceneUp, const CameraParam
         environment = IEnvironment::LoadEnvironment(L"Studio");
     // As a camera does, a dark dome is exposed for longer.
     const Dome& dome = environment->dome;
-    const float exposure = 0.5f / linearOf(dome.horizon).dot({0.2126f, 0.7152f, 0.0722f});
+    const float exposure = 0.42f / linearOf(dome.horizon).dot({0.2126f, 0.7152f, 0.0722f});
     Sky sky{.zenith = linearOf(dome.zenith) * exposure * 0.75f,
             .horizon = linearOf(dome.horizon) * exposure,
             .floor = linearOf(dome.floor) * exposure,
@@ -23,10 +23,11 @@ Sky Sky::of(std::wstring_view id, const DrGeVector3d& sceneUp, const CameraParam
     const DrGeVector3d level = camera.right() - up * camera.right().dotProduct(up);
     const DrGeVector3d right = level.length() > 1e-3 ? level.normal() : up.perpVector();
     const DrGeVector3d towardsCamera = right.crossProduct(up);
+    sky.brightSide = Vec(right * -0.8 - towardsCamera * 0.5);
     constexpr struct {
         double around, above, radius;  // degrees
         float strength;
-    } lamps[] = {{-50, 52, 17, 8.5f}, {65, 24, 22, 1.7f}, {165, 48, 15, 3.5f}};
+    } lamps[] = {{-42, 56, 14, 14}, {72, 20, 15, 4.5f}, {160, 55, 12, 5}};
     for (const auto& lamp : lamps) {
         constexpr double degree = std::numbers::pi / 180;
         const DrGeVector3d heading =

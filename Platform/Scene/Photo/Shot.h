@@ -28,6 +28,9 @@ struct Sky {
     std::vector<Lamp> lamps;
     /// What the camera sees behind the design, from the top of the picture to its bottom.
     Vec top, bottom;
+    /// The dome is brighter on this side, by its length, and darker on the other: metal needs something to
+    /// mirror. It lies level, so the ground gets the same light in all.
+    Vec brightSide;
     friend bool operator==(const Sky&, const Sky&) = default;
 };
 

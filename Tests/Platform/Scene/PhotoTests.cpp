@@ -38,7 +38,7 @@ double lightAt(const QImage& picture, int x, int y) {
 
 TEST(PathTracing, WhatSwallowsNoLightDisappearsUnderEvenLight) {
     const std::pair<Appearance, double> cases[] = {{{Appearance::diffuse}, 0.01},
-                                                   {{Appearance::metal, 0.05f}, 0.01},
+                                                   {{Appearance::metal, 0.05f}, 0.04},
                                                    {{Appearance::glass}, 0.04},
                                                    {{Appearance::glossy, 0.2f}, 0.06}};
     for (const auto& [appearance, tolerance] : cases) {

@@ -36,8 +36,9 @@ protected:
 };
 
 TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
+    const QSize view = canvas->size();
     EXPECT_EQ(capture(L"60 0 false true", "a.TIF").code, 0);
-    EXPECT_EQ(written("a.TIF").size(), QSize(60, canvas->height() * 60 / canvas->width()));
+    EXPECT_EQ(written("a.TIF").size(), QSize(60, view.height() * 60 / view.width()));
     EXPECT_EQ(qAlpha(written("a.TIF").pixel(0, 0)), 0);
     EXPECT_EQ(capture(L"40  30 true true", "b.jpg").code, 0);
     EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245) << "white, not black, shows through";
@@ -109,7 +110,11 @@ protected:
     static void enter(const wchar_t* workspace) {
         SessionMgr::get()->activeAssetSession()->activateEnvironment(EnvironmentDefinitionMgr::get()->find(workspace));
     }
-    void renderingProgress(LXTRenderingProgressEvent& event) override { iterations.push_back(event.GetIterations()); }
+    void renderingProgress(LXTRenderingProgressEvent& event) override {
+        if (event.GetIterations() == 0)
+            iterations.clear();  // also when the window has just got its size
+        iterations.push_back(event.GetIterations());
+    }
     /// The iterations that are reported until the picture is finished.
     std::vector<int> finish() {
         waitUntil([&] { return !iterations.empty() && settings.renderState == settings.paused; }, 60000);
@@ -154,7 +159,7 @@ TEST_F(InCanvasRender, SettingsActAtOnceAndCancelPutsThemBack) {
     finish();
     run(L"Commands.Start InCanvasRenderSettingsCommand");
     auto* const dialog = InteractiveCommandBaseUtil::activeInteractiveCommand();
-    dialog->commandInputSet()->find(L"infoPerformanceSwitch")->valueFromText(L"0");
+    dialog->commandInputSet()->find(L"infoPerformanceSwitch")->valueFromText(L"Fast");
     EXPECT_TRUE(dialog->commandInputSet()->find(L"infoPerformanceSwitchText")->visible());
     waitUntil([&] { return !iterations.empty() && iterations.back() > 4; }, 60000);  // fast never stops
     QtInCanvasRenderController::active()->togglePlayPause();

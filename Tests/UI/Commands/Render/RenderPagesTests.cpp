@@ -69,7 +69,7 @@ TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
         settings.expect("find('[name=width]').value + find('[name=renderer]:checked').value", "48local");
         settings.click("label", "Cloud renderer");
         fill(settings, "format", "TIFF");
-        service.answers("503 render");
+        service.answers("503", 0, "render");
         settings.click("button", "Render");
         settings.see(".error", "unavailable at the moment");
         service.answers("good");
@@ -123,7 +123,7 @@ TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
 
 TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     open(bracket);
-    service.answers("503 render");
+    service.answers("503", 0, "render");
     EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message, L"Problem creating gallery");
     service.answers("good");
     EXPECT_EQ(run(L"Render.uploadSPD"), "Gallery created, SPD uploaded, and Translation status updated successfully");

@@ -59,8 +59,6 @@ public:
     }
 
 protected:
-    ECommandType onCommandType() const override { return undisturbing; }
-
     CommandInputSet* onCreateCommandInputs() override {
         auto* const set = CommandInputSet::make(this);
         auto* const group = CommandInputGroup::makeGroup(
@@ -118,7 +116,7 @@ private:
     static TextAreaCommandInput* addNote(CommandInputGroup* group, std::uint8_t id, Info* info,
                                          const Ks::IString& text) {
         auto* const note = TextAreaCommandInput::make(group->commandInputSet(), id, info);
-        note->ui().presentationStyle = CommandInputUI::fullWidth;
+        note->ui().presentationStyle = CommandInputUI::fullWidth | CommandInputUI::iconOnly;
         note->ui().numRows = 2;
         note->setTextPlain(true);
         note->readOnly(true);

@@ -14,7 +14,8 @@ using Ks::BatchRender::BatchRenderManager;
 
 bool isWritable(const CommandContext& context) {
     const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-    return !document || !document->isReadOnlyOnDisk();
+    // Cached files are never changed in place, so all of them are read-only.
+    return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
 /// Owns the three render pages, and has the batch renderer start and stop with the session.

@@ -106,11 +106,11 @@ bool isActiveDesignUploading() {
     return !file.lineageUrn.empty() && file.isUploading();
 }
 
-bool waitForDocumentUpload(const std::filesystem::path& file) {
+bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted) {
     constexpr int minutes = 2;
     const CloudFileStore* const store = CloudFileStore::get();
-    if (!store || Ks::waitFor([&] { return !store->isDocumentUploading(file); }, minutes * 60'000))
-        return true;
+    if (!store || Ks::waitFor([&] { return !isWanted() || !store->isDocumentUploading(file); }, minutes * 60'000))
+        return isWanted();
     showAlert(localizedString("NimboRenderCmd_E59", "Failed to upload %1% in %2% minutes.", Ks::ToIString(file), minutes),
               localizedString("NimboRenderCmd_E58", "Upload configuration document timeout, try render later."));
     return false;

@@ -18,8 +18,8 @@ namespace Commands::NimboRenderUtility {
 /// Blank for a design that is in no project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
-/// Keeps the window alive meanwhile. After two minutes it tells the user and returns false.
-bool waitForDocumentUpload(const std::filesystem::path& file);
+/// Keeps the window alive meanwhile. False when it is no longer wanted, and with an alert after two minutes.
+bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted);
 bool isOnline();
 Ks::HString getTenantId();
 Ks::HString getUserId();

@@ -11,6 +11,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QCoreApplication>
 #include <QtGui/QScreen>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
@@ -136,8 +137,8 @@ Ks::HString RenderPage::serve(const Ks::JSONNode& request) {
 void RenderPage::load() {
     injectTheme(*browser());
     browser()->subscribe(this);
-    const auto file = Ks::PathInfo::coreAddInDirectory() / "Korvane/Pages/render" / kind_.file;
-    browser()->load(QUrl::fromLocalFile(Ks::toQString(file.string())).toString(QUrl::FullyEncoded).toStdWString());
+    const QString file = QCoreApplication::applicationDirPath() + "/../VeltraCDEHostApps/render/" + kind_.file;
+    browser()->load(QUrl::fromLocalFile(file).toString(QUrl::FullyEncoded).toStdWString());
 }
 
 void RenderPage::send(const Ks::HString& event, const Ks::HString& payload) const {

@@ -23,6 +23,8 @@
 #include "UI/Commands/Render/RenderAnalytics.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtWidgets/QDialog>
+
 namespace Ku::Commands {
 
 using namespace NimboRenderUtility;
@@ -73,22 +75,22 @@ bool saveForCloudRender(Ks::Document& document) {
 }
 
 /// The service renders stored versions, so the upload is waited for. It also makes the configurations.
-bool awaitStoredVersion(const Ks::Document& document) {
+bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& dialog) {
     if (document.isConfiguredDesign() && isActiveDesignUploading())
         showNotification(localizedString("NimboRenderCmd_E56", "Generating configuration"),
                          localizedString("NimboRenderCmd_E57", "Please wait while the configuration is being generated."));
-    return waitForDocumentUpload(Ks::toPath(document.path()));
+    return waitForDocumentUpload(Ks::toPath(document.path()), [&] {
+ return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument(); });
 }
 
 /// "{}" when the service has nothing that looks like the design; empty when the dialog should close.
-Ks::HString buildDesignContext(bool saveFirst) {
+Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     const Ks::StrongRef<Ks::Document> document = ActiveAssetUtils::getActiveDocument();
     if (!document)
         return {};
     if (getActiveCloudFile().versionUrn.empty() || (saveFirst && !saveForCloudRender(*document)))
         return "{}";
-    // The user may have gone on to another design while waiting.
-    if (saveFirst && (!awaitStoredVersion(*document) || document != ActiveAssetUtils::getActiveDocument()))
+    if (saveFirst && !awaitStoredVersion(*document, dialog))
         return {};
     const auto file = getActiveCloudFile();
     if (saveFirst && Ks::CloudService::CloudFileStore::get()->isLineageQueued(file.lineageUrn))
@@ -127,7 +129,7 @@ RenderSettingsPage::RenderSettingsPage()
     });
     onRequest("getCameraOverride", [](Payload view) { return buildCameraOverride(view.asIString()); });
     onRequest("getDesignContext", [this](Payload saveFirst) {
-        const Ks::HString design = buildDesignContext(saveFirst.asBool());
+        const Ks::HString design = buildDesignContext(saveFirst.asBool(), dialog_);
         if (design.empty())
             requestClose();
         return design;
