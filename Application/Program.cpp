@@ -10,6 +10,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
@@ -162,6 +163,9 @@ void Program::shutDown() {
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);
     Ku::WorkspaceMgr::get()->closeAll();
+    // Workers and widgets that wait for their deletion may run code of the modules.
+    Ks::ThreadPool::stopSharedThreadPool();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     Ks::AddInMgr::get()->unloadAddIns();
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();

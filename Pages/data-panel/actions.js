@@ -5,7 +5,7 @@ import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
-import { app, ask, isDesign, mayWrite, run, text } from "./session.js";
+import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
 
@@ -83,6 +83,7 @@ export function itemMenu(items) {
     const areContents = items.every(({ type }) => type !== "Project");
     const mayChange = online && items.every(mayWrite);
     const isOwnProject = one("Project") && item.kind !== "sample";
+    const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
         [
@@ -102,6 +103,7 @@ export function itemMenu(items) {
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", change("delete_items", items, "Move to Trash is unavailable"), mayChange),
+            isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             isOwnProject && entry("Leave", () => giveUp(item, true), online),
             isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
         ],

@@ -11,15 +11,11 @@ import { app, guarded, mayWrite, run, text } from "./session.js";
 
 const part = (id) => document.getElementById(id);
 
+/** Offline, the hubs are only listed. */
 async function chooseHub({ currentTarget }) {
-    if (app.commands.includes("TeamSwitcherCommand")) return run("TeamSwitcherCommand");
+    if (app.online) return run("TeamSwitcherCommand");
     const [hubs, current] = await Promise.all([call("getUserHubs"), call("currentUserHub")]);
-    const entry = ({ name, url }) => ({
-        title: name,
-        checked: url === current,
-        disabled: !app.online,
-        run: () => url === current || run("UserHubsCommand", { hub: url }),
-    });
+    const entry = ({ name, url }) => ({ title: name, checked: url === current, disabled: true });
     showMenu(currentTarget, [hubs.map(entry)]);
 }
 

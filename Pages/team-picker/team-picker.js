@@ -1,57 +1,184 @@
-import { make } from "../common/dom.js";
-
 // The page asks the service itself, and tells the application the outcome by the address that it goes to.
 
-const service = "/login/v2/hubs";
-const main = document.querySelector("main");
-const form = document.querySelector("form");
-const error = document.getElementById("error");
+import { make, put } from "../common/dom.js";
+
+const query = new URLSearchParams(location.search);
+const [, site, path] = location.pathname.match(/^\/site\/([^/]+)(.*)/);
+const controls = document.querySelector("fieldset");
+const error = make("p", { id: "error", className: "error grow", role: "alert" });
+
+// ---- the service and the application
 
 async function ask(address, content) {
-    const response = await fetch(address, content && { method: "POST", body: JSON.stringify(content) });
-    const answer = await response.json().catch(() => ({}));
-    if (response.ok && answer.success) return answer.success.body;
-    throw new Error(answer.errors?.error?.message ?? "The service doesn't answer. Try again in a moment.");
+    const response = await fetch(`/login/v2/${address}`, content && { method: "POST", body: JSON.stringify(content) }).catch(() => null);
+    if (response?.status === 401) goTo("/site/accounts/Authentication/LogOn", { ReturnUrl: "teampicker" });
+    const answer = await response?.json().catch(() => null);
+    if (response?.ok && answer?.success) return answer.success.body;
+    throw new Error(answer?.errors?.error?.message ?? "The service doesn't answer. Try again in a moment.");
 }
 
-function leave(action, team) {
-    const data = JSON.stringify({ status: "ok", targeturl: team ?? "" });
-    location.search = new URLSearchParams({ "vt.action": action, "vt.action.data": data });
-}
+const goTo = (address, variables = {}) => history.pushState(null, "", `${address}?${new URLSearchParams(variables)}`);
+const tellEvent = (id, variables) => goTo("/site/teams/g", { "vt.event_id": id, ...variables });
+const tellAction = (action, team) =>
+    goTo("/site/teams/g", { "vt.action": action, "vt.action.data": JSON.stringify({ status: "ok", targeturl: team?.url ?? "" }) });
 
-/** Waits for the team that comes out of `work`, and goes on with it. */
-async function choose(action, work) {
-    const buttons = [...document.querySelectorAll("button")];
-    error.textContent = "";
-    for (const button of buttons) button.disabled = true;
+const teamOf = ({ hubId, name, siteUrl }, isNew) => ({ id: hubId, name, url: siteUrl, isNew });
+const create = async (name) => teamOf(await ask("hubs", { name, edition: "business" }), true);
+const join = async ({ invitationId }) => teamOf(await ask(`invitations/${invitationId}`, {}), false);
+const invitations = async () => (await ask("hubs/recommendations")).objects;
+
+// ---- the workflows
+
+const close = { title: "Close", run: () => tellEvent(error.textContent ? "close_with_error" : "close") };
+const later = { title: "Remind Me Later", run: () => ask("onboarding/postpone", {}).finally(() => tellEvent("remind_me")) };
+
+/** `offers` names the ways to a team. With an `event`, the user chooses projects before it is told. */
+const workflows = {
+    new_user_to_team: {
+        title: "Choose your team",
+        text: "Projects and designs belong to a team.",
+        offers: ["invitations", "new"],
+        leave: { title: "Sign Out", run: () => tellAction("signout") },
+        finish: (team) => tellAction(team.isNew ? "createteam" : "jointeam", team),
+    },
+    join_team: {
+        title: "Create or join a team",
+        text: "Projects and designs belong to a team. You can work in several.",
+        offers: ["invitations", "new"],
+        leave: close,
+        finish: ({ id, isNew }) =>
+            isNew ? tellEvent("create_team", { "vt.team_id": id }) : goTo(`/site/${id}/g/all_projects`, { theme: query.get("theme") }),
+    },
+    old_user_to_team: {
+        title: "Work in a team",
+        text: "Choose a team. You can take the projects of your personal hub along.",
+        offers: ["teams", "invitations", "new"],
+        leave: later,
+        event: (team) => (team.isNew ? "create_team" : "join_team"),
+    },
+    old_user_to_team_from_invite: {
+        title: "Join a team",
+        text: "You can take the projects of your personal hub along.",
+        offers: ["invitations"],
+        leave: close,
+        event: () => "join_team",
+    },
+    transfer_project: {
+        title: "Transfer projects",
+        text: "Choose the team that takes the projects of your personal hub.",
+        offers: ["teams", "new"],
+        leave: close,
+        event: () => "project_transfer",
+    },
+    personal_hub_retirement: {
+        title: "Your personal hub is being retired",
+        text: "Choose a team for your projects.",
+        offers: ["teams", "invitations", "new"],
+        leave: later,
+        event: () => "personal_hub_retirement",
+    },
+};
+const workflow = workflows[query.get("workflow")] ?? { title: "Join a team", leave: close };
+
+// ---- what the user sees
+
+/** Nothing else can be pressed while `work` runs, and its failure is shown. */
+const guarded = (work) => async (event) => {
+    event?.preventDefault();
+    controls.disabled = true;
     try {
-        leave(action, (await work).links.link.href);
+        await work();
     } catch ({ message }) {
         error.textContent = message;
-        for (const button of buttons) button.disabled = false;
     }
+    controls.disabled = false;
+    controls.querySelector("#name, .main")?.focus();
+};
+
+const button = ({ title, run, ...more }) => make("button", { type: "button", onclick: guarded(run), ...more }, title);
+
+function show(title, text, contents, buttons = []) {
+    error.textContent = "";
+    const header = make("header", {}, make("h1", {}, title), make("p", { className: "quiet" }, text));
+    put(controls, header, contents, make("footer", { className: "bar" }, error, [{ ...workflow.leave, id: "leave" }, ...buttons].map(button)));
+    document.querySelector("main").hidden = false;
 }
 
-const invitation = ({ name, owner, invitationId }) =>
-    make(
-        "li",
-        {},
-        make("div", {}, name, make("div", { className: "caption" }, owner?.emailAddress ?? "")),
-        make("button", { onclick: () => choose("jointeam", ask(`/login/v2/invitations/${invitationId}`, {})) }, "Join"),
+function teamList(title, teams, action, work) {
+    const row = (team) =>
+        make(
+            "li",
+            { className: "bar" },
+            make("div", { className: "grow clipped" }, team.name, make("div", { className: "caption" }, team.owner?.emailAddress)),
+            button({ title: action, "aria-label": `${action} ${team.name}`, run: async () => goOnWith(await work(team)) }),
+        );
+    return teams.length > 0 && make("section", {}, make("h2", {}, title), make("ul", {}, teams.map(row)));
+}
+
+function newTeamForm() {
+    const name = make("input", { id: "name", name: "name", className: "grow", placeholder: "Name of the team", maxLength: 80, autocomplete: "off" });
+    return make(
+        "form",
+        { onsubmit: guarded(async () => goOnWith(await create(name.value.trim()))) },
+        make("h2", {}, make("label", { htmlFor: "name" }, "Start a new team")),
+        make("div", { className: "bar" }, name, make("button", { className: "main" }, "Create Team")),
     );
-
-form.addEventListener("submit", (event) => {
-    event.preventDefault();
-    choose("createteam", ask(service, { name: form.elements.name.value.trim(), edition: "business" }));
-});
-document.getElementById("signOut").addEventListener("click", () => leave("signout"));
-
-try {
-    const { objects } = await ask(`${service}/recommendations`);
-    document.querySelector("section").hidden = objects.length === 0;
-    document.querySelector("ul").replaceChildren(...objects.map(invitation));
-} catch ({ message }) {
-    error.textContent = message;
 }
-main.hidden = false;
-form.elements.name.focus();
+
+let choices;
+
+async function showTeams() {
+    const [invited, known] = await Promise.all([invitations(), ask("onboarding")]);
+    choices = known;
+    const offers = {
+        teams: () => teamList("Your teams", choices.teams, "Choose", (team) => team),
+        invitations: () => teamList("Join a team that has invited you", invited, "Join", join),
+        new: newTeamForm,
+    };
+    const contents = workflow.offers.map((offer) => offers[offer]()).filter(Boolean);
+    const day = new Intl.DateTimeFormat(query.get("locale")?.replace("_", "-"), { dateStyle: "long" });
+    const end = workflow.event && choices.retirementDate ? ` Retirement date: ${day.format(choices.retirementDate)}.` : "";
+    show(workflow.title, workflow.text + end, contents.length ? contents : make("p", {}, "No team has invited you."));
+}
+
+function goOnWith(team) {
+    if (workflow.finish) return workflow.finish(team);
+    const finish = async (projects) => {
+        if (projects.length) await ask("onboarding/transfers", { hubId: team.id, projects });
+        tellEvent(workflow.event(team), { "vt.team_id": team.id, "vt.has_project_transfer": projects.length > 0 });
+    };
+    if (choices.projects.length === 0) return finish([]);
+
+    const row = ({ id, name }) =>
+        make("li", {}, make("label", { className: "bar" }, make("input", { type: "checkbox", value: id, checked: true }), make("span", { className: "clipped" }, name)));
+    const chosen = () => [...controls.querySelectorAll("input:checked")].map(({ value }) => value);
+    show(
+        `Take projects to ${team.name}`,
+        "They move with all their versions and comments, and can't be moved back.",
+        make("ul", { className: "long" }, choices.projects.map(row)),
+        [
+            { title: "Back", run: showTeams },
+            { title: "Continue", className: "main", run: () => finish(chosen()) },
+        ],
+    );
+}
+
+/** A hub's own address stands for its invitation, which the user has chosen already. */
+async function followInvitation() {
+    const invitation = (await invitations()).find(({ id }) => id === site);
+    if (!invitation) throw new Error("This invitation is no longer open.");
+    await join(invitation);
+    goTo(`/site/${site}/g/`);
+}
+
+document.body.classList.toggle("framed", query.get("border") !== "false");
+document.documentElement.style.colorScheme = query.get("theme")?.includes("dark") ? "dark" : "";
+const begin = path.startsWith("/teampicker") ? showTeams : path === "" ? followInvitation : () => {};
+guarded(async () => {
+    try {
+        await begin();
+    } catch (failure) {
+        show(workflow.title, "", [], [{ title: "Try Again", className: "main", run: begin }]);
+        throw failure;
+    }
+})();

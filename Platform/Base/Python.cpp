@@ -9,6 +9,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
 
 #include <condition_variable>
 
@@ -148,7 +149,8 @@ PyObject* listOf(const std::vector<HString>& texts) {
 /// Text commands belong to the user-interface thread; a script's other threads wait for it.
 TextCommandResult runOnUIThread(const IString& line) {
     if (isUIThread())
-        return TextCommandMgr::get()->executeCommand(line);
+        return TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line)
+                                                 : TextCommandMgr::get()->executeCommand(line);
     struct Call {
         std::mutex mutex;
         std::condition_variable done;

@@ -1,12 +1,13 @@
 #include "Platform/Base/Transcript.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Thread.h"
 
 #include <cstring>
 
@@ -17,7 +18,7 @@ namespace Ks {
 namespace {
 
 bool isPython(const fs::path& file) {
-    return file.extension() == ".py";
+    return Strings::equalIgnoringCase(ToIString(file.extension().string()), L".py");
 }
 
 /// Whether a quoted text goes on in the next line.
@@ -47,12 +48,8 @@ TranscriptMgr* TranscriptMgr::get() {
 }
 
 Status TranscriptMgr::startRecording(const fs::path& file) {
+    Status status = endRecording();
     std::lock_guard lock(mutex_);
-    Status status;
-    if (stream_) {
-        status.addError(L"A script is being recorded already.");
-        return status;
-    }
     std::error_code ignored;
     fs::create_directories(file.parent_path(), ignored);
     stream_ = std::fopen(file.c_str(), "we");
@@ -64,6 +61,7 @@ Status TranscriptMgr::startRecording(const fs::path& file) {
     if (isPython(file))
         std::fputs("import kvn\n\n", stream_);
     recording_ = true;
+    ++runNumber_;
     return status;
 }
 
@@ -94,7 +92,18 @@ void TranscriptMgr::write(const IString& line) {
     std::fflush(stream_);
 }
 
+TextCommandResult TranscriptMgr::runStep(const IString& line) {
+    TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
+    constexpr int patience = 10000;
+    Application* const application = Application::get();
+    waitFor([&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
+            patience);
+    return result;
+}
+
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
+    if (!recording() && !replaying())
+        ++runNumber_;
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() { --count; }
@@ -129,10 +138,10 @@ Status TranscriptMgr::replayText(const fs::path& file) {
             status.addWarning(L"The replay was stopped.");
             break;
         }
-        const auto result = TextCommandMgr::get()->executeCommand(line.toStdWString());
+        const auto result = runStep(line.toStdWString());
         if (result.code != 0) {
             status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
-                            result.message);
+                            result.message + L" (" + line.toStdWString() + L")");
             break;
         }
     }
@@ -149,7 +158,7 @@ void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {
     if (!recording() && !replaying() && GeneralOptionGroup::get()->autoRecordScript())
         startRecording(PathInfo::logDirectory() / "session.txt");
     if (recording())
-        write(L"// " + path);
+        write(L"// " + toQString(path).simplified().toStdWString());
 }
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Status.h"
+#include "Platform/Base/TextCommand.h"
 
 #include <atomic>
 #include <cstdio>
@@ -18,7 +18,8 @@ public:
 
     static TranscriptMgr* get();
 
-    /// Records to this file until `endRecording`; a ".py" file gets Python calls.
+    /// Records to this file until `endRecording`; a ".py" file gets Python calls. Ends a recording that
+    /// runs.
     Status startRecording(const std::filesystem::path& file);
     Status endRecording();
     bool recording() const { return recording_; }
@@ -28,6 +29,10 @@ public:
 
     /// Runs a script. It stops at the first line that fails.
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
+    /// Runs one line of a script, and lets what it has put off happen before the next one.
+    static TextCommandResult runStep(const IString& line);
+    /// Changes whenever a recording or a replay begins by itself.
+    int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
     void stopReplay() { stopped_ = true; }
 
@@ -52,7 +57,7 @@ private:
     std::FILE* stream_ = nullptr;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false}, closing_{false},
         stopped_{false};
-    std::atomic<int> replaying_{0};
+    std::atomic<int> replaying_{0}, runNumber_{0};
 };
 
 /// Writes one entry into the recording, unless it comes from within another recorded step.

@@ -51,8 +51,13 @@ HString lineageOf(std::string_view id) {
     return Store::isVersionId(id) ? Store::lineageOfVersion(id) : HString(id);
 }
 
+class LocalBrowser : public Browser {
+    /// Teams can be made only while the service is in reach.
+    bool supportsTeamHubOnboarding() const override { return isOnline(); }
+};
+
 const bool registered = [] {
-    MockableSingleton<Browser>::instance(new Browser);
+    MockableSingleton<Browser>::instance(new LocalBrowser);
     return true;
 }();
 

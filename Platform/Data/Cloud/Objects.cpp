@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Service/ProjectTransfers.h"
 
 namespace Ks::CloudBrowser {
 
@@ -156,21 +157,9 @@ void Group::leave(const std::function<void(const Status&)>& completion) {
 void Group::move(const std::shared_ptr<Tenant>& hub,
                  const std::function<void(const Status&, const HString&)>& completion) {
     auto job = std::make_shared<Store::Job>();
-    job->type = "moveProject";
     Browser::get()->laterOnline(
         "moveProject",
-        [id = id(), hub = hub ? hub->id() : HString(), job] {
-            Status status = service().moveProject(id, hub);
-            if (status.isOk()) {
-                JSONNode properties;
-                properties["result"] = id;
-                job->properties = properties.stringify();
-                job->state = "FINISHED";
-                job->progress = 100;
-                status = service().saveJob(*job);
-            }
-            return status;
-        },
+        [id = id(), hub = hub ? hub->id() : HString(), job] { return Store::startTransfer(id, hub, *job); },
         [completion, job](const Status& status) {
             if (completion)
                 completion(status, job->id);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Links.h"
 
 #include <charconv>
 
@@ -96,6 +97,14 @@ IString Object::toPath(const HString& id, Type type) {
         }
     }
     return path.empty() ? IString() : ToIString(HString(prefix) + letters[type] + "=" + path);
+}
+
+IString Object::toPath(const IString& text) {
+    if (!isUri(text))
+        return {};
+    return toPath(ToHString(text), LinkUtility::isVersionURI(text)   ? version
+                                   : LinkUtility::isLineageURI(text) ? file
+                                                                     : folder);
 }
 
 Status Object::toObject(const HString& path, HString& id, Type& type) {

@@ -17,6 +17,8 @@ struct Object {
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
     /// Empty for what isn't known.
     static IString toPath(const HString& id, Type type);
+    /// The same for a text that may be the id of a folder, a design or a version.
+    static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
     /// Replaces a path by the id of what it names. Other texts stay as they are.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);

@@ -8,6 +8,7 @@
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/ServiceRoute.h"
+#include "Platform/Data/Service/TeamSite.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>
@@ -48,6 +49,11 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
+}
+
+/// Whether a page is opened with the pass instead of the cookie.
+bool isForOwnBrowser(const HString& path) {
+    return path.starts_with(detailsPath) || TeamSite::isAccountPage(path);
 }
 
 /// A new team has a project to begin in.
@@ -96,8 +102,8 @@ struct ServiceServer::Data {
     std::unique_ptr<GuardedServer> server;
     HString address;
     const HString key = newKey();
-    /// Opens the details pages and nothing else. They are shown in the user's own browser, which would send a
-    /// cookie to every port of this machine, so the pass stands in their addresses.
+    /// Opens the details and account pages and nothing else. They are shown in the user's own browser, which
+    /// would send a cookie to every port of this machine, so the pass stands in their addresses.
     const HString pass = newKey();
     /// Keys of signed addresses that nobody has used yet, each with whether it is for a details page.
     std::set<std::pair<HString, bool>> oneTimeKeys;
@@ -129,12 +135,15 @@ HString ServiceServer::signedAddress(const HString& wanted) {
     // The pages of all hubs are served here.
     const QUrl url(toQString(wanted));
     const bool isOnHub = url.host().endsWith(".varn.local") && url.path().startsWith(detailsPath);
-    const HString address = isOnHub ? this->address() + url.path(QUrl::FullyEncoded).toStdString() : wanted;
+    const HString onSite = TeamSite::isOwn(wanted) ? TeamSite::localPath(wanted) : HString();
+    const HString address = isOnHub ? this->address() + url.path(QUrl::FullyEncoded).toStdString()
+                            : TeamSite::isAccountPage(onSite) ? this->address() + onSite
+                                                              : wanted;
     if (authorization(address).empty())
         return address;
     const std::lock_guard lock(data_->mutex);
     const HString key = newKey();
-    data_->oneTimeKeys.emplace(key, url.path().startsWith(detailsPath));
+    data_->oneTimeKeys.emplace(key, isForOwnBrowser(QUrl(toQString(address)).path().toStdString()));
     return address + (address.find('?') == HString::npos ? "?" : "&") + "key=" + key;
 }
 
@@ -156,6 +165,7 @@ void ServiceServer::Data::start() {
     addHubs();
     for (const ServiceRoute* route : ServiceRoute::all())
         addRoute(*server, *route);
+    TeamSite::addPages(*server);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();
     if (port <= 0) {
@@ -186,7 +196,7 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
         response.status = 403;
         return false;
     }
-    const bool forDetails = request.path.starts_with(detailsPath);
+    const bool forDetails = isForOwnBrowser(request.path);
     if (hasKey(request) || carriesOwnKey(request.path) || (forDetails && request.get_param_value("pass") == pass))
         return true;
     if (oneTimeKeys.erase({request.get_param_value("key"), forDetails}) == 0) {

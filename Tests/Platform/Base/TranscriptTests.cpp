@@ -17,14 +17,16 @@ class TranscriptFiles : public testing::TestWithParam<const char*> {};
 TEST_P(TranscriptFiles, BringBackEveryText) {
     const auto file = Tests::newFolder() / (std::string("steps") + GetParam());
     auto* transcripts = Ks::TranscriptMgr::get();
+    const auto earlier = Tests::newFolder() / "earlier.txt";
+    ASSERT_TRUE(transcripts->startRecording(earlier).isOk());
     ASSERT_TRUE(transcripts->startRecording(file).isOk());
-    EXPECT_TRUE(transcripts->startRecording(file).isError());
     const std::vector<std::wstring> texts = {L"plain", L"two\nlines \"quoted\" \\", L"Tür 'n' # // 100%"};
     for (const auto& text : texts)
         transcripts->write(L"TranscriptTest.Say " + Ks::Strings::quote(text));
     transcripts->write(L"// a \"remark");
     ASSERT_TRUE(transcripts->endRecording().isOk());
 
+    EXPECT_EQ(Ks::FileUtil::readTextFile(earlier), "");
     heard.clear();
     Ks::Status status;
     transcripts->replay(file, status);
@@ -40,7 +42,8 @@ TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
     heard.clear();
     Ks::Status status;
     Ks::TranscriptMgr::get()->replay(file, status);
-    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("steps.txt:3: no"));
+    EXPECT_THAT(Ks::ToHString(status.toString()),
+                testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
 }
 

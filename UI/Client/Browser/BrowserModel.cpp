@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QAbstractItemModel>
@@ -207,6 +208,12 @@ void BrowserModel::toggleVisible(const QModelIndex& index) {
     for (DesignObject* object : all)
         object->isVisible(show);
     step.commit();
+    Ks::IString line = show ? L"Transcripting.Show true" : L"Transcripting.Show false";
+    for (const DesignObject* object : all) {
+        if (object->asset() == asset_)
+            line += L" " + std::to_wstring(object->id());
+    }
+    CommandTranscript::write(line);
 }
 
 QModelIndex BrowserModel::index(int row, int column, const QModelIndex& parent) const {

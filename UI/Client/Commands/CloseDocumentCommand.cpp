@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -57,7 +58,7 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     else if (mayClose(document.get()))
         closeDocument(document.get());
     else
-        return definition->closeCancelState(true);
+        return CommandTranscript::drop(), definition->closeCancelState(true);
     showNeighbour(workspace);
 }
 

@@ -45,6 +45,9 @@ const Ks::Initializer makeCommands([] {
         {"DisableReadOnlyCmd", "Make Savable", L"Unlock", isMarkedReadOnly, mark<false>},
         {"EnableReadOnlyCmd", "Read-Only For Me", L"Lock", canBeMarked, mark<true>},
     });
+    // A recording notes how a command has ended, whichever way the user took to end it.
+    for (const wchar_t* id : {L"CancelCommand", L"CommitCommand"})
+        CommandDefinitionMgr::get()->findCommandDefinitionById(id)->scriptable(false);
 });
 
 }  // namespace

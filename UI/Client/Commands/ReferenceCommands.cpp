@@ -9,6 +9,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 
 #include <set>
@@ -124,8 +125,9 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         const auto file =
             picker().selectFile(text("InsertTitle", "Insert Design"), "v3d", {}, insertDocument);
         if (!file)
-            return;
+            return CommandTranscript::drop();
         design = Ks::ToIString(file->id());
+        CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
     }
     Ks::Document* const other = openComponent(design, asset->document(), status);
     if (!other)
@@ -219,6 +221,8 @@ const Ks::Initializer makeCommands([] {
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
     });
+    // It only asks; the command that it runs with the answer is recorded.
+    CommandDefinitionMgr::get()->findCommandDefinitionById(L"OpenDesignCommand")->scriptable(false);
 });
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "Platform/Base/Option.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QFileDialog>
@@ -105,16 +106,26 @@ bool FileDialog::getFilenameForSave(const Ks::IString& filter, Ks::IString& path
     return askForOne({QFileDialog::AnyFile, filter, folder, title, path}, path, selectedFilter);
 }
 
+/// Keeps the user's choice for a replay, and returns whether there was one.
+static bool recorded(bool chosen, const Ks::IString& path) {
+    if (chosen)
+        CommandTranscript::addArgument(CommandContext::pathArgumentName(), path);
+    else
+        CommandTranscript::drop();
+    return chosen;
+}
+
 bool FileDialog::getTranscriptableFilename(const Ks::IString& filter, Ks::IString& path,
                                            const CommandContext& context, const Ks::IString& title) {
-    return givenPath(context, path) || getFilenameForOpen(filter, path, {}, title);
+    return givenPath(context, path) || recorded(getFilenameForOpen(filter, path, {}, title), path);
 }
 
 bool FileDialog::getTranscriptableFilenameForSaveAs(const Ks::IString& filter, const Ks::IString& title,
                                                     Ks::IString& path, const CommandContext& context,
                                                     Ks::IString* selectedFilter, const Ks::IString& folder,
                                                     int) {
-    return givenPath(context, path) || getFilenameForSave(filter, path, folder, title, selectedFilter);
+    return givenPath(context, path) ||
+           recorded(getFilenameForSave(filter, path, folder, title, selectedFilter), path);
 }
 
 bool FileDialog::getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,

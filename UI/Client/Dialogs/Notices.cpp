@@ -61,7 +61,10 @@ public:
             close->setIcon(Theme::get()->picture("close", 16));
             close->setAccessibleName(
                 Ks::toQString(Ks::StringTable::getLocalizedString("KuClient", "Close", "Close")));
-            connect(close, &QToolButton::clicked, this, &QWidget::deleteLater);
+            connect(close, &QToolButton::clicked, this, [this] {
+                deleteLater();
+                Ks::NotificationStore::get()->deleteNotification(id);
+            });
             columns->addWidget(close, 0, 2, Qt::AlignTop);
         }
         setFixedWidth(340);

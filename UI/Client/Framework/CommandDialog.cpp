@@ -3,46 +3,49 @@
 #include "Platform/Base/StringTable.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Framework/SelectionCommandInput.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Framework/InputTable.h"
 #include "UI/Client/Layout/LayoutWindow.h"
-#include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QSignalBlocker>
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
-#include <QtWidgets/QComboBox>
-#include <QtWidgets/QDialogButtonBox>
-#include <QtWidgets/QGridLayout>
+#include <QtWidgets/QDockWidget>
 #include <QtWidgets/QLabel>
-#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QMainWindow>
 #include <QtWidgets/QPushButton>
-#include <QtWidgets/QRadioButton>
 #include <QtWidgets/QScrollArea>
-#include <QtWidgets/QSlider>
-#include <QtWidgets/QSpinBox>
-#include <QtWidgets/QTabWidget>
-#include <QtWidgets/QTextBrowser>
+#include <QtWidgets/QTabBar>
 #include <QtWidgets/QToolButton>
 
 namespace Ku {
 
 namespace {
 
-constexpr int byUser = CommandInputEvent::inDialog;
+/// A new widget whose inputs stand below each other.
+QVBoxLayout* newColumn(QMargins margins = {}) {
+    auto* column = new QVBoxLayout(new QWidget);
+    column->setContentsMargins(margins);
+    column->setSpacing(8);
+    return column;
+}
 
-/// A typed value that can't be read is put back, so that the field never shows something else than the input
-/// holds.
-void connectNumber(QLineEdit* edit, RealValueCommandInput* input) {
-    QObject::connect(edit, &QLineEdit::editingFinished, edit, [edit, input] {
-        double value = 0;
-        if (input->parse(edit->text().toStdWString(), value))
-            input->change(value, byUser);
-        edit->setText(Ks::toQString(input->displayText()));
-    });
+QString nameOf(const CommandInputBase* input) {
+    return Ks::toQString(input->info()->name());
+}
+
+/// Check boxes show their names themselves, and so do buttons that have no other text.
+bool hasLabel(const CommandInputBase* input) {
+    const CommandInputUI& ui = input->ui();
+    if (ui.spanNameValue || ui.presentationStyle & CommandInputUI::fullWidth)
+        return false;
+    if (dynamic_cast<const ButtonCommandInput*>(input))
+        return !ui.text.empty() || ui.presentationStyle & CommandInputUI::iconOnly;
+    return !dynamic_cast<const BoolValueCommandInput*>(input) &&
+           !dynamic_cast<const SeparatorCommandInput*>(input);
 }
 
 }  // namespace
@@ -95,13 +98,15 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     }
     whole->addWidget(buttons);
 
-    command->commandInputSet()->onUpdated([this](CommandInputBase* input) { follow(input); });
+    command->commandInputSet()->addListener(this, [this](CommandInputBase* input) { follow(input); });
     build();
 }
 
 CommandDialog::~CommandDialog() {
     if (command_ && command_->commandInputSet())
-        command_->commandInputSet()->onUpdated({});
+        command_->commandInputSet()->removeListener(this);
+    // The fields go first: one that loses the focus hands its text to its input.
+    delete column_->parentWidget();
 }
 
 void CommandDialog::keyPressEvent(QKeyEvent* event) {
@@ -137,21 +142,36 @@ std::size_t shapeOf(const CommandInputSet& set) {
         if (const auto* table = dynamic_cast<TableCommandInput*>(input)) {
             for (const auto& cell : table->cells())
                 mix(std::hash<const void*>()(cell.input) + std::size_t(cell.row));
+            mix(std::hash<Ks::HString>()(table->ui().columnWidthRatio));
         }
         if (const auto* radio = dynamic_cast<RadioButtonGroupCommandInput*>(input))
             mix(radio->buttons().size());
-        if (const auto* list = dynamic_cast<DropDownValueCommandInput*>(input))
-            mix(list->items().size());
+        if (const auto* list = dynamic_cast<DropDownValueCommandInput*>(input)) {
+            for (const Info* item : list->items())
+                mix(std::hash<const void*>()(item));
+        }
     }
     return shape;
 }
 }  // namespace
 
+CommandInputBase* CommandDialog::focusedInput() const {
+    const auto row =
+        std::ranges::find_if(rows_, [focus = QApplication::focusWidget()](const InputField& row) {
+            return row.widget->isAncestorOf(focus);
+        });
+    return row != rows_.end() ? row->input.get() : nullptr;
+}
+
 void CommandDialog::build() {
     if (!command_ || !command_->commandInputSet())
         return;
     const CommandInputSet& set = *command_->commandInputSet();
-    rows_.clear();
+    const CommandInputBase* const focused = focusedInput();
+    // The inputs of the old fields live until these are gone.
+    const auto oldRows = std::exchange(rows_, {});
+    if (focused)
+        setFocus();
     while (QLayoutItem* place = column_->takeAt(0)) {
         delete place->widget();
         delete place;
@@ -161,6 +181,10 @@ void CommandDialog::build() {
         add(input, column_);
     column_->addStretch(1);
     follow(nullptr);
+    for (const InputField& row : rows_) {
+        if (row.input.get() == focused)
+            row.widget->setFocus();
+    }
 }
 
 void CommandDialog::follow(CommandInputBase* input) {
@@ -168,12 +192,11 @@ void CommandDialog::follow(CommandInputBase* input) {
         return;
     if (input && shape_ != shapeOf(*command_->commandInputSet()))
         return later();
-    for (const Row& row : rows_) {
-        if (input && row.input != input)
-            continue;
-        row.whole->setVisible(row.input->visible());
-        row.whole->setEnabled(row.input->enabled());
-        if (row.follow)
+    for (const InputField& row : rows_) {
+        // A tab has no row of its own.
+        const bool isItsTab =
+            input && row.input.get() == input->group() && dynamic_cast<TabBarCommandInput*>(input->group());
+        if (!input || row.input.get() == input || isItsTab)
             row.follow();
     }
     if (ok_)
@@ -185,291 +208,113 @@ void CommandDialog::add(CommandInputBase* input, QVBoxLayout* column) {
         return addTabs(tabs, column);
     if (auto* group = dynamic_cast<CommandInputGroup*>(input))
         return addGroup(group, column);
-    if (auto* table = dynamic_cast<TableCommandInput*>(input))
-        return addTable(table, column);
-    std::function<void()> update;
-    QWidget* const widget = field(input, update);
-    if (!widget)
-        return;
-    const bool labelled =
-        !input->ui().spanNameValue && !(input->ui().presentationStyle & CommandInputUI::fullWidth) &&
-        !dynamic_cast<BoolValueCommandInput*>(input) && !dynamic_cast<ButtonCommandInput*>(input) &&
-        !dynamic_cast<SeparatorCommandInput*>(input);
+    if (auto* table = dynamic_cast<TableCommandInput*>(input)) {
+        std::ranges::move(makeTableFields(table), std::back_inserter(rows_));
+        return column->addWidget(rows_.back().widget);
+    }
+    if (const InputField field = CommandInputBaseUI::of(input)->inputControl(); field.widget)
+        addField(field, column);
+}
+
+void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
+    const CommandInputBase* const input = field.input.get();
     auto* whole = new QWidget;
+    whole->setFocusProxy(field.widget);
     auto* row = new QHBoxLayout(whole);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(8);
-    if (labelled) {
-        auto* label = new QLabel(Ks::toQString(input->info()->name()), whole);
+    if (hasLabel(input)) {
+        auto* label = new QLabel(nameOf(input), whole);
+        label->setTextFormat(Qt::PlainText);
         label->setFixedWidth(112);
         label->setWordWrap(true);
-        label->setBuddy(widget);
-        const bool isHigh =
-            dynamic_cast<TextAreaCommandInput*>(input) || dynamic_cast<RadioButtonGroupCommandInput*>(input);
+        const bool isHigh = dynamic_cast<const TextAreaCommandInput*>(input) ||
+                            dynamic_cast<const RadioButtonGroupCommandInput*>(input);
         label->setContentsMargins(0, isHigh ? 4 : 0, 0, 0);
         row->addWidget(label, 0, isHigh ? Qt::AlignTop : Qt::AlignVCenter);
     }
-    row->addWidget(widget, 1);
-    column->addWidget(whole, input->ui().resizable ? 1 : 0);
-    rows_.push_back({input, whole, std::move(update)});
+    row->addWidget(field.widget, 1);
+    // Other fields have a height of their own.
+    const bool grows =
+        input->ui().resizable && field.widget->sizePolicy().verticalPolicy() != QSizePolicy::Fixed;
+    column->addWidget(whole, grows ? 1 : 0);
+    rows_.push_back({field.input, whole, field.showValue});
 }
 
 void CommandDialog::addGroup(CommandInputGroup* group, QVBoxLayout* column) {
-    auto* whole = new QWidget;
-    auto* place = new QVBoxLayout(whole);
-    place->setContentsMargins(0, 0, 0, 0);
-    place->setSpacing(8);
-    auto* title = new QToolButton(whole);
+    QVBoxLayout* const place = newColumn();
+    column->addWidget(place->parentWidget());
+    auto* title = new QToolButton;
     title->setObjectName("commandGroupTitle");
-    title->setText(Ks::toQString(group->info()->name()));
+    title->setText(nameOf(group).replace('&', "&&"));
     title->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    connect(title, &QToolButton::clicked, this,
-            [group] { group->isGroupCollapsed(!group->isGroupCollapsed()); });
-    auto* inside = new QWidget(whole);
-    auto* items = new QVBoxLayout(inside);
-    items->setContentsMargins(0, 0, 0, 4);
-    items->setSpacing(8);
-    place->addWidget(title);
-    place->addWidget(inside);
-    column->addWidget(whole);
-    rows_.push_back({group, whole, [group, title, inside] {
-                         title->setIcon(QIcon(group->isGroupCollapsed() ? ":/veltra/styles/arrow-right.svg"
-                                                                        : ":/veltra/styles/arrow-down.svg"));
-                         inside->setVisible(!group->isGroupCollapsed());
-                     }});
+    connect(title, &QToolButton::clicked, this, [group] {
+        if (group->behaviour & CommandInputGroup::collapsible)
+            group->isGroupCollapsed(!group->isGroupCollapsed());
+    });
+    auto* selected = new QCheckBox;
+    selected->setObjectName(Ks::toQString(group->info()->key()));
+    selected->setAccessibleName(nameOf(group));
+    connect(selected, &QCheckBox::clicked, this, [group](bool on) { group->enter(on ? L"true" : L"false"); });
+    auto* head = new QHBoxLayout;
+    place->addLayout(head);
+    head->addWidget(title);
+    head->addWidget(selected);
+    selected->setVisible(group->behaviour & CommandInputGroup::selectable);
+
+    QVBoxLayout* const items = newColumn({0, 0, 0, 4});
+    place->addWidget(items->parentWidget());
     for (CommandInputBase* item : group->groupItems())
         add(item, items);
+    rows_.push_back({group, place->parentWidget(), [group, title, selected, inside = items->parentWidget()] {
+                         if (group->behaviour & CommandInputGroup::collapsible)
+                             title->setIcon(QIcon(group->isGroupCollapsed()
+                                                      ? ":/veltra/styles/arrow-right.svg"
+                                                      : ":/veltra/styles/arrow-down.svg"));
+                         selected->setChecked(group->isGroupSelected());
+                         inside->setVisible(!group->isGroupCollapsed());
+                         inside->setEnabled(group->isGroupSelected());
+                     }});
 }
 
 void CommandDialog::addTabs(TabBarCommandInput* tabs, QVBoxLayout* column) {
-    auto* whole = new QTabWidget;
-    column->addWidget(whole, 1);
-    for (CommandInputBase* item : tabs->groupItems()) {
-        auto* tab = dynamic_cast<CommandInputGroup*>(item);
-        auto* page = new QWidget;
-        auto* items = new QVBoxLayout(page);
-        items->setContentsMargins(8, 8, 8, 8);
-        const QIcon icon = Icons::of(item->info()->icon());
-        const int index =
-            whole->addTab(page, icon, icon.isNull() ? Ks::toQString(item->info()->name()) : QString());
-        whole->setTabToolTip(index, Ks::toQString(item->info()->name()));
-        for (CommandInputBase* below : tab ? tab->groupItems() : std::vector<CommandInputBase*>())
-            add(below, items);
-        items->addStretch(1);
-    }
-    connect(whole, &QTabWidget::currentChanged, this, [tabs](int index) {
-        if (tabs->currentTab() == index)
-            return;
-        tabs->currentTab(index);
-        tabs->fireChanged(byUser);
-    });
-    rows_.push_back({tabs, whole, [tabs, whole] { whole->setCurrentIndex(tabs->currentTab()); }});
-}
-
-void CommandDialog::addTable(TableCommandInput* table, QVBoxLayout* column) {
-    auto* whole = new QWidget;
-    auto* place = new QVBoxLayout(whole);
-    place->setContentsMargins(0, 0, 0, 0);
-    auto* grid = new QGridLayout;
-    grid->setHorizontalSpacing(table->ui().horizontalSpacing);
-    grid->setVerticalSpacing(std::max(2, table->ui().verticalSpacing));
-    const auto ratio = QString::fromStdString(table->ui().columnWidthRatio).split(':', Qt::SkipEmptyParts);
-    for (int i = 0; i < ratio.size(); ++i)
-        grid->setColumnStretch(i, ratio[i].toInt());
-    for (const TableCommandInput::Cell& cell : table->cells()) {
-        std::function<void()> update;
-        QWidget* const widget = field(cell.input, update);
-        if (!widget)
-            continue;
-        grid->addWidget(widget, cell.row, cell.column, cell.rowSpan, cell.columnSpan);
-        rows_.push_back({cell.input, widget, std::move(update)});
-        // The row that the user works in is the current one.
-        widget->setProperty("tableRow", cell.row);
-        for (QWidget* part : widget->findChildren<QWidget*>())
-            part->setProperty("tableRow", cell.row);
-    }
-    connect(qApp, &QApplication::focusChanged, whole, [whole, table](QWidget*, QWidget* now) {
-        if (now && whole->isAncestorOf(now) && now->property("tableRow").isValid())
-            table->currentRow(now->property("tableRow").toInt());
-    });
-    place->addLayout(grid);
-    if (!table->toolbar().empty()) {
-        auto* bar = new QHBoxLayout;
-        for (ButtonCommandInput* button : table->toolbar()) {
-            auto* widget = new QToolButton(whole);
-            widget->setIcon(Icons::of(button->info()->icon()));
-            widget->setText(Ks::toQString(button->info()->name()));
-            widget->setToolTip(Ks::toQString(button->info()->name()));
-            widget->setObjectName(Ks::toQString(button->info()->key()));
-            // The table's current row must survive the click.
-            widget->setFocusPolicy(Qt::NoFocus);
-            connect(widget, &QToolButton::clicked, this,
-                    [button] { button->press(CommandInputEvent::toolbarOfTable); });
-            bar->addWidget(widget);
-            rows_.push_back({button, widget, {}});
+    QVBoxLayout* const place = newColumn();
+    column->addWidget(place->parentWidget());
+    auto* bar = new QTabBar;
+    bar->setObjectName(Ks::toQString(tabs->info()->key()));
+    bar->setExpanding(false);
+    bar->setElideMode(Qt::ElideRight);
+    place->addWidget(bar);
+    place->parentWidget()->setFocusProxy(bar);
+    // Many tabs have no room for their names.
+    const bool iconsSuffice = tabs->groupItems().size() > 4;
+    bar->setProperty("commandIcons", iconsSuffice);
+    std::vector<QWidget*> pages;
+    for (CommandInputBase* tab : tabs->groupItems()) {
+        const QIcon icon = Icons::of(tab->info()->icon());
+        const int index = bar->addTab(icon, iconsSuffice && !icon.isNull() ? QString() : nameOf(tab));
+        bar->setTabToolTip(index, nameOf(tab));
+        bar->setAccessibleTabName(index, nameOf(tab));
+        QVBoxLayout* const items = newColumn();
+        place->addWidget(pages.emplace_back(items->parentWidget()));
+        if (const auto* const group = dynamic_cast<CommandInputGroup*>(tab)) {
+            for (CommandInputBase* item : group->groupItems())
+                add(item, items);
         }
-        bar->addStretch(1);
-        place->addLayout(bar);
     }
-    column->addWidget(whole);
-    rows_.push_back({table, whole, {}});
-}
-
-QWidget* CommandDialog::field(CommandInputBase* base, std::function<void()>& update) {
-    const QString name = Ks::toQString(base->info()->name());
-    QWidget* widget = nullptr;
-    if (auto* editable = dynamic_cast<EditableDropDownRealValueCommandInput*>(base)) {
-        auto* box = new QComboBox;
-        box->setEditable(true);
-        for (double item : editable->initialItems()) {
-            const double shown = editable->unit() ? editable->unit()->toThisUnit(item) : item;
-            box->addItem(QString::number(shown) +
-                         (editable->unit() ? ' ' + Ks::toQString(editable->unit()->abbreviation()) : ""));
-        }
-        connectNumber(box->lineEdit(), editable);
-        connect(box, &QComboBox::activated, box, [box, editable](int index) {
-            editable->change(editable->initialItems()[std::size_t(index)], byUser);
-            box->setEditText(Ks::toQString(editable->displayText()));
-        });
-        update = [box, editable] { box->setEditText(Ks::toQString(editable->displayText())); };
-        widget = box;
-    } else if (auto* number = dynamic_cast<RealValueCommandInput*>(base)) {
-        auto* edit = new QLineEdit;
-        edit->setPlaceholderText(Ks::toQString(number->placeHolder()));
-        connectNumber(edit, number);
-        update = [edit, number] {
-            edit->setReadOnly(number->readOnly());
-            if (!edit->hasFocus() || !edit->isModified())
-                edit->setText(Ks::toQString(number->displayText()));
-        };
-        widget = edit;
-    } else if (auto* text = dynamic_cast<StringCommandInput*>(base)) {
-        auto* edit = new QLineEdit;
-        edit->setPlaceholderText(Ks::toQString(text->placeHolder()));
-        edit->setEchoMode(text->isPassword() ? QLineEdit::Password : QLineEdit::Normal);
-        if (text->ui().maxLength > 0)
-            edit->setMaxLength(text->ui().maxLength);
-        connect(edit, &QLineEdit::textEdited, edit,
-                [text](const QString& typed) { text->change(typed.toStdWString(), byUser); });
-        update = [edit, text] {
-            edit->setReadOnly(text->readOnly());
-            if (edit->text() != Ks::toQString(text->value()))
-                edit->setText(Ks::toQString(text->value()));
-        };
-        widget = edit;
-    } else if (auto* area = dynamic_cast<TextAreaCommandInput*>(base)) {
-        auto* edit = new QTextBrowser;
-        edit->setOpenLinks(false);
-        edit->setFixedHeight(edit->fontMetrics().lineSpacing() * std::max(1, area->ui().numRows) + 12);
-        connect(edit, &QTextBrowser::textChanged, edit, [edit, area] {
-            if (!area->readOnly())
-                area->change(edit->toPlainText().toStdWString(), byUser);
-        });
-        update = [edit, area] {
-            edit->setReadOnly(area->readOnly());
-            const QString value = Ks::toQString(area->value());
-            if (edit->toPlainText() == value)
-                return;
-            if (area->readOnly() && !area->isTextPlain())
-                edit->setHtml(value);
-            else
-                edit->setPlainText(value);
-        };
-        widget = edit;
-    } else if (auto* flag = dynamic_cast<BoolValueCommandInput*>(base)) {
-        QAbstractButton* button = flag->ui().presentationStyle & CommandInputUI::radioLook
-                                      ? static_cast<QAbstractButton*>(new QRadioButton(name))
-                                      : new QCheckBox(name);
-        // Which of several belong together is the command's affair.
-        button->setAutoExclusive(false);
-        connect(button, &QAbstractButton::clicked, button, [button, flag](bool on) {
-            flag->change(on, byUser);
-            button->setChecked(flag->value());
-        });
-        update = [button, flag] {
-            button->setText(Ks::toQString(flag->info()->name()));
-            button->setChecked(flag->value());
-        };
-        widget = button;
-    } else if (auto* range = dynamic_cast<RangeCommandIntInput*>(base)) {
-        auto* slider = new QSlider(Qt::Horizontal);
-        connect(slider, &QSlider::valueChanged, slider, [range](int value) { range->change(value, byUser); });
-        update = [slider, range] {
-            const QSignalBlocker quiet(slider);
-            slider->setRange(range->minimum, range->maximum);
-            slider->setValue(range->value());
-        };
-        widget = slider;
-    } else if (auto* count = dynamic_cast<LinearCountCommandInput*>(base)) {
-        auto* spin = new QSpinBox;
-        spin->setRange(count->minimum, count->maximum);
-        connect(spin, &QSpinBox::valueChanged, spin, [count](int value) { count->change(value, byUser); });
-        update = [spin, count] {
-            const QSignalBlocker quiet(spin);
-            spin->setValue(count->value());
-        };
-        widget = spin;
-    } else if (auto* list = dynamic_cast<DropDownValueCommandInput*>(base)) {
-        auto* box = new QComboBox;
-        for (Info* item : list->items())
-            box->addItem(Icons::of(item->icon()), Ks::toQString(item->name()));
-        connect(box, &QComboBox::activated, box,
-                [list](int index) { list->choose(list->items()[std::size_t(index)], byUser); });
-        update = [box, list] {
-            const auto& items = list->items();
-            box->setCurrentIndex(
-                int(std::find(items.begin(), items.end(), list->selectedItem()) - items.begin()));
-        };
-        widget = box;
-    } else if (auto* press = dynamic_cast<ButtonCommandInput*>(base)) {
-        auto* button = new QPushButton(Icons::of(press->info()->icon()),
-                                       press->ui().text.empty() ? name : Ks::toQString(press->ui().text));
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, button, [press] { press->press(); });
-        widget = button;
-    } else if (auto* radio = dynamic_cast<RadioButtonGroupCommandInput*>(base)) {
-        auto* group = new QWidget;
-        auto* column = new QVBoxLayout(group);
-        column->setContentsMargins(0, 0, 0, 0);
-        std::vector<QRadioButton*> buttons;
-        for (const Ks::IString& text : radio->buttons()) {
-            auto* button = new QRadioButton(Ks::toQString(text));
-            const int index = int(buttons.size());
-            connect(button, &QRadioButton::clicked, button, [radio, index] { radio->change(index, byUser); });
-            column->addWidget(button);
-            buttons.push_back(button);
-        }
-        update = [buttons, radio] {
-            if (const auto index = std::size_t(radio->radioButtonChecked()); index < buttons.size())
-                buttons[index]->setChecked(true);
-        };
-        widget = group;
-    } else if (auto* selection = dynamic_cast<SelectionCommandInput*>(base)) {
-        auto* button = new QPushButton;
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, button, [selection] { selection->clear(); });
-        update = [button, selection] {
-            const std::size_t count = selection->selections().size();
-            button->setIcon(Icons::named(count ? "close" : "Select"));
-            button->setText(count ? clientText("SelectedCount", "%1 selected").arg(count)
-                                  : clientText("SelectObjects", "Select"));
-        };
-        widget = button;
-    } else if (auto* own = dynamic_cast<WidgetCommandInput*>(base)) {
-        widget = own->makeWidget();
-    } else if (dynamic_cast<SeparatorCommandInput*>(base)) {
-        auto* line = new QFrame;
-        line->setObjectName("toolbarSeparator");
-        line->setFixedHeight(1);
-        return line;
-    }
-    if (widget) {
-        widget->setObjectName(Ks::toQString(base->info()->key()));
-        widget->setAccessibleName(name);
-        widget->setToolTip(Ks::toQString(base->info()->tooltip().base));
-    }
-    return widget;
+    connect(bar, &QTabBar::currentChanged, this, [tabs](int index) { tabs->enter(std::to_wstring(index)); });
+    rows_.push_back({tabs, place->parentWidget(), [tabs, bar, pages] {
+                         const QSignalBlocker quiet(bar);
+                         bar->setCurrentIndex(tabs->currentTab());
+                         for (int i = 0; i < bar->count(); ++i) {
+                             const bool visible = tabs->groupItems()[std::size_t(i)]->visible();
+                             if (bar->isTabVisible(i) != visible)
+                                 bar->setTabVisible(i, visible);
+                         }
+                         for (int i = 0; i < bar->count(); ++i)
+                             pages[std::size_t(i)]->setVisible(i == bar->currentIndex());
+                     }});
 }
 
 namespace {
@@ -538,8 +383,10 @@ private:
         if (!command || dialog_)
             return;
         dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
-        if (host_ && !areas.empty())
-            return host_->layout()->addWidget(dialog_);
+        if (host_ && !areas.empty()) {
+            host_->layout()->addWidget(dialog_);
+            return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
+        }
         // A window without a place for it.
         dialog_->setWindowFlag(Qt::Tool);
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
@@ -547,6 +394,26 @@ private:
         dialog_->setVisible(wanted);
     }
 
+    /// Dialogs of one category share a width: their own at first, then the one that the user gave the panel.
+    void fitPanel(const Area& panel, const CommandUIData& looks) {
+        auto* const dock = qobject_cast<QDockWidget*>(panel.widget());
+        const bool hadDialog = std::exchange(hasShownDialog_, true);
+        if (!dock || looks.category() == category_)
+            return;
+        const Ks::UniqueString* const former = std::exchange(category_, looks.category());
+        if (hadDialog)
+            widths_[former] = dock->width();
+        const int width = widths_.try_emplace(category_, looks.size().width).first->second;
+        // Once the panel is shown, and no longer held open by the dialog before.
+        QTimer::singleShot(0, dock, [dock, width] {
+            if (auto* const window = qobject_cast<QMainWindow*>(dock->parentWidget()))
+                window->resizeDocks({dock}, {width}, Qt::Horizontal);
+        });
+    }
+
+    const Ks::UniqueString* category_ = nullptr;
+    std::map<const Ks::UniqueString*, int> widths_;
+    bool hasShownDialog_ = false;
     QPointer<QWidget> host_;
     QPointer<CommandDialog> dialog_;
 };

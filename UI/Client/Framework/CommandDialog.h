@@ -1,11 +1,10 @@
 #pragma once
 
+#include "UI/Client/Framework/CommandInputBaseUI.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 
 #include <QtWidgets/QWidget>
 
-class QFormLayout;
-class QGridLayout;
 class QPushButton;
 class QVBoxLayout;
 
@@ -23,25 +22,20 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    struct Row {
-        CommandInputBase* input;
-        QWidget* whole;
-        std::function<void()> follow;
-    };
     void build();
     void follow(CommandInputBase* input);
     void add(CommandInputBase* input, QVBoxLayout* column);
     void addGroup(CommandInputGroup* group, QVBoxLayout* column);
     void addTabs(TabBarCommandInput* tabs, QVBoxLayout* column);
-    void addTable(TableCommandInput* table, QVBoxLayout* column);
-    /// The widget for one value, and what keeps it up to date. Null for inputs that hold others.
-    QWidget* field(CommandInputBase* input, std::function<void()>& follow);
+    void addField(const InputField& field, QVBoxLayout* column);
+    CommandInputBase* focusedInput() const;
     void later();
 
     Ks::PassiveRef<InteractiveCommandBase> command_;
     QVBoxLayout* column_;
     QPushButton* ok_ = nullptr;
-    std::vector<Row> rows_;
+    /// Those inside a group or table come before it.
+    std::vector<InputField> rows_;
     std::size_t shape_ = 0;
     bool waiting_ = false;
 };

@@ -1,5 +1,6 @@
 #include "UI/Client/Framework/CommandInputs.h"
 
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 
 namespace Ku {
@@ -15,13 +16,32 @@ CommandInputBase::CommandInputBase(CommandInputSet* set, std::uint8_t id, Info* 
 }
 
 void CommandInputBase::updated() {
-    if (set_->listener_)
-        set_->listener_(this);
+    if (!set_)
+        return;
+    for (const auto& [owner, listener] : set_->listeners_)
+        listener(this);
+}
+
+bool CommandInputBase::enter(const Ks::IString& text) {
+    const Ks::StrongRef<CommandInputBase> alive(this);
+    entering_ = true;
+    const bool understood = valueFromText(text);
+    entering_ = false;
+    return understood;
 }
 
 void CommandInputBase::fireChanged(int changeKind) {
+    const bool isEntered = std::exchange(entering_, false) && changeKind == CommandInputEvent::byProgram;
+    CommandInputEvent event(this, isEntered ? CommandInputEvent::inDialog : changeKind);
+    fire(event);
+}
+
+void CommandInputBase::fire(CommandInputEvent& event) {
+    // A field that loses the focus as its dialog closes may still report.
+    if (!set_ || set_->command()->isEnded())
+        return;
     const Ks::StrongRef<CommandInputBase> alive(this);
-    CommandInputEvent event(this, changeKind);
+    CommandTranscript::inputChanged(event);
     if (auto* command = dynamic_cast<InteractiveCommandBase*>(set_->command()))
         command->onInputChanged(event);
     CommandInputEventSource::get()->fireCommandInputEvent(event);
@@ -33,14 +53,13 @@ bool BoolValueCommandInput::valueFromText(const Ks::IString& text) {
     return value(text == L"true" || text == L"1"), true;
 }
 
-Ks::IString RealValueCommandInput::displayText() const {
-    const double shown = unit_ ? unit_->toThisUnit(value()) : value();
-    QString text = QString::number(shown, 'f', wholeNumbers_ ? 0 : precision_);
+Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals) {
+    QString text = QString::number(unit ? unit->toThisUnit(value) : value, 'f', decimals);
     if (text.contains('.')) {
         while (text.endsWith('0') && !text.endsWith(".0"))
             text.chop(1);
     }
-    return (unit_ ? text + ' ' + Ks::toQString(unit_->abbreviation()) : text).toStdWString();
+    return (unit ? text + ' ' + Ks::toQString(unit->abbreviation()) : text).toStdWString();
 }
 
 bool RealValueCommandInput::parse(const Ks::IString& text, double& value) const {
@@ -104,6 +123,16 @@ bool DropDownValueCommandInput::valueFromText(const Ks::IString& text) {
     return false;
 }
 
+void SelectionReorderCommandInput::move(int from, int to) {
+    std::vector<Info*> order = items();
+    if (std::min(from, to) < 0 || std::max(from, to) >= int(order.size()))
+        return;
+    Info* const moved = order[std::size_t(from)];
+    order.erase(order.begin() + from);
+    order.insert(order.begin() + to, moved);
+    change(order, CommandInputEvent::inDialog);
+}
+
 EditableDropDownRealValueCommandInput* EditableDropDownRealValueCommandInput::make(
     CommandInputSet* set, std::uint8_t id, Info* info, const Ks::Units::Unit* unit) {
     auto* input = new EditableDropDownRealValueCommandInput(set, id, info);
@@ -126,9 +155,27 @@ void RadioButtonGroupCommandInput::removeRadioButton(int index) {
 
 bool RadioButtonGroupCommandInput::valueFromText(const Ks::IString& text) {
     const auto found = std::find(buttons_.begin(), buttons_.end(), text);
-    if (found == buttons_.end())
+    bool known = found != buttons_.end();
+    const auto index = known ? unsigned(found - buttons_.begin()) : Ks::toQString(text).toUInt(&known);
+    if (!known || index >= buttons_.size())
         return false;
-    return value(int(found - buttons_.begin())), true;
+    return value(int(index)), true;
+}
+
+bool CommandInputGroup::valueFromText(const Ks::IString& text) {
+    if (!(behaviour & selectable) || (text != L"true" && text != L"false"))
+        return false;
+    isGroupSelected(text == L"true");
+    return fireChanged(CommandInputEvent::byProgram), true;
+}
+
+bool TabBarCommandInput::valueFromText(const Ks::IString& text) {
+    bool ok = false;
+    const unsigned index = Ks::toQString(text).toUInt(&ok);
+    if (!ok || index >= groupItems().size())
+        return false;
+    currentTab(int(index));
+    return fireChanged(CommandInputEvent::byProgram), true;
 }
 
 CommandInputGroup* CommandInputGroup::makeSubgroup(std::uint8_t id, Info* info, int behaviour) {
@@ -139,7 +186,7 @@ CommandInputGroup* CommandInputGroup::makeSubgroup(std::uint8_t id, Info* info, 
 
 void CommandInputGroup::addGroupItem(CommandInputBase* input, int position) {
     if (input->group_)
-        input->group_->removeGroupItem(input);
+        std::erase(input->group_->items_, input);
     const int count = int(items_.size());
     items_.insert(items_.begin() + (position < 0 || position > count ? count : position), input);
     input->group_ = this;
@@ -150,6 +197,7 @@ void CommandInputGroup::removeGroupItem(CommandInputBase* input) {
     if (std::erase(items_, input) == 0)
         return;
     input->group_ = nullptr;
+    commandInputSet()->remove(input);
     updated();
 }
 
@@ -164,6 +212,7 @@ void TableCommandInput::addCommandInput(CommandInputBase* input, int row, int co
 }
 
 void TableCommandInput::addToolbarCommandInput(ButtonCommandInput* button) {
+    button->changeKind_ = CommandInputEvent::toolbarOfTable;
     toolbar_.push_back(button);
     updated();
 }
@@ -175,7 +224,16 @@ int TableCommandInput::lastRow() const {
     return last;
 }
 
-void TableCommandInput::removeRow(int row, double) {
+void TableCommandInput::clickRow(int row) {
+    currentRow(row);
+    CommandInputCellClickedEvent event(this);
+    fire(event);
+}
+
+void TableCommandInput::removeRow(int row) {
+    if (row < 0 || row > lastRow())
+        return;
+    current_ = current_ == row ? -1 : current_ - (current_ > row);
     std::vector<CommandInputBase*> removed;
     std::erase_if(cells_, [&](const Cell& cell) {
         if (cell.row == row)
@@ -192,6 +250,11 @@ void TableCommandInput::removeRow(int row, double) {
 void TableCommandInput::clear() {
     while (lastRow() >= 0)
         removeRow(lastRow());
+}
+
+CommandInputSet::~CommandInputSet() {
+    for (const auto& input : inputs_)
+        input->set_ = nullptr, input->group_ = nullptr;
 }
 
 std::vector<CommandInputBase*> CommandInputSet::inputs() const {
@@ -231,8 +294,7 @@ bool CommandInputSet::valid() const {
 }
 
 void CommandInputSet::remove(CommandInputBase* input) {
-    if (input->group())
-        input->group()->removeGroupItem(input);
+    input->set_ = nullptr;
     std::erase_if(inputs_, [input](const auto& other) { return other.get() == input; });
 }
 

@@ -3,6 +3,8 @@
 #include "Platform/Base/Units.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
+#include <optional>
+
 class QWidget;
 
 namespace Ku {
@@ -27,6 +29,12 @@ private:
     int changeKind_;
 };
 
+/// The user has gone to a cell of the table that is the event's input. Its row is the current one now.
+class CommandInputCellClickedEvent : public CommandInputEvent {
+public:
+    explicit CommandInputCellClickedEvent(CommandInputBase* table) : CommandInputEvent(table, none) {}
+};
+
 class CommandInputEventSite : public Ks::EventSite {
 public:
     virtual void onCommandInputEvent(CommandInputEvent&) {}
@@ -40,9 +48,32 @@ public:
     }
 };
 
-/// How an input presents itself in a dialog. Fields that its kind does not know are not used.
+struct SliderControlAppearance {
+    int trackHeight = 4;
+    int decimals = 1;
+    /// The least room for the text of each handle, and for the whole track.
+    int valueWidth = 40;
+    int trackWidth = 100;
+    bool showsValues = true;
+    /// At the values that a list allows.
+    bool showsTicks = true;
+    /// Colours the track up to the handle, or between the two.
+    bool fillsTrack = true;
+};
+
+/// How an input presents itself in a dialog. Fields that its kind does not know are not used. Whoever changes
+/// them while the dialog is shown calls the input's `updated`.
 struct CommandInputUI {
-    enum EPresentationStyle { radioLook = 32, iconOnly = 4, iconAndText = 8, fullWidth = 256 };
+    /// `iconOnly` leaves the text of a button out, and the frame of a read-only text. A table that is `plain`
+    /// only arranges its cells: it has no frame and no current row.
+    enum EPresentationStyle {
+        textOnly = 2,
+        iconOnly = 4,
+        plain = 6,
+        iconAndText = 8,
+        radioLook = 32,
+        fullWidth = 256
+    };
     int presentationStyle = 0;
     Ks::IString text;
     int maxLength = 0;
@@ -50,11 +81,15 @@ struct CommandInputUI {
     bool resizable = false;
     bool spanNameValue = false;
     bool hasGrid = false;
-    /// "1:2:2"
+    /// "1:2:2". A column with 0 is hidden.
     Ks::HString columnWidthRatio;
     int horizontalSpacing = 4;
     int verticalSpacing = 4;
+    int minimumVisibleRows = 2;
+    int maximumVisibleRows = 4;
+    /// The field is at least wide enough for this text.
     Ks::IString widthString;
+    SliderControlAppearance slider;
 };
 
 /// A value that the user gives a command, in its dialog or in the canvas. Owned by its set. Ids may repeat:
@@ -64,6 +99,7 @@ class CommandInputBase : public Ks::Object, public Ks::RefCounted {
 public:
     CommandInputBase(CommandInputSet* set, std::uint8_t id, Info* info);
 
+    /// Null once the input has been removed, or its command is gone. It sends no more events then.
     CommandInputSet* commandInputSet() const { return set_; }
     std::uint8_t id() const { return id_; }
     Info* info() const { return info_; }
@@ -83,9 +119,6 @@ public:
     bool readOnly() const { return readOnly_; }
     void readOnly(bool value) { set(readOnly_, value); }
     void widthString(const Ks::IString& text) { ui_.widthString = text; }
-    /// Whether the dialog offers the values used last.
-    void wantsMRU(bool value) { wantsMRU_ = value; }
-    bool wantsMRU() const { return wantsMRU_; }
     void enableTranscript(bool value) { recorded_ = value; }
     bool recorded() const { return recorded_; }
     /// Whether the command can go on with the present value. Inputs that are hidden or disabled never stand
@@ -96,27 +129,33 @@ public:
     virtual Ks::IString valueText() const { return {}; }
     virtual bool valueFromText(const Ks::IString&) { return false; }
 
+    /// The same as if the user had entered the value in the dialog.
+    bool enter(const Ks::IString& text);
+
     /// Tells the command, and everybody who listens, that the value changed.
     void fireChanged(int changeKind);
+    /// Has the input shown anew.
+    void updated();
+
+    std::vector<Ks::StrongRef<Ks::RefCounted>> companions;
 
 protected:
     friend class CommandInputGroup;
-    friend class TableCommandInput;
+    friend class CommandInputSet;
     virtual bool onValidate() const { return true; }
-    /// Has the dialog show the input anew.
-    void updated();
+    void fire(CommandInputEvent& event);
 
 private:
     void set(bool& state, bool value) {
         if (std::exchange(state, value) != value)
             updated();
     }
-    CommandInputSet* const set_;
+    CommandInputSet* set_;
     const std::uint8_t id_;
     Info* info_;
     CommandInputGroup* group_ = nullptr;
     CommandInputUI ui_;
-    bool enabled_ = true, visible_ = true, readOnly_ = false, wantsMRU_ = true, recorded_ = true;
+    bool enabled_ = true, visible_ = true, readOnly_ = false, recorded_ = true, entering_ = false;
 };
 
 /// An input with one value. `value(v, false)` sets it without an event.
@@ -154,7 +193,7 @@ class StringCommandInput : public CommandInput<Ks::IString> {
     COMMAND_INPUT(StringCommandInput, CommandInput<Ks::IString>)
     void placeHolder(const Ks::IString& text) { placeHolder_ = text; }
     const Ks::IString& placeHolder() const { return placeHolder_; }
-    void isPassword(bool value) { isPassword_ = value; }
+    void isPassword(bool value) { isPassword_ = value, enableTranscript(!value); }
     bool isPassword() const { return isPassword_; }
     /// Never the text of a password.
     Ks::IString valueText() const override { return isPassword_ ? Ks::IString() : value(); }
@@ -183,6 +222,18 @@ class BoolValueCommandInput : public CommandInput<bool> {
     bool valueFromText(const Ks::IString& text) override;
 };
 
+/// Steps for a number, in internal units.
+struct Spin {
+    bool wraps = false;
+    double minimum = 0, maximum = 0;
+    /// The value before the user has changed it.
+    double start = 0;
+    double step = 1;
+};
+
+/// "12.5 mm" for a value in internal units. Without a unit, the plain number.
+Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals);
+
 /// A number with a unit. The value is in internal units, the user sees and types the input's unit.
 class RealValueCommandInput : public CommandInput<double> {
     COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
@@ -202,10 +253,18 @@ class RealValueCommandInput : public CommandInput<double> {
     bool positiveIntValuesOnly() const { return wholeNumbers_; }
     void precision(int decimals) { precision_ = decimals; }
     int precision() const { return precision_; }
+    /// Whether the field offers the values that were entered last.
+    void hasMRUCommands(bool value) { hasMRUCommands_ = value; }
+    bool hasMRUCommands() const { return hasMRUCommands_; }
+    void spin(const Spin& spin) { spin_ = spin, value(spin.start, false); }
+    const std::optional<Spin>& spin() const { return spin_; }
     /// What the user sees, and what they type. Typed text may name another unit: "2 in".
-    Ks::IString displayText() const;
+    Ks::IString displayText() const { return displayText(value()); }
+    Ks::IString displayText(double value) const {
+        return numberText(value, unit_, wholeNumbers_ ? 0 : precision_);
+    }
     bool parse(const Ks::IString& text, double& value) const;
-    Ks::IString valueText() const override { return displayText(); }
+    Ks::IString valueText() const override { return numberText(value(), unit_, wholeNumbers_ ? 0 : 9); }
     bool valueFromText(const Ks::IString& text) override;
 
 protected:
@@ -220,7 +279,8 @@ private:
     const Ks::Units::Unit* unit_ = nullptr;
     Ks::IString placeHolder_;
     Limit minimum_, maximum_;
-    bool wholeNumbers_ = false;
+    std::optional<Spin> spin_;
+    bool wholeNumbers_ = false, hasMRUCommands_ = false;
     int precision_ = 3;
 };
 
@@ -237,6 +297,9 @@ class LinearCountCommandInput : public CommandInput<int> {
 class RangeCommandIntInput : public LinearCountCommandInput {
     COMMAND_INPUT(RangeCommandIntInput, LinearCountCommandInput)
     void range(int low, int high) { minimum = low, maximum = high, updated(); }
+    /// When there are any, the handle takes only these values, which ascend.
+    std::vector<double> valueList;
+    const Ks::Units::Unit* unit = nullptr;
 };
 
 /// One of several entries. They belong to the caller and live as long as the input.
@@ -257,6 +320,14 @@ private:
     Info* selected_ = nullptr;
 };
 
+/// Entries that the user puts into an order. They belong to the caller and live as long as the input.
+class SelectionReorderCommandInput : public CommandInput<std::vector<Info*>> {
+    COMMAND_INPUT(SelectionReorderCommandInput, CommandInput<std::vector<Info*>>)
+    const std::vector<Info*>& items() const { return value(); }
+    void items(const std::vector<Info*>& items) { value(items, false); }
+    void move(int from, int to);
+};
+
 /// A length that can be picked from a list or typed.
 class EditableDropDownRealValueCommandInput : public RealValueCommandInput {
     COMMAND_INPUT(EditableDropDownRealValueCommandInput, RealValueCommandInput)
@@ -272,8 +343,12 @@ private:
 /// A button. A press is a change of its value.
 class ButtonCommandInput : public CommandInputBase {
     COMMAND_INPUT(ButtonCommandInput, CommandInputBase)
-    void press(int changeKind = CommandInputEvent::inDialog) { fireChanged(changeKind); }
+    void press() { fireChanged(changeKind_); }
     bool valueFromText(const Ks::IString&) override { return press(), true; }
+
+private:
+    friend class TableCommandInput;
+    int changeKind_ = CommandInputEvent::inDialog;
 };
 
 class RadioButtonGroupCommandInput : public CommandInput<int> {
@@ -285,10 +360,16 @@ class RadioButtonGroupCommandInput : public CommandInput<int> {
     int radioButtonChecked() const { return buttons_.empty() ? -1 : value(); }
     void radioButtonChecked(int index) { value(index); }
     Ks::IString valueText() const override { return std::to_wstring(value()); }
+    /// Takes a button's text or its index.
     bool valueFromText(const Ks::IString& text) override;
 
 private:
     std::vector<Ks::IString> buttons_;
+};
+
+/// The same choice as buttons side by side.
+class SwitchButtonCommandInput : public RadioButtonGroupCommandInput {
+    COMMAND_INPUT(SwitchButtonCommandInput, RadioButtonGroupCommandInput)
 };
 
 class SeparatorCommandInput : public CommandInputBase {
@@ -297,7 +378,8 @@ class SeparatorCommandInput : public CommandInputBase {
 
 class IWidgetCommandInputQtWidgetFactory {
 public:
-    virtual QWidget* createQtWidget() = 0;
+    /// Returns a new widget without a parent, or null.
+    virtual QWidget* onMakeQtWidget(const CommandInputBase& input) = 0;
     virtual ~IWidgetCommandInputQtWidgetFactory() = default;
 };
 
@@ -310,15 +392,17 @@ class WidgetCommandInput : public CommandInputBase {
         input->factory_ = factory;
         return input;
     }
-    QWidget* makeWidget() const { return factory_ ? factory_->createQtWidget() : nullptr; }
+    QWidget* makeWidget() const { return factory_ ? factory_->onMakeQtWidget(*this) : nullptr; }
 
 private:
     IWidgetCommandInputQtWidgetFactory* factory_ = nullptr;
 };
 
-/// Inputs that lie together under a title, and can be folded.
+/// Inputs that lie together under a title.
 class CommandInputGroup : public CommandInputBase {
     COMMAND_INPUT(CommandInputGroup, CommandInputBase)
+    /// A selectable group has a check box, which switches all its inputs off.
+    enum EGroupBehaviour { collapsible = 1, selectable = 2 };
     static CommandInputGroup* makeGroup(CommandInputSet* set, std::uint8_t id, Info* info, int behaviour) {
         auto* group = make(set, id, info);
         group->behaviour = behaviour;
@@ -327,15 +411,20 @@ class CommandInputGroup : public CommandInputBase {
     CommandInputGroup* makeSubgroup(std::uint8_t id, Info* info, int behaviour);
     /// -1 appends.
     void addGroupItem(CommandInputBase* input, int position = -1);
+    /// The input leaves its set as well.
     void removeGroupItem(CommandInputBase* input);
     const std::vector<CommandInputBase*>& groupItems() const { return items_; }
     bool isGroupCollapsed() const { return collapsed_; }
     void isGroupCollapsed(bool value) { collapsed_ = value, updated(); }
+    bool isGroupSelected() const { return selected_; }
+    void isGroupSelected(bool value) { selected_ = value, updated(); }
+    Ks::IString valueText() const override { return selected_ ? L"true" : L"false"; }
+    bool valueFromText(const Ks::IString& text) override;
     int behaviour = 0;
 
 private:
     std::vector<CommandInputBase*> items_;
-    bool collapsed_ = false;
+    bool collapsed_ = false, selected_ = true;
 };
 
 /// Tabs, each with inputs of its own.
@@ -344,6 +433,8 @@ class TabBarCommandInput : public CommandInputGroup {
     CommandInputGroup* addTab(std::uint8_t id, Info* info);
     int currentTab() const { return current_; }
     void currentTab(int index) { current_ = index, updated(); }
+    Ks::IString valueText() const override { return std::to_wstring(current_); }
+    bool valueFromText(const Ks::IString& text) override;
 
 private:
     int current_ = 0;
@@ -362,8 +453,12 @@ class TableCommandInput : public CommandInputBase {
     void addToolbarCommandInput(ButtonCommandInput* button);
     int lastRow() const;
     int currentRow() const { return current_; }
-    void currentRow(int row) { current_ = row; }
-    void removeRow(int row, double = 1.0);
+    /// -1 for none. Sends no event.
+    void currentRow(int row) { current_ = row, updated(); }
+    /// What a click into a row does.
+    void clickRow(int row);
+    /// Its inputs leave their set. A row that does not exist is ignored.
+    void removeRow(int row);
     void clear();
 
 private:
@@ -378,14 +473,18 @@ class CommandInputSet : public Ks::Object, public Ks::RefCounted {
 public:
     static CommandInputSet* make(CommandBase* command) { return new CommandInputSet(command); }
 
+    ~CommandInputSet() override;
+
     CommandBase* command() const { return command_; }
     /// Those that lie in no group or table.
     std::vector<CommandInputBase*> inputs() const;
     std::vector<CommandInputBase*> allInputs() const;
     CommandInputBase* find(const Ks::IString& infoKey) const;
     bool valid() const;
-    /// Called after each change of an input's state or value.
-    void onUpdated(std::function<void(CommandInputBase*)> listener) { listener_ = std::move(listener); }
+    /// The listener is called after each change of an input's state or value, until its owner is removed.
+    using Listener = std::function<void(CommandInputBase*)>;
+    void addListener(const void* owner, Listener listener) { listeners_[owner] = std::move(listener); }
+    void removeListener(const void* owner) { listeners_.erase(owner); }
 
 private:
     friend class CommandInputBase;
@@ -396,7 +495,7 @@ private:
 
     CommandBase* const command_;
     std::vector<Ks::StrongRef<CommandInputBase>> inputs_;
-    std::function<void(CommandInputBase*)> listener_;
+    std::map<const void*, Listener> listeners_;
 };
 
 }  // namespace Ku

@@ -1,9 +1,26 @@
 #include "UI/Client/Framework/CommandTextCommand.h"
 
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku {
+
+/// An item of a project by its path, or an open design. Left out, a command would take the active one.
+static Ks::Status addNamed(ArgumentName name, const Ks::IString& type, const Ks::IString& value,
+                           CommandContext& context) {
+    if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type))) {
+        Ks::Object* const object = objects->deserialize(value);
+        if (!object)
+            return Ks::StatusCode::makeError(L"The design \"" + value + L"\" is not open.");
+        context.addArgument(name, object);
+        return {};
+    }
+    Ks::CloudBrowser::Transcript::Object item;
+    const Ks::Status status = item.toObject(Ks::ToHString(value), item.id, item.type);
+    context.addArgument(name, Ks::ToIString(item.id));
+    return status;
+}
 
 Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandContext& context) {
     for (std::size_t i = 0; i < words.size(); i += 2) {
@@ -19,10 +36,10 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
             context.addArgument(name, std::int64_t(Ks::toQString(value).toLongLong(&ok)));
         else if (type == L"double")
             context.addArgument(name, Ks::toQString(value).toDouble(&ok));
-        else if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type)))
-            context.addArgument(name, objects->deserialize(value));
-        else
+        else if (type != L"item" && !Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type)))
             ok = false;
+        else if (const Ks::Status status = addNamed(name, type, value, context); status.isError())
+            return status;
         if (!ok)
             return Ks::StatusCode::makeError(
                 L"\"" + words[i] + L" " + typed +
@@ -74,7 +91,8 @@ const Ks::TextCommandFunction listCommands{
     "Commands", "List", "Lists the ids and names of all commands.", "", [](const Ks::TextCommandParameters&) {
         QStringList lines;
         for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions())
-            lines << Ks::toQString(definition->id()) + '\t' + Ks::toQString(definition->info()->name()).simplified();
+            lines << Ks::toQString(definition->id()) + '\t' +
+                         Ks::toQString(definition->info()->name()).simplified();
         return Ks::TextCommandResult(0, lines.join('\n').toStdWString());
     }};
 

@@ -1,20 +1,171 @@
+#include "UI/Client/Framework/CommandTranscript.h"
+
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
-#include "UI/Client/Framework/Command.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+#include <sstream>
 
 namespace Ku {
 
 namespace {
 
-/// "int::3"; empty for what can't be written down.
-Ks::IString typed(const CommandContext::Argument& value, const Ks::IString& text) {
-    if (std::holds_alternative<Ks::IString>(value))
-        return L"string::" + text;
-    if (std::holds_alternative<std::int64_t>(value))
-        return L"int::" + text;
-    if (std::holds_alternative<double>(value))
-        return L"double::" + text;
+using Ks::Strings::quote;
+
+class Line : public Ks::TranscriptTrigger {
+public:
+    explicit Line(Ks::IString text) : text_(std::move(text)) { writeTranscriptEntry(); }
+
+private:
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override { return line = text_, true; }
+    const Ks::IString text_;
+};
+
+/// The run of a command as a line that runs it again.
+class CommandTrigger : public Ks::TranscriptTrigger {
+public:
+    explicit CommandTrigger(const CommandBase& command) : command(command) {
+        // Whatever is done while a dialog stays open is a step of its own.
+        setIgnoreNestedTrigger(!command.isInteractive());
+        // The command may close or rename what its arguments name.
+        for (const auto& [name, value] : command.commandContext().argumentMap())
+            atBegin_[name] = {value, CommandTranscript::typed(value)};
+    }
+
+    const CommandBase& command;
+    CommandContext::ArgumentMap answers;
+    bool dropped = false;
+
+private:
+    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
+        const CommandContext& context = command.commandContext();
+        CommandContext::ArgumentMap arguments = answers;
+        arguments.insert(context.argumentMap().begin(), context.argumentMap().end());
+        line = L"Commands.Start " + quote(command.commandDefinition()->id());
+        for (const auto& [name, value] : arguments) {
+            const auto& [first, firstText] = atBegin_[name];
+            const Ks::IString text = first == value ? firstText : CommandTranscript::typed(value);
+            if (!text.empty() && context.argumentTranscriptSupport(name))
+                line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
+        }
+        return !dropped && context.executionBehavior() != CommandTranscript::unrecorded;
+    }
+
+    std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
+};
+
+/// Writes down the commands that run while a recording does, and the selections that they work on.
+class CommandRecorder : public CommandEventSite, public Ks::SelectionSetEventSite {
+public:
+    CommandRecorder() {
+        CommandEventSource::get()->subscribe(this);
+        Ks::SelectionSetEventSource::get()->subscribe(this);
+    }
+
+    CommandTrigger* innermost() const { return running_.empty() ? nullptr : running_.back().get(); }
+    bool records(const CommandBase* command) const { return find(command) != running_.end(); }
+
+private:
+    using Triggers = std::vector<std::unique_ptr<CommandTrigger>>;
+    Triggers::const_iterator find(const CommandBase* command) const {
+        return std::ranges::find(running_, command, [](const auto& trigger) { return &trigger->command; });
+    }
+    static bool hasDialog(const CommandBase* command) {
+        const auto* const interactive = dynamic_cast<const InteractiveCommandBase*>(command);
+        return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
+    }
+
+    void commandBegin(CommandEvent& event) override {
+        if (!Ks::TranscriptMgr::get()->recording() || !event.commandDefinition()->scriptable())
+            return;
+        running_.push_back(std::make_unique<CommandTrigger>(*event.command()));
+        if (hasDialog(event.command()))
+            running_.back()->writeTranscriptEntry();
+    }
+    void commandEnd(CommandEvent& event) override {
+        const auto found = find(event.command());
+        if (found == running_.end())
+            return;
+        const bool completed = event.reason() == CommandBase::completed;
+        if (hasDialog(event.command()))
+            Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand");
+        else if (completed)
+            (*found)->writeTranscriptEntry();
+        running_.erase(found);
+    }
+    void selectionSetChanged(Ks::SelectionSetEvent& event) override {
+        if (Ks::TranscriptMgr::get()->recording() &&
+            event.selectionSet == SelectionMgr::activeSessionSelectionSet())
+            Line(L"Selections.Set " + quote(CommandTranscript::textOf(event.selectionSet->selections())));
+    }
+
+    Triggers running_;
+};
+
+auto* const recorder = new CommandRecorder;
+
+const Ks::TextCommandFunction setSelection{
+    "Selections", "Set", "[\"<path> ...\"] Selects objects of the active design, or nothing.", "%s",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        if (!CommandTranscript::select(ActiveAssetUtils::assetSession(), parameters[0]))
+            return {1, L"The active design has no object \"" + parameters[0] + L"\"."};
+        return {};
+    }};
+
+/// That of the topmost dialog; a command that only turns the view may lie above it.
+CommandInputBase* findInput(const Ks::IString& key) {
+    CommandInputBase* input = nullptr;
+    for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
+        const auto* const command = dynamic_cast<InteractiveCommandBase*>(running);
+        if (command && command->commandInputSet())
+            input = command->commandInputSet()->find(key);
+    }
+    return input;
+}
+
+const Ks::TextCommandFunction setInput{
+    "Commands", "SetInput", "<input> [value] Enters a value into the dialog of the running command.", "%s%s",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        CommandInputBase* const input = findInput(parameters[0]);
+        if (!input || !input->enabled() || input->readOnly())
+            return {1, L"No running command takes the input \"" + parameters[0] + L"\"."};
+        if (!input->enter(parameters[1]))
+            return {1, L"That is no value for \"" + parameters[0] + L"\"."};
+        return {};
+    }};
+
+}  // namespace
+
+void CommandTranscript::addArgument(ArgumentName name, const Ks::IString& value) {
+    if (CommandTrigger* const trigger = recorder->innermost())
+        trigger->answers[name] = value;
+}
+
+void CommandTranscript::drop() {
+    if (CommandTrigger* const trigger = recorder->innermost())
+        trigger->dropped = true;
+}
+
+void CommandTranscript::write(const Ks::IString& line) {
+    Line{line};
+}
+
+Ks::IString CommandTranscript::typed(const CommandContext::Argument& value) {
+    if (const auto* const text = std::get_if<Ks::IString>(&value)) {
+        // Ids differ wherever a recording is replayed; names stay.
+        const Ks::IString place = Ks::CloudBrowser::Transcript::Object::toPath(*text);
+        return place.empty() ? L"string::" + *text : L"item::" + place;
+    }
+    if (const auto* const whole = std::get_if<std::int64_t>(&value))
+        return L"int::" + std::to_wstring(*whole);
+    if (const auto* const number = std::get_if<double>(&value))
+        return L"double::" + QString::number(*number, 'g', QLocale::FloatingPointShortest).toStdWString();
     Ks::Object* const* const object = std::get_if<Ks::Object*>(&value);
     for (const char* kind : {"AssetSession", "DocumentSession"}) {
         const auto* const objects = object ? Ks::SerializableObjectFactory::findFactory(kind) : nullptr;
@@ -25,54 +176,41 @@ Ks::IString typed(const CommandContext::Argument& value, const Ks::IString& text
     return {};
 }
 
-/// The run of a command as a line that runs it again.
-class CommandTrigger : public Ks::TranscriptTrigger {
-public:
-    explicit CommandTrigger(const CommandBase& command) : command_(command) {
-        // Whatever is done while a dialog stays open is a step of its own.
-        setIgnoreNestedTrigger(!command.isInteractive());
+void CommandTranscript::noteNewPlace(const Ks::IString& path) {
+    // Before the line of the command whose dialog this is.
+    if (!path.empty() && !Ks::TranscriptMgr::get()->replaying())
+        Ks::TranscriptMgr::get()->write(L"Transcripting.CreateFolder " + quote(path));
+}
+
+void CommandTranscript::inputChanged(const CommandInputEvent& event) {
+    const CommandInputBase& input = *event.commandInput();
+    const bool byUser = event.changeKind() == CommandInputEvent::inDialog ||
+                        event.changeKind() == CommandInputEvent::toolbarOfTable;
+    if (byUser && input.recorded() && recorder->records(input.commandInputSet()->command()))
+        Line(L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText()));
+}
+
+Ks::IString CommandTranscript::textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections) {
+    Ks::HString text;
+    for (const auto& selection : selections) {
+        if (const auto* object = Ks::query<Ks::LogicalSelection>(selection.get()))
+            text += (text.empty() ? "" : " ") + object->logicalPath().toString();
     }
+    return Ks::ToIString(text);
+}
 
-protected:
-    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
-        const CommandContext& context = command_.commandContext();
-        line = L"Commands.Start " + Ks::Strings::quote(command_.commandDefinition()->id());
-        for (const auto& [name, value] : context.argumentMap()) {
-            const Ks::IString text = typed(value, context.argumentAsString(name));
-            if (!text.empty() && context.argumentTranscriptSupport(name))
-                line +=
-                    L" " + Ks::Strings::quote(Ks::ToIString(name->name())) + L" " + Ks::Strings::quote(text);
-        }
-        return true;
+bool CommandTranscript::select(AssetSession* session, const Ks::IString& text) {
+    std::vector<Ks::StrongRef<Ks::Selection>> named;
+    std::istringstream words(Ks::ToHString(text));
+    for (Ks::HString word; words >> word;) {
+        const auto path = Ks::ObjectPath::fromString(session ? session->asset() : nullptr, word);
+        if (path.isEmpty())
+            return false;
+        named.push_back(Ks::LogicalSelection::make(path));
     }
+    if (session)
+        session->selectionManager()->selectionSet()->set(std::move(named));
+    return true;
+}
 
-private:
-    const CommandBase& command_;
-};
-
-/// Writes down the commands that run while a recording does.
-class CommandRecorder : public CommandEventSite {
-public:
-    CommandRecorder() { CommandEventSource::get()->subscribe(this); }
-
-private:
-    void commandBegin(CommandEvent& event) override {
-        if (Ks::TranscriptMgr::get()->recording() && event.commandDefinition()->scriptable())
-            running_.emplace(event.command(), std::make_unique<CommandTrigger>(*event.command()));
-    }
-    void commandEnd(CommandEvent& event) override {
-        const auto found = running_.find(event.command());
-        if (found == running_.end())
-            return;
-        if (event.reason() != CommandBase::cancelled)
-            found->second->writeTranscriptEntry();
-        running_.erase(found);
-    }
-
-    std::map<CommandBase*, std::unique_ptr<CommandTrigger>> running_;
-};
-
-[[maybe_unused]] const auto* const recorder = new CommandRecorder;
-
-}  // namespace
 }  // namespace Ku

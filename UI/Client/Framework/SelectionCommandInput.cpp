@@ -2,10 +2,9 @@
 
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
-
-#include <sstream>
 
 namespace Ku {
 
@@ -20,7 +19,7 @@ SelectionCommandInput::SelectionCommandInput(CommandInputSet* set, std::uint8_t 
 }
 
 Ks::SelectionSet* SelectionCommandInput::selectionSet() const {
-    AssetSession* const session = commandInputSet()->command()->assetSession();
+    AssetSession* const session = commandInputSet() ? commandInputSet()->command()->assetSession() : nullptr;
     return session ? session->selectionManager()->selectionSet() : nullptr;
 }
 
@@ -45,39 +44,23 @@ void SelectionCommandInput::clear() {
 }
 
 Ks::IString SelectionCommandInput::valueText() const {
-    Ks::HString text;
-    for (const auto& selection : selections()) {
-        if (const auto* object = Ks::query<Ks::LogicalSelection>(selection.get()))
-            text += (text.empty() ? "" : " ") + object->logicalPath().toString();
-    }
-    return Ks::ToIString(text);
+    return CommandTranscript::textOf(selections());
 }
 
 bool SelectionCommandInput::valueFromText(const Ks::IString& text) {
-    std::vector<Ks::StrongRef<Ks::Selection>> named;
-    std::istringstream words(Ks::ToHString(text));
-    for (Ks::HString word; words >> word;) {
-        const auto path = Ks::ObjectPath::fromString(commandInputSet()->command()->asset(), word);
-        if (path.isEmpty())
-            return false;
-        named.push_back(Ks::LogicalSelection::make(path));
-    }
-    if (selectionSet())
-        selectionSet()->set(std::move(named));
-    return true;
+    return CommandTranscript::select(commandInputSet()->command()->assetSession(), text);
 }
 
 void SelectionCommandInput::selectionSetChanged(Ks::SelectionSetEvent& event) {
-    if (commandInputSet()->command()->isEnded() || event.selectionSet != selectionSet())
+    if (event.selectionSet != selectionSet() || commandInputSet()->command()->isEnded())
         return;
     updated();
     fireChanged(CommandInputEvent::inCanvas);
 }
 
 void SelectionCommandInput::mouseUp(MouseEvent& event) {
-    const CommandBase* const command = commandInputSet()->command();
-    const bool isActive = CommandMgr::getActiveCommandManager(-1)->activeCommand() == command;
-    if (!std::exchange(clicking_, false) || !isActive || !selectionSet())
+    if (!std::exchange(clicking_, false) || !selectionSet() ||
+        CommandMgr::getActiveCommandManager(-1)->activeCommand() != commandInputSet()->command())
         return;
     const auto scene = SceneEvaluator::get(event.position());
     const Ks::ObjectPath path = scene ? scene->objectPath() : Ks::ObjectPath();

@@ -1,4 +1,6 @@
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
@@ -11,19 +13,48 @@ namespace {
 
 using Helper = SessionTranscriptingHelper;
 
-/// By its number, as people write it, or by the identifier that it has in a recorded script.
+using Item = Ks::CloudBrowser::Transcript::Object;
+
+Ks::Document* activeDocument() {
+    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    return session ? session->document() : nullptr;
+}
+
+Ks::Document* documentAt(const Ks::HString& path) {
+    Item item;
+    if (Item::toObject(path, item.id, item.type).isError())
+        return nullptr;
+    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(item.id));
+    const auto shown = std::ranges::find_if(open, [](auto* one) { return SessionMgr::documentSession(one); });
+    return shown != open.end() ? *shown : nullptr;
+}
+
+/// By its number, as people write it, or by what `nameOf` has written into a recording.
 Ks::Document* findDocument(const QString& text) {
     bool ok = false;
     const auto number = text.toUInt(&ok);
     if (ok)
         return Ks::DocumentMgr::get()->documentBySessionWideId(number);
+    if (text == "active")
+        return activeDocument();
+    if (Item::isPath(text.toStdString()))
+        return documentAt(text.toStdString());
     const auto recorded = Helper::fromText(text.toStdWString()), now = Helper::findNewUuid(recorded);
     return recorded.is_nil() ? nullptr : Ks::DocumentMgr::get()->document(now.is_nil() ? recorded : now);
 }
 
+/// A replay knows the identifiers of the designs that it makes itself. Others it finds by their place in a
+/// project, or because they are shown.
 Ks::IString nameOf(const Ks::Document* document) {
-    const auto recorded = Helper::findOldUuid(document->identifier());
-    return Ks::ToIString(to_string(recorded.is_nil() ? document->identifier() : recorded));
+    if (const auto recorded = Helper::findOldUuid(document->identifier()); !recorded.is_nil())
+        return Ks::ToIString(to_string(recorded));
+    if (Ks::TranscriptMgr::get()->recording()) {
+        if (const Ks::IString place = Item::toPath(document->lineageUrl()); !place.empty())
+            return place;
+        if (document == activeDocument())
+            return L"active";
+    }
+    return Ks::ToIString(to_string(document->identifier()));
 }
 
 /// Scripts name an open document: "12".
@@ -55,9 +86,10 @@ public:
         return {};
     }
     Ks::Object* deserialize(const Ks::IString& text) const override {
-        const QStringList parts = Ks::toQString(text).split(':');
-        const Ks::Document* const document = findDocument(parts.value(0));
-        const int index = parts.value(1, "0").toInt();
+        const QString name = Ks::toQString(text);
+        const bool hasPlace = name.contains(':');
+        const Ks::Document* const document = findDocument(hasPlace ? name.section(':', 0, -2) : name);
+        const int index = hasPlace ? name.section(':', -1).toInt() : 0;
         return document && index >= 0 && index < document->assets()
                    ? SessionMgr::assetSession(document->asset(index))
                    : nullptr;

@@ -1,7 +1,6 @@
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -12,10 +11,26 @@ namespace Ku {
 
 using Uuid = SessionTranscriptingHelper::Uuid;
 
-static std::map<Uuid, Uuid>& mappings() {
-    static auto* const map = new std::map<Uuid, Uuid>;
-    return *map;
+namespace {
+
+struct Cache {
+    int run = 0;
+    std::map<Uuid, Uuid> mappings;
+    int defaultDocuments = 0;
+};
+
+Cache& cache() {
+    static auto& cache = *new Cache;
+    if (const int run = Ks::TranscriptMgr::get()->runNumber(); cache.run != run)
+        cache = {run};
+    return cache;
 }
+
+std::map<Uuid, Uuid>& mappings() {
+    return cache().mappings;
+}
+
+}  // namespace
 
 const Ks::UniqueString* SessionTranscriptingHelper::uuidArgumentName() {
     static const auto* const name = Ks::UniqueString::find("uuid", true);
@@ -23,11 +38,9 @@ const Ks::UniqueString* SessionTranscriptingHelper::uuidArgumentName() {
 }
 
 void SessionTranscriptingHelper::noteNewDocument(CommandContext& context, const Ks::Document* document) {
-    const Ks::IString recorded = context.argumentAsString(uuidArgumentName());
-    if (!recorded.empty())
-        addUuidMapping(fromText(recorded), document->identifier());
-    else if (Ks::TranscriptMgr::get()->recording())
+    if (Ks::TranscriptMgr::get()->recording() && context.argumentAsString(uuidArgumentName()).empty())
         context.addArgument(uuidArgumentName(), Ks::ToIString(to_string(document->identifier())));
+    addUuidMapping(fromText(context.argumentAsString(uuidArgumentName())), document->identifier());
 }
 
 Uuid SessionTranscriptingHelper::fromText(const Ks::IString& text) {
@@ -54,12 +67,9 @@ Uuid SessionTranscriptingHelper::findOldUuid(const Uuid& current) {
 }
 
 Uuid SessionTranscriptingHelper::defaultDocumentUuid() {
-    const auto* const documents = Ks::DocumentMgr::get();
-    return documents->documents() ? documents->document(0)->identifier() : Uuid{};
-}
-
-void SessionTranscriptingHelper::clearCache() {
-    mappings().clear();
+    return fromText(QString("00000000-0000-0000-0000-%1")
+                        .arg(++cache().defaultDocuments, 12, 10, QChar('0'))
+                        .toStdWString());
 }
 
 }  // namespace Ku

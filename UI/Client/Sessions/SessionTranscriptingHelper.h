@@ -6,7 +6,8 @@
 namespace Ku {
 
 /// A recording names designs by their identifiers. A replay makes designs with identifiers of their own: this
-/// tells which is which. The nil identifier stands for an unknown one.
+/// tells which is which. Each recording and replay starts afresh. The nil identifier stands for an
+/// unknown one.
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;
@@ -21,9 +22,9 @@ public:
     static void addUuidMapping(const Uuid& recorded, const Uuid& current);
     static Uuid findNewUuid(const Uuid& recorded);
     static Uuid findOldUuid(const Uuid& current);
-    /// The design that the program makes by itself, which no recorded command has created.
+    /// For the next design that the program makes without a line of its own. These are numbered, so the
+    /// recording and its replay arrive at the same identifiers.
     static Uuid defaultDocumentUuid();
-    static void clearCache();
 };
 
 }  // namespace Ku

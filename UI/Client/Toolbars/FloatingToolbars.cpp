@@ -73,25 +73,4 @@ void ToolbarManager::moveToolbar(Toolbar* toolbar, int x, int y, int window) {
         show(toolbar, {x, y}, window);
 }
 
-HUDManager* HUDManager::get() {
-    static auto* instance = new HUDManager;
-    return instance;
-}
-
-Toolbar* HUDManager::hudById(const Ks::HString& id) const {
-    return ToolbarManager::get()->toolbarById(id);
-}
-
-void HUDManager::showHUD(const Ks::HString& id, int x, int y, void*) {
-    show(hudById(id), {x, y}, -1);
-}
-
-void HUDManager::hideHUD(const Ks::HString& id) {
-    hide(id);
-}
-
-Ks::Status HUDPersister::loadHUDs(const Ks::IString& path) {
-    return ToolbarPersister::loadToolbars(path);
-}
-
 }  // namespace Ku

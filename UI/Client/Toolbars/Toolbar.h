@@ -160,18 +160,4 @@ void hideCurrentToolbar();
 void showCurrentToolbar();
 }  // namespace CommandToolbar
 
-/// Small toolbars that appear beside what they are about.
-class HUDManager {
-public:
-    static HUDManager* get();
-    Toolbar* hudById(const Ks::HString& id) const;
-    void showHUD(const Ks::HString& id, int x, int y, void* = nullptr);
-    void hideHUD(const Ks::HString& id);
-};
-
-class HUDPersister {
-public:
-    static Ks::Status loadHUDs(const Ks::IString& path);
-};
-
 }  // namespace Ku

@@ -6,6 +6,7 @@
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Toolbars/HUD.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
 #include "UI/Commands/Canvas/Camera/SpaceMouseCommands.h"

@@ -225,6 +225,8 @@ QWidget* QTCDEWebViewer::getQWidget() {
 }
 
 bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == this && event->type() == QEvent::WindowBlocked && style_ == QTCDEWebViewerStyle::dropDown)
+        closeUI();
     if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
         !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;

@@ -46,9 +46,9 @@ namespace {
 
 const PageCommandList& offeredCommands() {
     static const PageCommandList list{
-        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand", L"ContinueDragFromDashboardCommand",
-        L"CyclonFileBrowserCommand",    L"UploadCommand",       L"UserHubsCommand",
-        L"TeamSwitcherCommand"};
+        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",     L"ContinueDragFromDashboardCommand",
+        L"CyclonFileBrowserCommand",    L"UploadCommand",           L"UserHubsCommand",
+        L"TeamSwitcherCommand",         L"TransferToTeamHubCommand"};
     return list;
 }
 

@@ -69,6 +69,11 @@ void showInLocation(const IString& lineageUrn, const IString& name) {
     openAndSend("showGoToLocationError", error.stringify());
 }
 
+QRect geometry() {
+    const QWidget* widget = panel().browser() ? panel().browser()->getQWidget() : nullptr;
+    return widget && widget->isVisible() ? QRect(widget->mapToGlobal(QPoint()), widget->size()) : QRect();
+}
+
 void activateProjectFilter() {
     if (QWidget* widget = panel().browser() ? panel().browser()->getQWidget() : nullptr) {
         widget->activateWindow();

@@ -4,6 +4,8 @@
 
 #include <memory>
 
+class QRect;
+
 namespace Ks::CloudBrowser {
 class Folder;
 }
@@ -20,6 +22,8 @@ void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json
 void openAndSend(const Ks::HString& event, const Ks::HString& json);
 /// Opens the panel at the folder of a file. `name` is for the message about a file that is gone.
 void showInLocation(const Ks::IString& lineageUrn, const Ks::IString& name = {});
+/// Where the panel is on the screen; not valid while it is closed.
+QRect geometry();
 /// Gives the keyboard to the field that filters the projects.
 void activateProjectFilter();
 

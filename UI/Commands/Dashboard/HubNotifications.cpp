@@ -142,7 +142,6 @@ private:
                                   sanitizeName(hubName))
                 : localizedString("InvitationNotification", "You’ve been invited to %1% hub by %2%.",
                                   sanitizeName(hubName), sanitizeName(inviter));
-        // TODO(teams): the link needs the team switcher's command.
         notice.linkText = localizedString("OpenFromHubSwitcher", "Open it from the hub switcher.");
         notice.linkUrl = L"executeCommand/TeamSwitcherCommand";
         post(std::move(notice));

@@ -10,9 +10,11 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Web/BrowserStorage.h"
+#include "UI/Commands/Cloud/Teams/TeamSwitcher.h"
 #include "UI/Commands/Dashboard/DashboardLog.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -211,6 +213,9 @@ void MainDashboardController::dashboardReady(const Ks::JSONNode& arguments) {
         doStartupWork();
         for (const auto& [event, json] : std::exchange(pendingEvents_, {}))
             send(event, json);
+        // The switcher opens from the panel, so only a person who uses that pays for its page.
+        if (!ScriptedAnswers::get()->automated())
+            Ks::Application::get()->tasks()->add(new CDECacheWebViewerTask(CDETeamSwitcherMgr::get()));
     }
     const bool pageIsOnline = arguments["online"].asBool(), online = Browser::get()->isOnline();
     Ks::appLog(Ks::LogType::information, "Dashboard comparing online from js " +
@@ -229,7 +234,6 @@ void MainDashboardController::doStartupWork() {
     QTJobManagerDlg::get();
     Ks::DownloadManager::get()->sendResumeEvent();
     offerRecovery();
-    // TODO(teams): queue a CDECacheWebViewerTask for the team switcher.
 }
 
 // ---- the session

@@ -1,3 +1,5 @@
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
 #include "Platform/Data/Cloud/Browser.h"
@@ -22,6 +24,11 @@ bool isPending(const QVariant& id) {
 }
 
 }  // namespace
+
+static void noteInRecording(const std::shared_ptr<Folder>& folder) {
+    if (folder)
+        CommandTranscript::noteNewPlace(Transcript::Object::toPath(folder->id(), Transcript::Object::folder));
+}
 
 bool QTFolderBrowser::isPendingCreateFolder(int row) const {
     const auto* item = m_folderTable ? m_folderTable->item(row, 0) : nullptr;
@@ -106,6 +113,8 @@ void QTFolderBrowser::createFolder() {
     folder->createFolder(
         name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Folder>& created) {
             m_creationError = status.isError() ? status.toString() : Ks::IString();
+            if (created)
+                noteInRecording(created);
             folderCreated(status.isOk() && created, QString::fromStdString(created ? created->id() : ""));
         }));
 }
@@ -174,6 +183,8 @@ void QTFolderBrowser::createProject() {
     m_treeEditDelegate->start(item);
     hub->createGroup(name, whenOpen([this](const Ks::Status& status, const std::shared_ptr<Group>& created) {
                          m_creationError = status.isError() ? status.toString() : Ks::IString();
+                         if (created)
+                             noteInRecording(created->rootFolder());
                          projectCreated(status.isOk() && created,
                                         QString::fromStdString(created ? created->id() : ""));
                      }));

@@ -83,7 +83,6 @@ Ks::HString HomeTabUtility::buildAnalyticsMetaData() {
 void HomeTabUtility::createOrJoinTeam() {
     auto context = CommandContext::activeContext(CommandContext::newFile);
     context.executeImmediately(false);
-    // TODO(teams): the command that this runs.
     CommandMgr::get()->executeCommand(L"JoinTeamCommand", context);
 }
 

@@ -203,8 +203,9 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     Ku::CloudSessionManager::get()->setHubAndSendEvent(
         CloudBrowser::Browser::get()->getTenantByHubId(personal.id), {});
     page->expect("texts('#switcher, .item .name')", "Private|My Recent Data|Sketches");
+    const Tests::LoggedLines log;
     page->click("#team");
-    expectBox(L"A Veltra Team associates people");
+    waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });
 
     page.reset();
     shown()->close();

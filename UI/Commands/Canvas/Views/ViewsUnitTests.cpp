@@ -63,8 +63,5 @@ private:
     }
 } smokeTest;
 
-// TODO(debug dialog): the text commands Debug.ShowDebugDialog and Debug.RunCAMKestLibTest.
-// TODO(transcripts): register the interfaces of ReplayTextTranscriptTask and ReplayTranscriptTask.
-
 }  // namespace
 }  // namespace Ku::Commands

@@ -51,7 +51,7 @@ void ShareCmdDef::onClicked() {
     CloudSessionManager::get()->ensureSessionAndActivateUI();
 }
 
-/// The control with the user's name. A click offers to sign out, or in.
+/// The control with the user's name. A click offers the account and to sign out, or to sign in.
 class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     UserDisplayNameCmdDef()
@@ -68,13 +68,19 @@ public:
     }
 
     void onClicked() override {
-        const wchar_t* id = userName().empty() ? L"ShareCommand" : L"LoquoLogoutCommand";
-        auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+        const std::vector<const wchar_t*> signedIn{L"GoToMyAccountCommand", L"GoToMyProfileCommand",
+                                                   L"LoquoLogoutCommand"};
+        const auto context = CommandContext::activeContext(CommandContext::menu);
         QMenu menu;
         menu.setObjectName("userMenu");
-        const QAction* action = menu.addAction(Ks::toQString(command->info()->name()));
-        if (menu.exec(QCursor::pos()) == action)
-            command->onClicked();
+        std::map<const QAction*, CommandDefinition*> commands;
+        for (const wchar_t* id : userName().empty() ? std::vector{L"ShareCommand"} : signedIn) {
+            auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+            if (id == signedIn.back() || command->isVisible(&context))
+                commands[menu.addAction(Ks::toQString(command->info()->name()))] = command;
+        }
+        if (const QAction* action = menu.exec(QCursor::pos()))
+            commands[action]->onClicked();
     }
 };
 KU_ADDIN_MEMBER(UserDisplayNameCmdDef);

@@ -7,6 +7,8 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/VeltraDMJobService.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -55,6 +57,7 @@ public:
           name_(argument(context, "name")),
           fileUrl2Open_(argument(context, "fileUrl2Open")),
           projectId_(argument(context, "projectId")),
+          queryJobType_(argument(context, "queryJobType")),
           fromHomeTab_(argument(context, "source") == L"Hometab") {}
 
     static void add(const CommandContext& context) {
@@ -103,6 +106,10 @@ protected:
             open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
             CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
         }
+        if (Ks::JobManager::Manager::jobType(queryJobType_) == Ks::JobManager::Job::ProjectTransfer)
+            Ks::VeltraDMJobService::get()->queryJobs();
+        else if (!queryJobType_.empty())
+            KS_BUG("jobType == Ks::JobManager::Job::ProjectTransfer");
         if (fromHomeTab_)
             HomeTabSelectionUtility::reloadUDAHomeTab();
         return true;
@@ -120,7 +127,7 @@ private:
         box.show();
     }
 
-    const Ks::IString hub_, name_, fileUrl2Open_, projectId_;
+    const Ks::IString hub_, name_, fileUrl2Open_, projectId_, queryJobType_;
     const bool fromHomeTab_;
 };
 

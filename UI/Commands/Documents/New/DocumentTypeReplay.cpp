@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
-#include "Platform/Base/Transcript.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 
@@ -13,24 +13,6 @@
 namespace Ku {
 
 namespace {
-
-/// One line of the recording, also while another command is being recorded.
-class Line : public Ks::TranscriptTrigger {
-public:
-    explicit Line(Ks::IString text) : text_(std::move(text)) {
-        setIgnoreNestedTrigger(false);
-        writeTranscriptEntry();
-    }
-
-protected:
-    bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
-        line = text_;
-        return true;
-    }
-
-private:
-    const Ks::IString text_;
-};
 
 struct Deferred {
     bool fromPlusButton = false;
@@ -43,7 +25,7 @@ constexpr int replayInterval = 100;  // milliseconds
 }  // namespace
 
 void DocumentTypeRecording::recordChange(int documentId) {
-    Line(L"Commands.SelectDocumentType " + std::to_wstring(documentId));
+    CommandTranscript::write(L"Commands.SelectDocumentType " + std::to_wstring(documentId));
 }
 
 void DocumentTypeRecording::recordDialogInteraction(bool accepted, const BaseRightPanelWidget* panel) {
@@ -51,9 +33,11 @@ void DocumentTypeRecording::recordDialogInteraction(bool accepted, const BaseRig
     if (!settings.isEmpty()) {
         const QByteArray json =
             QJsonDocument(QJsonObject::fromVariantMap(settings)).toJson(QJsonDocument::Compact);
-        Line(L"Commands.SetDocumentTypeUiData " + QString::fromLatin1(json.toBase64()).toStdWString());
+        CommandTranscript::write(L"Commands.SetDocumentTypeUiData " +
+                                 QString::fromLatin1(json.toBase64()).toStdWString());
     }
-    Line(accepted ? L"Commands.AcceptDocumentTypeDialog" : L"Commands.CancelDocumentTypeDialog");
+    CommandTranscript::write(accepted ? L"Commands.AcceptDocumentTypeDialog"
+                                      : L"Commands.CancelDocumentTypeDialog");
     DeferredNewDocCmdRecording::recordDeferredCommand();
 }
 
@@ -78,7 +62,7 @@ void DeferredNewDocCmdRecording::recordDeferredCommand() {
         line += L" fromPlusButton int::1";
     if (command->fromFileMenuHotkey)
         line += L" fromFileMenu_Hotkey int::1";
-    Line{line};
+    CommandTranscript::write(line);
 }
 
 std::optional<int>& DocumentTypeReplay::documentTypeChangeState() {

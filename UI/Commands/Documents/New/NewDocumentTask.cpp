@@ -5,16 +5,22 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
+#include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QScopedValueRollback>
+
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
 
@@ -31,6 +37,17 @@ bool isZeroDocState() {
             return false;
     }
     return true;
+}
+
+/// A replay comes to the design by itself, and needs only a name for it. The exception is a request whose
+/// line waited for a choice that was not offered: the command that makes the design is recorded in its place.
+void prepareRecording(CommandContext& context) {
+    if (DeferredNewDocCmdRecording::hasDeferredRecording())
+        return DeferredNewDocCmdRecording::clearDeferredRecording();
+    context.executionBehavior(CommandTranscript::unrecorded);
+    if (Ks::TranscriptMgr::get()->recording() || Ks::TranscriptMgr::get()->replaying())
+        context.addArgument(SessionTranscriptingHelper::uuidArgumentName(),
+                            Ks::ToIString(to_string(SessionTranscriptingHelper::defaultDocumentUuid())));
 }
 
 /// Makes a design when the program is ready for it, and lets the user choose its kind before.
@@ -106,12 +123,12 @@ bool CreateNewDocTask::onExecute() {
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.executeImmediately(true);
-    context.executionBehavior(4);
     context.addArgument("ShowHomeTab", int(showHomeTab_));
     Ks::IString commandId = NewDocumentCmdDef::info()->key();
     if (!chooseKind(context, commandId))
         return true;
 
+    prepareRecording(context);
     NewDocumentCommandEvent event(context);
     CommandEventSource::get()->fireNewDocumentCommandSelected(event);
     CommandDefinitionMgr::get()->executeCommand(commandId, context);

@@ -70,12 +70,7 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
 
 /// Ids differ wherever a recording is replayed; names stay.
 Ks::IString recordedPath(const Ks::IString& path) {
-    const Ks::HString id = Ks::ToHString(path);
-    const Ks::IString names =
-        !Ks::LinkUtility::isLineageURIOrVersionURI(path)
-            ? Ks::IString()
-            : TranscriptObject::toPath(
-                  id, Ks::LinkUtility::isVersionURI(id) ? TranscriptObject::version : TranscriptObject::file);
+    const Ks::IString names = TranscriptObject::toPath(path);
     return names.empty() ? path : names;
 }
 

@@ -22,6 +22,7 @@
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
@@ -362,6 +363,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     if (!saved_) {
         document->description({});
         document->milestone({});
+        CommandTranscript::drop();
         return false;
     }
     if (!saveAs_)

@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
@@ -41,7 +42,12 @@ bool takeScriptedTarget(SaveQuestion& question) {
         cloud.name = name;
         if (!label.empty())
             cloud.description = label;
-        cloud.folder = Browser::get()->getCachedFolderById(Ks::ToHString(folder));
+        Transcript::Object named{Ks::ToHString(folder), Transcript::Object::folder};
+        if (Transcript::Object::isPath(folder))
+            Transcript::Object::toObject(Ks::ToHString(folder), named.id, named.type);
+        cloud.folder = nullptr;
+        if (!named.id.empty() && named.type == Transcript::Object::folder)
+            Browser::get()->getFolderById(named.id, cloud.folder);
         cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
     }
     return !path.empty() || (!name.empty() && !folder.empty());
@@ -125,8 +131,14 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
         cloud.intent = Intent::always;
         local.intent = Intent::notOffered;
     }
-    if (takeScriptedTarget(question))
-        return SaveFileDialog::confirmed;
+    if (takeScriptedTarget(question)) {
+        if (!cloud.accepted || !cloud.chosen || cloud.folder)
+            return SaveFileDialog::confirmed;
+        // The script names a folder that doesn't exist here.
+        cloud.accepted = false;
+        SaveFileDialog::showErrorMessage();
+        return SaveFileDialog::notPossible;
+    }
     if (!question.show) {
         const auto panel = QTSaveFileOptions::create(question);
         panel->loadProjectList();

@@ -13,6 +13,7 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
@@ -193,6 +194,31 @@ void finishActiveCommand(bool accept) {
         command->destroy(CommandBase::cancelled);
 }
 
+/// A replay closes designs without saving them, so the save gets a line of its own before that of the
+/// closing.
+OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    if (!transcripts->recording())
+        return save(document, session, false);
+    Ks::IString line = L"Commands.Start CyclonSaveCommand";
+    const auto add = [&line](const Ks::UniqueString* name, const CommandContext::Argument& value) {
+        line +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+    };
+    const Ks::StrongRef<Ks::Document> alive(document);
+    add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
+    add(CyclonNewItemCmdDef::labelArgument(), document->description());
+    const bool isNew = document->path().empty();
+    const OpCode result = save(document, session, false);
+    if (isNew) {
+        add(CyclonNewItemCmdDef::itemName(), document->documentName());
+        add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
+    }
+    if (result == OpCode::done && document->isCloud() && !document->isDirty())
+        transcripts->write(line);
+    return result;
+}
+
 }  // namespace
 
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
@@ -232,7 +258,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         finishActiveCommand(true);
         if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
             CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
-        return save(document, session, false);
+        return saveAndRecord(document, session);
     }
     // A box that was closed is no answer: only the button gives the changes up.
     if (answer != dontSaveButton)

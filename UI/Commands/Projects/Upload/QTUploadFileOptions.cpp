@@ -248,8 +248,9 @@ QWidget* QTUploadFileOptions::makeLocation() {
 
 QWidget* QTUploadFileOptions::makeActions() {
     auto* const frame = named<QFrame>("standardActionsFrame");
-    actionsRow = new QHBoxLayout(frame);
+    auto* const actionsRow = new QHBoxLayout(frame);
     actionsRow->setContentsMargins(0, 8, 0, 0);
+    actionsRow->addWidget(makeHubOnboardingWidget());
     actionsRow->addStretch();
     connect(DialogParts::addButton(actionsRow, "cancelButton",
                                    localizedQString("UploadFileOptionsCancel", "Cancel")),
@@ -400,11 +401,6 @@ bool QTUploadFileOptions::mayWrite() const {
 void QTUploadFileOptions::updateUploadButton() {
     const auto isRefused = [this](const auto& entry) { return !warningAbout(entry.second).isEmpty(); };
     uploadButton->setEnabled(!listed.empty() && mayWrite() && std::ranges::none_of(listed, isRefused));
-}
-
-void QTUploadFileOptions::updateHubOnboardingWidget() {
-    // TODO(teams): with `hasNonDestructivePart`, invite the administrator of `projectId` to a team, by a
-    // widget at the start of `actionsRow`.
 }
 
 Ks::HString QTUploadFileOptions::getMergedProjectJson() const {

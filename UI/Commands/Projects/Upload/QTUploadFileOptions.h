@@ -10,7 +10,6 @@
 #include <QtWidgets/QLabel>
 
 class QCheckBox;
-class QHBoxLayout;
 class QPropertyAnimation;
 class QRadioButton;
 class QTableWidget;
@@ -18,6 +17,7 @@ class QVBoxLayout;
 
 namespace Ku {
 
+class QTHubOnboardingWidget;
 class QTPathControl;
 
 /// Takes files and folders that are dropped on it.
@@ -93,7 +93,11 @@ private:
     void checkProject(const Group* project, int projectCount);
     bool mayWrite() const;
     void updateUploadButton();
+
+    // The invitation to work in a team.
+    QWidget* makeHubOnboardingWidget();
     void updateHubOnboardingWidget();
+    void displayHubOnboardingCoachMark();
 
     // The table.
     void addFile(const Ks::IString& path);
@@ -138,7 +142,7 @@ private:
     QTableWidget* filesTable = nullptr;
     QTPathControl* locationPath = nullptr;
     QPushButton *selectButton = nullptr, *changeLocationButton = nullptr, *uploadButton = nullptr;
-    QHBoxLayout* actionsRow = nullptr;
+    QTHubOnboardingWidget* hubOnboardingWidget = nullptr;
     QPropertyAnimation* geometryAnimation = nullptr;
 };
 

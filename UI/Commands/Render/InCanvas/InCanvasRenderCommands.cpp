@@ -66,7 +66,7 @@ protected:
         addNote(group, 2, info("infoPerformanceGroupText", "PerformanceGroupTextInput", "Performance Options Text"),
                 localizedString("PerformanceGroupText", "These settings only affect in-canvas rendering."));
 
-        mode_ = RadioButtonGroupCommandInput::make(
+        mode_ = SwitchButtonCommandInput::make(
             set, 3, info("infoPerformanceSwitch", "PerformanceSwitchInput", "Performance Mode Switch"));
         mode_->ui().presentationStyle = CommandInputUI::fullWidth;
         mode_->addRadioButton(localizedString("PerformanceSwitch1Text", "Fast"));
@@ -139,7 +139,7 @@ private:
 
     const Settings before_ = *Settings::get();
     std::list<Info> infos_;
-    RadioButtonGroupCommandInput* mode_ = nullptr;
+    SwitchButtonCommandInput* mode_ = nullptr;
     TextAreaCommandInput* fastNote_ = nullptr;
     RangeCommandIntInput* resolution_ = nullptr;
     BoolValueCommandInput* lockView_ = nullptr;

@@ -40,7 +40,6 @@ void ManagementShell::onPostActivate() {
         return;
     showArrangement();
     log.quickStep(slowStep, 170);
-    // TODO(debug dialog): comes back when it was open at the end of the last run.
     Shell::onPostActivate();
     // TODO(first launch): a start without a design asks what to begin with.
 }

@@ -3,12 +3,14 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Dialogs/ToolTip.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -69,8 +71,12 @@ void DocumentTabEventHandler::onActivate() {
     DocumentTabEvent event(document_.get(), Ks::Event::before);
     DocumentTabEventSource::get()->fireTabPreActivate(event);
     DocumentSession* const session = SessionMgr::documentSession(document_.get());
-    if (session && session != SessionMgr::get(window_)->activeDocumentSession())
-        session->activateDocument();
+    if (!session || session == SessionMgr::get(window_)->activeDocumentSession())
+        return;
+    if (Ks::TranscriptMgr::get()->recording())
+        CommandTranscript::write(L"Transcripting.Activate " + Ks::Strings::quote(CommandTranscript::typed(
+                                                                  static_cast<Ks::Object*>(session))));
+    session->activateDocument();
 }
 
 bool DocumentTabEventHandler::onCloseRequested() {

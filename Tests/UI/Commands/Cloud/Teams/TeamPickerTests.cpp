@@ -1,54 +1,205 @@
-#include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Session/Accounts.h"
-#include "Tests/Support/SignedIn.h"
-#include "Tests/Support/TestSupport.h"
-#include "UI/Client/Web/SingleTabBrowser.h"
-#include "UI/Commands/Cloud/Teams/TeamPicker.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Service/ProjectTransfers.h"
+#include "Platform/Data/Service/Retirement.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Commands/Cloud/Teams/MigrationNotices.h"
+#include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
+#include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+
+#include <QtWidgets/QApplication>
+
+using namespace Ks;
+using namespace Ku;
+using testing::HasSubstr;
+using testing::Not;
+using Tests::run;
+using Tests::waitUntil;
 
 namespace {
 
-class TeamPage : public testing::Test, protected Tests::SignedIn {
+class Teams : public Tests::PanelSession {
 protected:
-    /// Runs a script in the page as soon as it shows its contents, until it has gone on.
-    static std::string choose(const char* script) {
-        Ku::TeamPicker picker;
-        picker.show();
-        Tests::waitUntil([&] { return picker.browser()->loaded(); });
-        picker.browser()->injectScript(
-            Ks::ToIString(std::string("(() => { const timer = setInterval(() => { if "
-                                      "(document.querySelector('main').hidden) return;"
-                                      "clearInterval(timer); ") +
-                          script + " }, 20); })();"));
-        Tests::waitUntil([&] { return !picker.isVisible(); }, 30000);
-        return picker.newTeamUrl();
+    /// The page in front in the window with this name, if its address has the text in it.
+    static WebBrowser* browserIn(const QString& name, std::wstring_view address = {}) {
+        for (WebBrowser* browser : WebBrowser::all()) {
+            if (browser->visible() && browser->getQWidget()->window()->objectName() == name &&
+                browser->currentUrl().find(address) != IString::npos)
+                return browser;
+        }
+        return nullptr;
     }
+    Tests::PageDriver& pageIn(const QString& name, std::wstring_view address = {}) {
+        page.reset();
+        waitUntil([&] { return browserIn(name, address); }, 60000);
+        return page.emplace(browserIn(name, address));
+    }
+    static void expectHub(const HString& id) {
+        waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == id; }, 30000);
+        EXPECT_FALSE(browserIn("TeamPicker"));
+    }
+
+    std::optional<Tests::PageDriver> page;
 };
 
-TEST_F(TeamPage, MakesATeamWithAProjectToBeginIn) {
-    const auto url = choose(
-        "const form = document.querySelector('form'); form.elements.name.value = 'Müller & Söhne';"
-        "form.requestSubmit();");
-    const auto hubs = Ks::LocalService::get()->hubs();
-    const auto made =
-        std::find_if(hubs.begin(), hubs.end(), [&](const auto& hub) { return hub.url() == url; });
-    ASSERT_NE(made, hubs.end()) << url;
-    EXPECT_EQ(made->name, "Müller & Söhne");
-    EXPECT_EQ(Ks::LocalService::get()->projects(made->id).size(), 1u);
+TEST_F(Teams, ANewUserMakesATeamOrJoinsOne) {
+    const auto choose = [](const std::function<void(Tests::PageDriver&)>& steps) {
+        TeamPickerWebController picker(TeamWorkflow::newUserToTeam, "TeamOnboarding_NewUser");
+        picker.fillParent = false;
+        picker.start();
+        Tests::PageDriver page(picker.webBrowser());
+        steps(page);
+        waitUntil([&] { return picker.isClosed(); }, 30000);
+        return picker.newTeamUrl();
+    };
+    const Tests::LoggedLines log;
+    EXPECT_EQ(choose([](auto& page) {
+                  page.click("button", "Create Team");
+                  page.see("#error", "Enter a name.");
+                  page.value("document.getElementById('name').value = 'Müller & Söhne'");
+                  page.click("button", "Create Team");
+              }),
+              "https://muller-sohne.varn.local");
+    EXPECT_EQ(service.projects("muller-sohne").size(), 1u);
+    run(L"Store.Colleague invite");
+    EXPECT_EQ(choose([](auto& page) { page.click("li button", "Join"); }), "https://berg-design.varn.local");
+    EXPECT_EQ(choose([](auto& page) { page.click("#leave", "Sign Out"); }), "");
+    EXPECT_THAT(log.lines, Not(HasSubstr("key=")));
 }
 
-TEST_F(TeamPage, JoinsATeamThatHasInvitedTheUser) {
-    const auto before = Ks::LocalService::get()->hubs().size();
-    Tests::run(L"Store.Colleague invite");
-    EXPECT_EQ(choose("document.querySelector('li button').click();"), "https://berg-design.varn.local");
-    EXPECT_EQ(Ks::LocalService::get()->hubs().size(), before + 1);
-    EXPECT_TRUE(Ks::LocalService::get()->invitations().empty());
+TEST_F(Teams, OnlyTheTeamSiteIsObeyedAndHubsAreMatchedWhole) {
+    const HString own = project.hubId;
+    const HString event = "/g?vt.event_id=join_team&vt.team_id=" + own;
+    const HString local = ServiceServer::get()->address();
+    const std::pair<HString, HString> cases[] = {
+        {"https://" + own + ".varn.local/g/all_projects", own},
+        {"https://" + own + "2.varn.local/g/all_projects", ""},
+        {"https://teams.varn.local" + event, own},
+        {local + "/site/teams" + event, own},
+        {"http://127.0.0.1:1/site/teams" + event, ""},
+        {"http://teams.varn.local" + event, ""},
+        {"https://teams.varn.local.example.org" + event, ""},
+        {"https://example.org/teams.varn.local" + event, ""},
+        {"https://teams.varn.local/g?vt.event_id=JOIN_TEAM&vt.team_id=" + own, ""},
+    };
+    for (const auto& [address, team] : cases) {
+        TeamPickerWebController picker(TeamWorkflow::joinTeam, "TeamOnboarding_Default");
+        picker.urlChanged(ToIString(address));
+        EXPECT_EQ(picker.newTeamId(), team) << address;
+        EXPECT_EQ(picker.isClosed(), !team.empty()) << address;
+    }
+    TeamPickerWebController picker(TeamWorkflow::oldUserToTeamFromInvite, "TeamOnboarding_Default");
+    EXPECT_FALSE(picker.bypassHubInviteEmail("a", "https://example.org"));
+    EXPECT_FALSE(picker.bypassHubInviteEmail("a", "https://ab.varn.local"));
+    EXPECT_TRUE(picker.linkClicked(L"file:///etc/passwd"));
+    EXPECT_TRUE(opened.empty());
+    EXPECT_THAT(run(L"Test.Run TeamOnboarding"), HasSubstr("OldUser_HandleCreateTeamUrl"));
 }
 
-TEST_F(TeamPage, TakesOnlyTeamsOfTheUser) {
-    EXPECT_EQ(choose("location.search = '?vt.action=createteam&vt.action.data=' + "
-                     "encodeURIComponent('{\"targeturl\":\"https://elsewhere.varn.local\"}');"),
-              "");
-    EXPECT_EQ(choose("document.getElementById('signOut').click();"), "");
+TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
+    run(L"Store.Colleague invite");
+    Document* const design = open(bracket);
+    design->markChange();
+    run(L"Commands.Start TeamSwitcherCommand");
+    run(L"Test.Answer Cancel");
+    pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
+    expectBox(L"Bracket");
+    EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
+    EXPECT_FALSE(browserIn("TeamPicker"));
+
+    run(L"Test.Answer \"Don't Save\"");
+    run(L"Commands.Start TeamSwitcherCommand");
+    pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
+    expectHub("berg-design");
+    EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+
+    run(L"Commands.Start TeamSwitcherCommand");
+    pageIn("CDETeamSwitcherViewer")
+        .expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
+    page->click(".hub", service.hub(project.hubId)->name);
+    expectHub(project.hubId);
+}
+
+TEST_F(Teams, APageThatDoesNotLoadCanBeTriedAgain) {
+    run(L"Store.Colleague invite");
+    run(L"Store.Answers 503 0 teamPicker");
+    run(L"Commands.Start JoinTeamCommand");
+    pageIn("TeamPicker", L"ErrorPage").see("h2", "Unable to load data");
+    EXPECT_FALSE(TeamPickerMgr::get()->startPersonalHubRetirement()) << "one flow at a time";
+    run(L"Store.Answers good");
+    page->value("void setTimeout(() => find('button', 'Retry').click(), 100)");
+    pageIn("TeamPicker", L"/teampicker").click("li button", "Join");
+    expectHub("berg-design");
+}
+
+TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
+    const auto notice = [] {
+        NotificationStore::get()->clearNotifications();
+        PersonalHubRetirementNotifController::get()->checkAndNotify();
+        return notices(TeamPickerMgr::retirementNoticeId).size();
+    };
+    EXPECT_EQ(notice(), 0u);
+    run(L"Store.PersonalHub 2 3");
+    Commands::HomeTabSelectionUtility::resetParsingCheck();
+    CloudBrowser::Browser::get()->getLatestTenants();
+    ASSERT_EQ(notice(), 1u);
+    EXPECT_EQ(NotificationStore::get()->getNotifications().at(0).linkText, L"Start") << "the last week";
+
+    NotificationStore::get()->activate(TeamPickerMgr::retirementNoticeId);
+    pageIn("TeamPicker").click("#leave", "Remind Me Later");
+    waitUntil([] { return !browserIn("TeamPicker"); });
+    EXPECT_GT(Store::retirementOf("personal")->skipUntil, Store::now());
+
+    NotificationStore::get()->activate(TeamPickerMgr::retirementNoticeId);
+    pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
+    page->click("button", "Create Team");
+    page->expect("texts('li')", "Project 1|Project 2");
+    page->click("button", "Continue");
+    expectHub("workshop");
+    waitUntil([&] { return service.projects("workshop").size() == 3; });
+    waitUntil([] {
+        const auto jobs = JobManager::Manager::get()->jobsOfType(JobManager::Job::ProjectTransfer);
+        return std::ranges::count(jobs, "complete", &JobManager::Job::status) == 2;
+    });
+    EXPECT_EQ(service.hub("personal")->status, "READ_ONLY");
+    EXPECT_EQ(notice(), 0u);
+}
+
+TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
+    run(L"Store.PersonalHub 1");
+    Commands::HomeTabSelectionUtility::resetParsingCheck();
+    CloudBrowser::Browser::get()->getLatestTenants();
+    PersonalHubRetirementNotifController::get()->checkAndNotify();
+    ASSERT_TRUE(NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId));
+    PersonalHubRetirementNotifController::get()->checkAndNotify();
+    EXPECT_TRUE(notices(TeamPickerMgr::retirementNoticeId).empty());
+
+    run(L"Service.Hubs migrating");
+    run(L"Service.MigrationNotice \"Moving <now>\" Tonight");
+    waitUntil([] { return std::ranges::count(notices(L""), L"Moving &lt;now&gt;") == 1; });
+    // The poller waits for a minute now, and must not hold this up.
+    const Ks::Utility::timer clock;
+    goOnline(false);
+    EXPECT_LT(clock.elapsed(), 30);
+}
+
+TEST_F(Teams, AccountPagesShowTheUserAndOpenNothingElse) {
+    const auto fetch = [](const HString& address) {
+        HTTPRequest request;
+        request.setURL(std::string_view(address));
+        return HTTPClient().Execute(request);
+    };
+    run(L"Commands.Start GoToMyAccountCommand");
+    run(L"Commands.Start GoToMyProfileCommand");
+    ASSERT_EQ(opened.size(), 2u);
+    const HString key = opened[0].substr(opened[0].find('?'));
+    EXPECT_EQ(fetch(ServiceServer::get()->address() + "/api/hubs" + key).getCode(), 401);
+    EXPECT_THAT(fetch(opened[0]).getData(), HasSubstr(service.user(service.currentUserId())->email));
+    EXPECT_THAT(fetch(opened[1]).getData(), HasSubstr("Gearbox &lt;b&gt;"));
+    EXPECT_EQ(fetch(opened[1]).getCode(), 401);
 }
 
 }  // namespace

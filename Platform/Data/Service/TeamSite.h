@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+namespace httplib {
+class Server;
+}
+
+/// The web site of teams and accounts. Its public addresses are "https://<name>.varn.local/…"; the service
+/// hands them out on this machine, below "/site/<name>".
+namespace Ks::TeamSite {
+
+inline constexpr char domain[] = ".varn.local";
+inline constexpr char teamPickerUrl[] = "https://teams.varn.local/teampicker";
+inline constexpr char personalHubRetirementUrl[] = "https://teams.varn.local/teampicker/retirement";
+
+/// Whether it is an https address below the domain.
+bool isOwn(const HString& address);
+/// The path and query at which the service hands out one of these addresses.
+HString localPath(const HString& address);
+/// The public form of an address that the service hands out; any other one stays as it is.
+HString publicAddress(const HString& address);
+/// Whether the page at this local path is shown in the user's own browser.
+bool isAccountPage(const HString& path);
+
+void addPages(httplib::Server& server);
+
+}  // namespace Ks::TeamSite

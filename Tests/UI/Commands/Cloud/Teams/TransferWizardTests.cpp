@@ -1,0 +1,136 @@
+#include "Platform/Data/Service/ProjectTransfers.h"
+#include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Commands/Cloud/Teams/TeamIntroduction.h"
+#include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
+
+#include <QtTest/QTest>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+using namespace Ks;
+using namespace Ku;
+using testing::HasSubstr;
+using Tests::run;
+using Tests::waitUntil;
+
+namespace {
+
+/// The user has nothing but a personal hub, with "Gearbox <b>", "My First Project" and "Workshop".
+class TransferWizard : public Tests::PanelSession {
+protected:
+    void SetUp() override {
+        PanelSession::SetUp();
+        run(L"Service.Hubs personal");
+    }
+    void TearDown() override {
+        wizard.reset();
+        PanelSession::TearDown();
+    }
+
+    void start(std::unique_ptr<QTTransferProjectsWizard> made) {
+        wizard = std::move(made);
+        wizard->createPages();
+        wizard->show();
+    }
+    QAbstractButton& button(const QString& name) const { return *wizard->findChild<QAbstractButton*>(name); }
+    /// Presses Next, and waits until it can be pressed again.
+    void next(const QString& text) const {
+        EXPECT_EQ(button("proceed_btn").text(), text);
+        button("proceed_btn").click();
+        waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+    }
+    HString shownText() const {
+        QString text;
+        for (const QLabel* label : wizard->currentPage()->findChildren<QLabel*>())
+            text += label->isVisible() ? label->text() + '\n' : QString();
+        return text.toStdString();
+    }
+
+    std::unique_ptr<QTTransferProjectsWizard> wizard;
+};
+
+TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
+    Document* const design = open(bracket);
+    design->markChange();
+    start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
+    run(L"Store.Answers 503 0 createHub");
+    next("Create");
+    EXPECT_THAT(shownText(), HasSubstr("Oops! Your new Team Hub was not created."));
+    run(L"Store.Answers good");
+    next("Try Again");
+    next("Next");
+    button("back_btn").click();
+    EXPECT_THAT(shownText(), HasSubstr("My First Team"));
+    next("Next");
+
+    button("allProjects").click();
+    EXPECT_TRUE(button("Gearbox <b>").isChecked()) << "it was asked for";
+    button("Workshop").click();
+    run(L"Store.FailTransfer \"Gearbox <b>\"");
+    button("proceed_btn").click();
+    QTest::keyClick(wizard.get(), Qt::Key_Escape);
+    EXPECT_TRUE(wizard->isVisible()) << "a running transfer can't be left";
+    waitUntil([&] { return button("proceed_btn").isEnabled(); }, 30000);
+    EXPECT_THAT(shownText(),
+                HasSubstr("Oops! Gearbox &lt;b&gt; project was not transferred to My First Team Hub."));
+    EXPECT_EQ(service.project(project.id)->hubId, project.hubId);
+
+    next("Try Again");
+    next("Next");
+    next("OK");
+    EXPECT_EQ(wizard->result(), QDialog::Accepted);
+    EXPECT_EQ(wizard->transferredProjects().size(), 2u);
+    EXPECT_EQ(service.projects("my-first-team").size(), 2u);
+    EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    waitUntil([&] { return service.versions(bracket).size() == 2; });
+    EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
+}
+
+TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    Document* const design = open(bracket);
+    run(L"Store.Colleague lock \"Bracket <i>\"");
+    design->markChange();
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    button("allProjects").click();
+    EXPECT_FALSE(button("proceed_btn").isEnabled());
+    button("allProjects").click();
+
+    run(L"Store.Answers 503 0 jobs");
+    next("Transfer");
+    EXPECT_THAT(shownText(), HasSubstr("It looks like you lost internet connection."));
+    run(L"Store.Answers good");
+    next("Try Again");
+    EXPECT_EQ(Store::transfers().size(), 2u) << "each project has one job";
+    EXPECT_EQ(service.project(project.id)->hubId, project.hubId) << "its design could not be saved";
+    button("cancel_btn").click();
+    ASSERT_TRUE(documents->isValid(design));
+    EXPECT_TRUE(design->isDirty());
+}
+
+TEST_F(TransferWizard, TeamsThatCannotTakeProjectsCannotBeChosen) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Old Team", "business", team).isOk());
+    team.status = "Inactive";
+    ASSERT_TRUE(service.saveHub(team).isOk());
+    start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
+    EXPECT_FALSE(button("proceed_btn").isEnabled());
+    button("unusableHubButton_clickable").click();
+    EXPECT_THAT(opened.at(0), HasSubstr("/old-team/g/admin/manage/hub"));
+    Store::Job job;
+    EXPECT_TRUE(Store::startTransfer(project.id, team.id, job).matchingError("NO_PERMISSION"));
+}
+
+TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
+    for (int page = 0; page < 5; ++page)
+        DialogScript::get()->add(L"proceed_btn", L"click");
+    TeamIntroductionDlgTask::queueOnce();
+    waitUntil([] {
+        return CloudSessionManager::get()->getCurrentLoquoHubUrl() == L"https://my-first-team.varn.local";
+    });
+}
+
+}  // namespace

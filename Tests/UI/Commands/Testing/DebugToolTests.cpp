@@ -1,0 +1,193 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Transcript.h"
+#include "Tests/UI/Commands/Support/DesignOnCanvas.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/Environment.h"
+
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QPushButton>
+
+using testing::HasSubstr;
+using Tests::run;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class DebugTools : public Tests::DesignOnCanvas {
+protected:
+    static Ks::TextCommandResult attempt(const std::wstring& line) {
+        return Ks::TextCommandMgr::get()->executeCommand(line);
+    }
+    static QWidget* debugDialog() {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == "QTDebugDialog" && window->isVisible())
+                return window;
+        }
+        return nullptr;
+    }
+    static void record(const fs::path& file) {
+        Ku::ScriptedAnswers::get()->add(Ks::ToIString(file));
+        run(L"Commands.Start StartTranscriptingCommand");
+    }
+    static void writeProgram(const fs::path& file, const std::string& script) {
+        fs::create_directories(file.parent_path());
+        ASSERT_TRUE(Ks::FileUtil::writeFile(file, "#!/bin/sh\n" + script).isOk());
+        fs::permissions(file, fs::perms::owner_all);
+    }
+};
+
+TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
+    const std::wstring activate =
+        L"Commands.Start ActivateEnvironmentCommand Environment string::DebugEnvironment";
+    EXPECT_FALSE(
+        Ku::EnvironmentDefinitionMgr::get()->find(L"DebugEnvironment")->supports(running()->asset()));
+    EXPECT_FALSE(isOffered(L"KTestExcMetaCommand"));
+    run(L"Options.DisplayDebugEnvironment /on");
+    run(activate);
+    EXPECT_TRUE(isOffered(L"KTestExcMetaCommand"));
+    run(L"Options.DisplayDebugEnvironment /off");
+    EXPECT_EQ(Ku::EnvironmentDefinitionMgr::activeEnvironment()->id(), L"VeltraSolidEnvironment");
+}
+
+TEST_F(DebugTools, TheDialogStopsARecordingAndComesBackWhereItWas) {
+    record(Tests::newFolder() / "steps.txt");
+    EXPECT_FALSE(Ku::CmdDefUIUtility::inputControl(command(L"StartPerfTranscriptingCommand"))->enabled());
+    Ku::UIBaseOptionGroup::get()->debugDialogPos(L"-9000,70");
+    run(L"Debug.ShowDebugDialog");
+    EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(400, 300)) << "that screen is gone";
+    debugDialog()->findChild<QPushButton*>()->click();
+    EXPECT_FALSE(Ks::TranscriptMgr::get()->recording());
+    EXPECT_FALSE(debugDialog()->findChild<QPushButton*>()->isEnabled());
+    EXPECT_FALSE(Ku::CmdDefUIUtility::inputControl(command(L"StopTranscriptingCommand"))->enabled());
+    debugDialog()->findChild<QCheckBox*>()->click();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()), HasSubstr("AutoRecordScript"));
+
+    debugDialog()->setGeometry({QPoint(120, 90), debugDialog()->size()});
+    run(L"Commands.Start DestroyDebugDialogCommand");
+    EXPECT_FALSE(debugDialog());
+    workspace->shellManager()->activateDefaultShell();
+    ASSERT_TRUE(debugDialog());
+    EXPECT_EQ(debugDialog()->geometry().topLeft(), QPoint(120, 90));
+
+    const Ks::TextCommandFunction tool("KTest", "Show", "", "",
+                                       [](const auto&) { return Ks::TextCommandResult(); });
+    Q_EMIT debugDialog()->findChild<QLabel*>()->linkActivated("#ktest");
+    EXPECT_FALSE(debugDialog());
+    EXPECT_FALSE(Ku::UIBaseOptionGroup::get()->showDebugDialog());
+}
+
+TEST_F(DebugTools, WhatIsSelectedAndEnteredIntoADialogIsReplayed) {
+    const fs::path file = Tests::newFolder() / "steps.PY";
+    record(file);
+    click(at(0, 0));
+    const auto picked = selected();
+    ASSERT_FALSE(picked.empty());
+    run(L"Commands.Start DefineGridCmd");
+    Ku::CommandInputSet* const inputs =
+        dynamic_cast<Ku::InteractiveCommandBase*>(running())->commandInputSet();
+    const auto all = inputs->allInputs();
+    const auto boxes = [](const auto* input) { return input->valueText() == L"false" && input->visible(); };
+    Ku::CommandInputBase* const changed = *std::ranges::find_if(all, boxes);
+    const std::wstring key = changed->info()->key();
+    changed->enter(L"true");
+    run(L"Commands.Start CancelCommand");
+    run(L"Commands.Start StopTranscriptingCommand");
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file),
+                testing::ContainsRegex("import kvn.*Selections.Set.*DefineGridCmd.*SetInput [\\\"]*" +
+                                       Ks::ToHString(key) + ".*CancelCommand[^C]*$"));
+
+    run(L"Selections.Set");
+    EXPECT_EQ(run(L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(file))), "Pass! ");
+    EXPECT_EQ(selected(), picked);
+    EXPECT_NE(runningId(), L"DefineGridCmd");
+}
+
+TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {
+    struct Listener : Ks::TextCommandEventSite {
+        void textCommandResultChanged(Ks::TextCommandEvent& event) override { last.emplace(event); }
+        std::optional<Ks::TextCommandEvent> last;
+    } listener;
+    const fs::path file = Tests::newFolder() / "case.py.txt";
+    Ks::FileUtil::writeFile(file,
+                            "Sleeper.Sleep 0\nCommands.Start CloseDocumentCommand documentSession "
+                            "DocumentSession::99\nOptions.DisplayDebugEnvironment\n");
+    Ku::ScriptedAnswers::get()->add(Ks::ToIString(file));
+    run(L"Commands.Start ReplayTranscriptCommand");
+    Ks::TextCommandEventSource::get()->subscribe(&listener);
+    Tests::waitUntil([&] { return listener.last && listener.last->textCommand().starts_with(L"Finish"); });
+    EXPECT_EQ(listener.last->textCommand(), L"Finish running the case: " + Ks::ToIString(file));
+    EXPECT_THAT(Ks::ToHString(listener.last->textCommandResult().message),
+                testing::MatchesRegex("Fail: .*case.py.txt:2: .*is not open.*CloseDocumentCommand.*"));
+    EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
+    EXPECT_TRUE(shown()) << "the active design does not stand in for a missing one";
+}
+
+TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {
+    const std::tuple<const wchar_t*, int, const char*> cases[] = {
+        {L"Sleeper.Sleep +01", 0, "Sleep +01 ms."},
+        {L"Sleeper.Sleep", 1, "not a whole number"},
+        {L"Transcripting.Wait -5", 1, "negative"},
+        {L"Transcripting.WaitDataPanel 0", 1, "Data panel is not ready!"},
+        {L"Transcripting.WaitWithEvents 0", 0, "Done."}};
+    for (const auto& [line, code, message] : cases) {
+        const auto result = attempt(line);
+        EXPECT_EQ(result.code, code) << Ks::ToHString(line);
+        EXPECT_THAT(Ks::ToHString(result.message), HasSubstr(message));
+    }
+}
+
+TEST_F(DebugTools, TheLibraryTestReportsHowItsProgramEnded) {
+    EXPECT_THAT(Ks::ToHString(attempt(L"Debug.RunCAMKestLibTest").message), HasSubstr("not installed"));
+    const fs::path program = Ks::OS::platformGetExecutableDirectory() / "kestlib-test.exe";
+    const auto removal = qScopeGuard([&program] { fs::remove(program); });
+    const std::pair<const char*, const char*> cases[] = {
+        {"case \"$LD_LIBRARY_PATH $*\" in */VCAM:*' -r junit -o '*.json) exit 0;; esac; exit 1",
+         "Successfully"},
+        {"exit 3", "failed"},
+        {"kill -KILL $$", "crashed"}};
+    for (const auto& [script, message] : cases) {
+        writeProgram(program, script);
+        EXPECT_THAT(Ks::ToHString(attempt(L"Debug.RunCAMKestLibTest").message), HasSubstr(message));
+    }
+    EXPECT_FALSE(qgetenv("LD_LIBRARY_PATH").contains("VCAM"));
+}
+
+TEST_F(DebugTools, TheTestToolIsStartedOnceWhileItRuns) {
+    int activations = 0;
+    const Ks::TextCommandFunction server("KTestAutomationServer", "Activate", "", "",
+                                         [&](const auto&) { return ++activations, Ks::TextCommandResult(); });
+    const auto launch = [] {
+        Ku::CommandContext context;
+        context.runAPIMode(true);
+        command(L"KTestExcCommand")->executeCommand(context);
+    };
+    launch();
+    EXPECT_EQ(activations, 0);
+
+    const fs::path folder = Ks::PathInfo::userDataDirectoryLocal() / "ktestSA" / "1.0",
+                   words = folder / "words";
+    writeProgram(folder / "KTest.exe",
+                 "cd \"${0%/*}\"; echo \"$*\" > new; mv new words\n"
+                 "for i in $(seq 200); do [ -e words ] || exit; sleep 0.1; done");
+    Ks::FileUtil::writeFile(folder / "VeltraLauncher.exe.ini",
+                            "[app]\ncmd= \"" + (folder / "KTest.exe").string() + "\"\n");
+    launch();
+    Tests::waitUntil([&] { return fs::exists(words); });
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(words), HasSubstr("-execute KTestStart.ImportVeltraPID " +
+                                                              std::to_string(Ks::OS::platformProcessId())));
+    launch();
+    EXPECT_EQ(activations, 1);
+    fs::remove(words);
+    Tests::waitUntil([&] { return launch(), activations == 2; });
+    Tests::waitUntil([&] { return fs::remove(words); });
+}
+
+}  // namespace

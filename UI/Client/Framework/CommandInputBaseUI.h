@@ -1,0 +1,67 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandInputs.h"
+#include "UI/Client/Framework/Companion.h"
+
+namespace Ku {
+
+/// A widget that shows an input and hands it what the user does.
+struct InputField {
+    /// The widget's handlers use the input, which may leave its set before the widget is deleted.
+    Ks::StrongRef<CommandInputBase> input;
+    QWidget* widget = nullptr;
+    /// Shows the input's present value. May be empty.
+    std::function<void()> showValue;
+
+    /// Shows the value, and whether the input is visible and enabled.
+    void follow() const;
+};
+
+/// The user-interface side of an input.
+class CommandInputBaseUI : public ScCompanionBase {
+    KS_INTERFACE("Ku::CommandInputBaseUI", CommandInputBaseUI, ScCompanionBase)
+public:
+    explicit CommandInputBaseUI(CommandInputBase* input) : input_(input) {}
+
+    /// Adds a creator that gives each input one such companion. Returns 1.
+    static int registerCompanionCreator();
+    /// The input's companion, made on demand.
+    static CommandInputBaseUI* of(CommandInputBase* input);
+
+    CommandInputBase* notifier() const { return input_.get(); }
+    /// A new field, for a dialog or a heads-up display. Inputs that hold others have no widget.
+    InputField inputControl() const;
+
+private:
+    void onPostCreationCompanion() override { input_->companions.push_back(this); }
+    Ks::PassiveRef<CommandInputBase> input_;
+};
+
+// What the dialog tells everybody about the widget of a widget input. The command's own sink hears nothing.
+
+class WidgetCommandInputEvent : public CommandInputEvent {
+public:
+    WidgetCommandInputEvent(CommandInputBase* input, QWidget* widget)
+        : CommandInputEvent(input, none), qtWidget(widget) {}
+    QWidget* qtWidget;
+};
+
+/// A resizable widget has another width to fill.
+struct WidgetCommandInputAdjustWidgetSizeEvent : WidgetCommandInputEvent {
+    using WidgetCommandInputEvent::WidgetCommandInputEvent;
+    int maxWidth = 0;
+};
+
+/// There is room left below a resizable widget.
+struct WidgetCommandInputAdjustWidgetHeightEvent : WidgetCommandInputEvent {
+    using WidgetCommandInputEvent::WidgetCommandInputEvent;
+    int remainingHeight = 0;
+};
+
+/// The widget is shown on a screen with this many pixels to a point.
+struct WidgetCommandInputBackingScaleFactorEvent : WidgetCommandInputEvent {
+    using WidgetCommandInputEvent::WidgetCommandInputEvent;
+    double backingScaleFactor = 0;
+};
+
+}  // namespace Ku

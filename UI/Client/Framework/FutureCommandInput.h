@@ -1,0 +1,43 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandInputs.h"
+
+namespace Ku {
+
+/// A text that takes a while to find. The user presses a button to have it made, and a second one to remove
+/// it; the dialog stays usable meanwhile.
+class FutureCommandInput : public CommandInput<Ks::IString> {
+    KS_INTERFACE("Ku::FutureCommandInput", FutureCommandInput, CommandInputBase)
+public:
+    struct FutureValue {
+        Ks::Status status;
+        /// For the button.
+        Ks::IString text;
+        std::optional<Ks::IString> payload;
+    };
+
+    const Ks::IString& text() const { return text_; }
+    bool showsRemoveButton() const { return showsRemoveButton_; }
+    Ks::IString valueText() const override { return value(); }
+
+    /// The user has pressed the button.
+    virtual void onValueChanged() = 0;
+    /// The user has pressed the remove button.
+    virtual void onExtraButtonClicked() { fireChanged(CommandInputEvent::inDialog); }
+
+protected:
+    using CommandInput::CommandInput;
+
+    void showText(const Ks::IString& text, bool withRemoveButton);
+    /// Runs the computation on a worker thread. It must not touch the input, which may be gone before it
+    /// ends; its result is dropped then.
+    void launchThreadToAssignFutureValue(std::function<FutureValue()> computation);
+    /// On the user-interface thread.
+    virtual void onFutureValueAssigned(const FutureValue& future) = 0;
+
+private:
+    Ks::IString text_;
+    bool showsRemoveButton_ = false;
+};
+
+}  // namespace Ku

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandInputs.h"
+
+#include <QtWidgets/QWidget>
+
+namespace Ku {
+
+/// One or two handles on a range of numbers, in internal units. The first never passes the second.
+struct SliderRange {
+    /// A mark on the track, which catches a handle that is dragged within `reach` pixels.
+    struct Limit {
+        double value, reach;
+    };
+
+    double minimum = 0, maximum = 1;
+    std::vector<double> handles{0};
+    /// When there are any, handles take only these values, which ascend.
+    std::vector<double> valueList;
+    bool wholeNumbers = false;
+    /// For a key or the wheel. 0: a hundredth of the range.
+    double spinStep = 0;
+    std::vector<Limit> limits;
+    /// What stands before the value of each handle.
+    std::vector<Ks::IString> texts;
+    const Ks::Units::Unit* unit = nullptr;
+
+    static SliderRange between(double low, double high, int handleCount);
+    static SliderRange of(const std::vector<double>& values, int handleCount);
+
+    /// The value nearest to `wanted` that a handle can take.
+    double nearest(int handle, double wanted) const;
+    double stepped(int handle, int steps) const;
+};
+
+/// Shows a range, and lets the user drag its handles or move them with the arrow keys.
+class Slider : public QWidget {
+    Q_OBJECT
+public:
+    Slider();
+    void show(const SliderRange& range, const SliderControlAppearance& appearance);
+    /// Where a value lies in the widget.
+    QPoint positionOf(double value) const;
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+Q_SIGNALS:
+    void moved(int handle, double value);
+    /// The user has let go of a handle that has moved.
+    void released();
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent*) override { release(); }
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+
+private:
+    double valueAt(int x) const;
+    void moveTo(double value);
+    void release();
+    QString label(std::size_t handle) const;
+
+    SliderRange range_;
+    SliderControlAppearance appearance_;
+    int active_ = 0;
+    bool hasMoved_ = false;
+};
+
+/// One number or two from a range, as a slider.
+class RangeCommandFloatInput : public CommandInputBase {
+    COMMAND_INPUT(RangeCommandFloatInput, CommandInputBase)
+    const SliderRange& range() const { return range_; }
+    void range(const SliderRange& range) { range_ = range, updated(); }
+
+    double value(int handle) const { return range_.handles.at(std::size_t(handle)); }
+    /// Takes the nearest value that the handle can have. Sends no event.
+    void value(int handle, double value);
+    bool checkValue(int handle, double value) const { return range_.nearest(handle, value) == value; }
+    void setMin(double value) { limit(value, range_.maximum); }
+    void setMax(double value) { limit(range_.minimum, value); }
+    Ks::IString valueText() const override;
+    bool valueFromText(const Ks::IString& text) override;
+
+    /// Without it, the event comes when the user lets go.
+    bool notifyOnHandleMoved = true;
+
+private:
+    void limit(double low, double high);
+    SliderRange range_;
+};
+
+}  // namespace Ku

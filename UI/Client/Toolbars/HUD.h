@@ -1,0 +1,95 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandInputBaseUI.h"
+#include "UI/Client/Framework/Slider.h"
+
+#include <QtCore/QPointer>
+
+#include <list>
+
+class QFormLayout;
+
+namespace Ku {
+
+class Toolbar;
+
+/// A slider of a heads-up display. While a command's input with its key is associated, that input takes its
+/// place.
+class ToolbarSlider {
+public:
+    Ks::IString key;
+    SliderRange range;
+    SliderControlAppearance appearance;
+
+    void value(int handle, double value);
+
+private:
+    friend class HUD;
+    QPointer<Slider> widget_;
+};
+
+/// A small panel that floats over the window: a row of commands, sliders, and fields that a running command
+/// adds. The user drags it by its title.
+class HUD {
+public:
+    explicit HUD(Toolbar* toolbar) : toolbar_(toolbar) {}
+
+    /// Null when the display has no slider with this key.
+    ToolbarSlider* item(const Ks::IString& key);
+    /// Shows an input's field. False when the display has no such group of dynamic controls.
+    bool addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input, const Ks::IString& label,
+                                  int width);
+    void clearAllDynamicControls();
+    /// Null while the display is not shown.
+    QWidget* widget() const { return frame_; }
+
+private:
+    friend class HUDManager;
+    friend class HUDPersister;
+    struct DynamicControl {
+        Ks::PassiveRef<CommandInputBase> input;
+        Ks::IString label;
+        int width;
+    };
+    void show(QPoint position);
+    void hide();
+    /// Shows the display anew, if it is shown.
+    void refresh();
+    void addSlider(ToolbarSlider& slider, QFormLayout* form);
+    QWidget* addField(CommandInputBase* input, const Ks::IString& label, QFormLayout* form);
+    void follow(const CommandInputBase* input) const;
+
+    Toolbar* const toolbar_;
+    std::list<ToolbarSlider> sliders_;
+    std::map<Ks::HString, std::vector<DynamicControl>> dynamicControls_;
+    Ks::PassiveRef<CommandInputSet> inputs_;
+    QPointer<QWidget> frame_;
+};
+
+/// The heads-up displays, by id. Calls with an unknown id do nothing.
+class HUDManager {
+public:
+    static HUDManager* get();
+
+    HUD* hudById(const Ks::HString& id);
+    /// At a point of the screen, as far as the display then lies inside the active window.
+    void showHUD(const Ks::HString& id, int x, int y);
+    void hideHUD(const Ks::HString& id);
+    /// Has the display show and follow the inputs of a command, until they are removed.
+    void associateInputs(const Ks::HString& id, CommandInputSet* inputs);
+    void removeInputs(const Ks::HString& id, CommandInputSet* inputs);
+
+private:
+    friend class HUDPersister;
+    std::map<Ks::HString, HUD> displays_;
+};
+
+/// Reads displays from a file of toolbars, in which a toolbar may also have
+///     <Slider key="Speed" min="0" max="10" handles="2"/>  or  values="1 2 5", and type="int"
+///     <DynamicControls id="fields"/>
+class HUDPersister {
+public:
+    static Ks::Status loadHUDs(const Ks::IString& path);
+};
+
+}  // namespace Ku

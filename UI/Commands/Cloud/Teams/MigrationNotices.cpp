@@ -1,0 +1,188 @@
+#include "UI/Commands/Cloud/Teams/MigrationNotices.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Service/Retirement.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QDateTime>
+
+#include <condition_variable>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace Ku {
+
+using Commands::localizedString;
+using Ks::NotificationInfo;
+
+// ---- the end of personal hubs
+
+namespace {
+
+/// When the current period of the notice began, in seconds since 1970.
+Ks::Option<Ks::IString>& lastTime() {
+    return UIBaseOptionGroup::get()->option<Ks::IString>("PersonalHubMigrationNotificationLastTime", L"");
+}
+
+Ks::Option<bool>& isDismissed() {
+    return UIBaseOptionGroup::get()->option<bool>("IsDismissedPersonalHubMigrationNotification", false);
+}
+
+/// The first day of the period that a date lies in. Weeks begin on Sunday.
+QDate periodOf(const QDate& date, int days) {
+    return date.addDays(-(date.dayOfWeek() % days));
+}
+
+NotificationInfo retirementNotice(bool isUrgent) {
+    return {
+        .type = isUrgent ? NotificationInfo::warning : NotificationInfo::primary,
+        .id = TeamPickerMgr::retirementNoticeId,
+        .heading =
+            localizedString("PersonalHubRetirementWarningNotificationTitle", "Moving to fully featured hubs"),
+        .message =
+            isUrgent
+                ? localizedString("PersonalHubRetirementNotificationMsg",
+                                  "We're making changes to the way we manage cloud data to make sure your "
+                                  "projects remain secure. You need to move your projects to a Veltra team "
+                                  "now.")
+                : localizedString("PersonalHubRetirementNotificationMsgInInfoPeriod",
+                                  "We're making changes to the way we manage cloud data to make sure your "
+                                  "projects remain secure. You will need to move your projects to a Veltra "
+                                  "team soon."),
+        .linkText = isUrgent
+                        ? localizedString("PersonalHubRetirementNotificationStartButton", "Start")
+                        : localizedString("PersonalHubRetirementNotificationLinkStartNowButton", "Start now"),
+        .linkAction =
+            [] {
+                Ks::Application::get()->tasks()->add(
+                    [] { TeamPickerMgr::get()->startPersonalHubRetirement(); },
+                    "Ku::PersonalHubRetirementTask");
+            },
+        .expires = std::chrono::system_clock::now() + std::chrono::days(7)};
+}
+
+}  // namespace
+
+PersonalHubRetirementNotifController* PersonalHubRetirementNotifController::get() {
+    static PersonalHubRetirementNotifController instance;
+    return &instance;
+}
+
+PersonalHubRetirementNotifController::PersonalHubRetirementNotifController() {
+    Ks::NimboEventSource::get()->subscribe(this);
+    Ks::NotificationsEventSource::get()->subscribe(this);
+    checkTimer_.callOnTimeout([this] { checkAndNotify(); });
+}
+
+void PersonalHubRetirementNotifController::onLoggedInEvent(Ks::LoggedInEvent& event) {
+    remainingNotices_ = 3;
+    event.loggedIn() ? checkTimer_.start(1min) : checkTimer_.stop();
+}
+
+void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::NotificationEvent& event) {
+    if (event.info.id == TeamPickerMgr::retirementNoticeId)
+        isDismissed()(true);
+}
+
+void PersonalHubRetirementNotifController::checkAndNotify() {
+    const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
+    const auto retirement = hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
+    // A personal hub usually takes the home tab away; where there is one, the notice waits for it.
+    using Home = Commands::HomeTabSelectionUtility;
+    if (!retirement || (Home::isHomeTabEnabled() && !Home::isHomeTabShown()) ||
+        !Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs-headsup") ||
+        Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs-enforce-on-login"))
+        return;
+
+    const int days = Ks::ApplicationOptions::tryGet(L"serverType") == L"STAGING" ? 1 : 7;
+    const QDateTime now = QDateTime::currentDateTime();
+    const QDateTime last = QDateTime::fromSecsSinceEpoch(Ks::toQString(lastTime()()).toLongLong());
+    const bool isUrgent = QDateTime::fromMSecsSinceEpoch(retirement->announced).addDays(3 * days) < now;
+    NotificationInfo notice = retirementNotice(isUrgent);
+    if (periodOf(last.date(), days) != periodOf(now.date(), days)) {
+        lastTime()(std::to_wstring(now.toSecsSinceEpoch()));
+        isDismissed()(false);
+        notice.presentation = isUrgent ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
+    } else if (isDismissed()()) {
+        return checkTimer_.stop();
+    }
+    if (Ks::NotificationStore::get()->createNotification(std::move(notice)) && --remainingNotices_ == 0)
+        checkTimer_.stop();
+}
+
+// ---- news of migrations
+
+namespace {
+
+/// Asks the service for notices about migrations, on a thread of its own, while the program is online.
+class MigrationNotificationController : Ks::CloudFileStoreEventSite,
+                                        Ks::OnlineStatusEventSite,
+                                        Ks::FlagsManagerEventSite,
+                                        ApplicationEventSite {
+public:
+    MigrationNotificationController() {
+        Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::OnlineStatusEventSource::get()->subscribe(this);
+        Ks::FlagsManagerEventSource::get()->subscribe(this);
+        ApplicationEventSource::get()->subscribe(this);
+    }
+
+private:
+    void applicationUIReady(ApplicationEvent&) override {
+        if (!Ks::Test::TestMgr::testContext())
+            startPolling(15s);
+    }
+    void hubSwitched(Ks::CloudFileStoreEvent&) override { startPolling(15s); }
+    void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent&) override { startPolling(0s); }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
+        if (event.reason() == Ks::OnlineStateChangeReason::eStartup)
+            return;
+        if (event.to() == Ks::OnlineState::eOffline)
+            stopPolling();
+        else if (event.to() == Ks::OnlineState::eOnline)
+            startPolling(0s);
+    }
+    void applicationClosing(ApplicationEvent&) override { stopPolling(); }
+
+    void startPolling(std::chrono::seconds delay) {
+        stopPolling();
+        if (Ks::Utility::showCeMigrationExperience() &&
+            Ks::OnlineStatusController::get()->onlineState() != Ks::OnlineState::eOffline)
+            poller_ = std::jthread(pollLoop, delay);
+    }
+    void stopPolling() { poller_ = {}; }
+
+    static void pollLoop(const std::stop_token& stop, std::chrono::seconds delay) {
+        const Ks::NamedThread thread("CENotificationsThread");
+        Ks::appLog(Ks::LogType::information, "CENotificationsThread started");
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any wakeUp;
+        while (!wakeUp.wait_for(lock, stop, delay, [&] { return stop.stop_requested(); })) {
+            const auto result = Ks::CloudBrowser::Utilities::pollForCeNotification();
+            if (result.ended)
+                return;
+            delay = std::chrono::minutes(std::max(result.minutesToNextPoll, 1));
+        }
+    }
+
+    std::jthread poller_;
+};
+
+const Ks::Initializer initializer("MigrationNotificationControllerInitializer", [] {
+    static MigrationNotificationController controller;
+    PersonalHubRetirementNotifController::get();
+});
+
+}  // namespace
+}  // namespace Ku

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
+
+#include <QtCore/QTimer>
+
+namespace Ku {
+
+/// Reminds the owner of a personal hub that it ends: up to three times after a sign-in, a minute apart,
+/// unless the notice of this week was dismissed.
+class PersonalHubRetirementNotifController : Ks::NimboEventSite, Ks::NotificationsEventSite {
+public:
+    static PersonalHubRetirementNotifController* get();
+    void checkAndNotify();
+
+private:
+    PersonalHubRetirementNotifController();
+    void onLoggedInEvent(Ks::LoggedInEvent& event) override;
+    void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override;
+
+    QTimer checkTimer_;
+    int remainingNotices_ = 0;
+};
+
+}  // namespace Ku

@@ -1,0 +1,278 @@
+#include "UI/Commands/Cloud/Teams/Picker/OnboardingWebController.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Service/TeamSite.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+#include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QTimer>
+#include <QtGui/QKeyEvent>
+#include <QtGui/QWindow>
+#include <QtWidgets/QStackedLayout>
+
+namespace Ku {
+
+using Commands::localizedString;
+using Ks::HString;
+
+namespace {
+
+const Ks::UniqueString* loadingObjectId() {
+    return Ks::UniqueString::find("LoadingWebControllerIdentifier");
+}
+
+Ks::IString title() {
+    return localizedString("OnBoardingCancelMessageTitle", "Team onboarding");
+}
+
+}  // namespace
+
+/// Covers the main window, or stands in its middle, and follows it. Something else may stand in front of the
+/// page while that loads.
+class QTOnboardingWebViewer : public QTFrameWindow, private IWebBrowserObserver {
+public:
+    /// An invalid size fills the main window.
+    QTOnboardingWebViewer(IWebBrowserObserver* controller, const QSize& size)
+        : QTFrameWindow(Utility::UI::topLevelWidget()),
+          controller_(controller),
+          size_(size),
+          areas_(new QStackedLayout) {
+        setObjectName("TeamPicker");
+        setWindowTitle(Ks::toQString(title()));
+        setWindowModality(Qt::ApplicationModal);
+        setAligment(free);
+        auto* const column = new QVBoxLayout(this);
+        column->setContentsMargins(1, 1, 1, 1);
+        column->addLayout(areas_);
+        browser = addBrowser(nullptr);
+        browser->subscribe(controller);
+        loadingTimer_.setInterval(3000);
+        connect(&loadingTimer_, &QTimer::timeout, this, &QTOnboardingWebViewer::showBrowser);
+        if (const auto* window = qobject_cast<QTMainWindow*>(parentWidget())) {
+            connect(window, &QTMainWindow::onResized, this, &QTOnboardingWebViewer::follow);
+            connect(window, &QTMainWindow::onMoved, this, &QTOnboardingWebViewer::follow);
+        }
+        follow();
+    }
+    ~QTOnboardingWebViewer() override { browser->unsubscribe(controller_); }
+
+    void showBackground() {
+        auto* const background = new QWidget;
+        background->setObjectName("backgroundWidget");
+        areas_->setCurrentIndex(areas_->addWidget(background));
+        loadingTimer_.start();
+    }
+    void startLoadingPage(const HString& address) {
+        showLocalPage(address, loadingObjectId());
+        loadingTimer_.start();
+    }
+    /// In a browser of its own, so that no page from the service ever has a script object.
+    void showLocalPage(const HString& address, const Ks::UniqueString* javaScriptObjectId) {
+        loadingTimer_.stop();
+        localBrowser_ = addBrowser(javaScriptObjectId);
+        localBrowser_->subscribe(this);
+        localBrowser_->load(Ks::ToIString(address));
+        areas_->setCurrentWidget(localBrowser_->getQWidget());
+        localBrowser_->setFocus();
+    }
+    void showBrowser() {
+        loadingTimer_.stop();
+        areas_->setCurrentIndex(0);
+        browser->setFocus();
+    }
+
+    std::unique_ptr<SingleTabBrowser> browser;
+
+private:
+    std::unique_ptr<SingleTabBrowser> addBrowser(const Ks::UniqueString* javaScriptObjectId) {
+        WebBrowserSettings settings(javaScriptObjectId);
+        // The cookie that the service sets is a key, and must not reach the disk.
+        settings.privateCookieStorage = true;
+        auto added = std::make_unique<SingleTabBrowser>(&settings, this);
+        areas_->addWidget(added->getQWidget());
+        return added;
+    }
+
+    bool linkClicked(const Ks::IString& address) override { return controller_->linkClicked(address); }
+
+    void follow() {
+        const QRect window = parentWidget() ? parentWidget()->geometry() : QRect(0, 0, 840, 630);
+        QRect place(QPoint(), size_.isValid() ? size_ : window.size());
+        place.moveCenter(window.center());
+        setFixedSize(place.size());
+        move(place.topLeft());
+    }
+
+    /// A page keeps all keys to itself, so Escape is caught at the window.
+    void showEvent(QShowEvent* event) override {
+        QTFrameWindow::showEvent(event);
+        windowHandle()->installEventFilter(this);
+    }
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+            return QTFrameWindow::eventFilter(watched, event);
+        QTimer::singleShot(0, this, &QTOnboardingWebViewer::askToCancel);
+        return true;
+    }
+
+    void askToCancel() {
+        MessageBox box;
+        box.title(title());
+        box.text(
+            localizedString("OnBoardingCancelMessage", "Are you sure you want to cancel team onboarding?"));
+        box.icon(MessageBox::question);
+        const int yes = box.addButton(MessageBox::yes);
+        box.addButton(MessageBox::no, true);
+        if (const QPointer alive(this); box.show() == yes && alive)
+            reject();
+    }
+
+    IWebBrowserObserver* const controller_;
+    const QSize size_;
+    QStackedLayout* const areas_;
+    std::unique_ptr<SingleTabBrowser> localBrowser_;
+    QTimer loadingTimer_;
+};
+
+OnboardingWebController::OnboardingWebController(Ks::IString analyticsName,
+                                                 const Ks::UniqueString* javaScriptObjectId)
+    : analyticsName_(std::move(analyticsName)),
+      javaScriptObjectId_(javaScriptObjectId),
+      loadingController_(loadingObjectId()) {
+    loadingController_.on("getLocalizeStringsForLoadingPage", [] {
+        return textTable({{"TeamPicker_LoadingTitle", "Connecting to server..."},
+                          {"TeamPicker_LoadingTitle_JoinInvite",
+                           "Please wait while we connect you to this hub. This may take a few moments..."}});
+    });
+}
+
+OnboardingWebController::~OnboardingWebController() {
+    delete viewer_;
+}
+
+Ks::JSONNode OnboardingWebController::textTable(
+    std::initializer_list<std::pair<const char*, const char*>> texts) {
+    const Ks::JSONNode json;
+    for (const auto& [key, english] : texts)
+        json["table"][key] = localizedString(key, english);
+    json["lang"] = Ks::BootstrapOptionGroup::get()->userLanguage();
+    return json;
+}
+
+HString OnboardingWebController::bare(const HString& address) {
+    return QUrl(Ks::toQString(address)).toEncoded(QUrl::RemoveQuery | QUrl::RemoveFragment).toStdString();
+}
+
+WebBrowser* OnboardingWebController::webBrowser() const {
+    return viewer_ ? viewer_->browser.get() : nullptr;
+}
+
+void OnboardingWebController::load(const QSize& size) {
+    viewer_ = new QTOnboardingWebViewer(this, fillParent ? QSize() : size);
+    QObject::connect(viewer_, &QDialog::finished, viewer_, [this] { close(); });
+    if (loadingMode == LoadingMode::background)
+        viewer_->showBackground();
+    loadMainPage();
+}
+
+void OnboardingWebController::showViewer() {
+    if (!viewer_)
+        return;
+    if (fillParent) {
+        DialogScript::get()->run(*viewer_);
+        return;
+    }
+    viewer_->show();
+    viewer_->raise();
+    viewer_->activateWindow();
+}
+
+void OnboardingWebController::showBrowser() {
+    if (viewer_)
+        viewer_->showBrowser();
+}
+
+void OnboardingWebController::loadMainPage() {
+    if (!viewer_)
+        return;
+    if (loadingMode == LoadingMode::loadingPage)
+        viewer_->startLoadingPage(loadingPageUrl_);
+    log("load main page: " + bare(pageUrl_));
+    if (const HString broken = invalidAddress(); !broken.empty())
+        webBrowser()->load(Ks::ToIString(broken));
+    else
+        loadSigned(pageUrl_);
+}
+
+void OnboardingWebController::loadSigned(const HString& address) {
+    auto* const server = Ks::ServiceServer::get();
+    webBrowser()->load(
+        Ks::ToIString(server->signedAddress(server->address() + Ks::TeamSite::localPath(address))));
+}
+
+/// With the option "teamPicker" at "test-error-page", six of eight loads go wrong, each in its own way.
+HString OnboardingWebController::invalidAddress() const {
+    static int counter = 0;
+    if (Ks::ApplicationOptions::tryGet(L"teamPicker") != L"test-error-page")
+        return {};
+    counter = (counter + 1) % 8;
+    if (counter == 0 || counter == 7)
+        return {};
+    auto* const server = Ks::ServiceServer::get();
+    const HString query = "?nospinner=true&locale=en-US";
+    static constexpr const char* wrongKeys[] = {"invalid-consumer-key", "invalid-oauth-nonce",
+                                                "invalid-oauth-token"};
+    static constexpr const char* wrongPlaces[] = {
+        "/site/staging/teampicker", "/site/teams/teampicker/missing", "/pages/sign-in/index.html"};
+    if (counter > 3)
+        return server->signedAddress(server->address() + wrongPlaces[counter - 4] + query);
+    webBrowser()->clearCookiesFromUrl(L"https:");
+    return server->address() + Ks::TeamSite::localPath(bare(pageUrl_)) + query +
+           "&key=" + wrongKeys[counter - 1];
+}
+
+void OnboardingWebController::loadLocalErrorPage(const Ks::IString& errorType, const HString& message) {
+    if (!viewer_)
+        return;
+    log(message);
+    log("load local error page: " + errorPageUrl_);
+    report(L"LoadLocalErrorPage", {{L"ErrorType", errorType}, {L"ErrorMessage", Ks::ToIString(message)}});
+    viewer_->showLocalPage(errorPageUrl_, javaScriptObjectId_);
+}
+
+void OnboardingWebController::close() {
+    if (std::exchange(closed_, true))
+        return;
+    if (viewer_) {
+        webBrowser()->stop();
+        viewer_->reject();
+    }
+    report(L"CloseWebWizard");
+    reportDuration(L"OnboardingTime", lifetimeTimer_);
+}
+
+void OnboardingWebController::log(const HString& text) const {
+    Ks::appLog(Ks::LogType::information, "TeamPicker-" + Ks::ToHString(analyticsName_) + ": " + text);
+}
+
+void OnboardingWebController::report(const Ks::IString& type,
+                                     const std::map<Ks::IString, Ks::IString>& attributes) const {
+    Ks::Analytics::Report report(analyticsName_, {}, type);
+    report.misc = L"TeamOnboard";
+    report.attributes = attributes;
+    AnalyticsMgr::get()->track(report);
+}
+
+void OnboardingWebController::reportDuration(const Ks::IString& type, const Ks::Utility::timer& timer) const {
+    report(type, {{type, QString::number(timer.elapsed()).toStdWString()}});
+}
+
+}  // namespace Ku

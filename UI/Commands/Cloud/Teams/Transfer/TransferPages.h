@@ -1,0 +1,94 @@
+#pragma once
+
+#include "UI/Commands/Cloud/Teams/Transfer/Selectors.h"
+#include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
+
+#include "Platform/Data/Documents/Document.h"
+
+#include <QtCore/QTimer>
+
+namespace Ku {
+
+/// The open documents that belong to one of these projects.
+std::vector<Ks::StrongRef<Ks::Document>> documentsOfProjects(const std::vector<Ks::HString>& projectIds);
+
+/// Lists the user's teams as targets, and creates one for a user who owns none.
+class QTChooseHubPage : public QTWizardPage {
+public:
+    explicit QTChooseHubPage(QTTransferProjectsWizard* wizard);
+
+private:
+    void onPageActivated() override;
+    void onWizardButton(QTWizardDialog::WizardButtons button) override;
+    QList<HubEntry> listHubs() const;
+    void onSelectionDone();
+    void createHub();
+    void onNewHubDiscovered();
+    void onNewHubError(bool offline);
+    void labelNext(const char* key, const char* text);
+
+    QTTransferProjectsWizard* const transfer_;
+    QTHubSelector* const hubSelector_;
+    QLabel* messageLabel_ = nullptr;
+    QString selectedHubId_;
+    bool hasOtherHubs_ = false;
+    QTTransferProjectsWizard::Hub newHub_;
+};
+
+/// Saves the changed designs of the selected projects, moves these, and follows their jobs.
+class QTTransferProjectsPage : public QTWizardPage {
+public:
+    explicit QTTransferProjectsPage(QTTransferProjectsWizard* wizard,
+                                    const QString& objectName = "TransferProjectsPage");
+
+    std::vector<Ks::HString> transferredProjects() const;
+
+protected:
+    void onPageActivated() override;
+    /// `required` come first and can't be deselected.
+    void loadProjects(const std::vector<Ks::HString>& required);
+    /// Escaped for rich text.
+    QString hubName() const;
+    static QString learnMoreLink();
+
+    QLabel* const infoLabel_;
+    QTProjectSelector* const projectSelector_;
+
+private:
+    struct Move {
+        Ks::HString jobId;
+        bool isPolling = false;
+        int failedPolls = 0;
+    };
+
+    void onWizardButton(QTWizardDialog::WizardButtons button) override;
+    void startTransfer();
+    static bool saveDocumentsBeforeTransfer(const Ks::HString& projectId);
+    void move(QTProjectItem* project);
+    void onTimerUpdate();
+    void updateProgress(QTProjectItem* project, const Ks::Status& status, const Ks::HString& jobStatus,
+                        int percentage);
+    void end(QTProjectItem* project, int state);
+    void onProjectsTransferProcessDone();
+    void showFailure(const QString& stripText, const QString& resultText);
+
+    QTTransferProjectsWizard* const transfer_;
+    QLabel* resultLabel_ = nullptr;
+    QTimer progressTimer_;
+    /// The moves that the service has accepted and not yet ended.
+    std::map<QTProjectItem*, Move> moves_;
+    bool allTransferred_ = false;
+};
+
+class QTTransferOnSidePanelPage : public QTTransferProjectsPage {
+public:
+    QTTransferOnSidePanelPage(QTTransferProjectsWizard* wizard, std::vector<Ks::HString> projectIds)
+        : QTTransferProjectsPage(wizard, "TransferOnSidePanelPage"), projectIds_(std::move(projectIds)) {}
+
+private:
+    void onPageActivated() override;
+
+    const std::vector<Ks::HString> projectIds_;
+};
+
+}  // namespace Ku

@@ -1,0 +1,134 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Transcript.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Testing/Debug/DebugCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::TranscriptMgr;
+
+void updateControls() {
+    CommandDefinitionMgr::get()->updateInputControlsByIds(
+        {L"StartTranscriptingCommand", L"StartPerfTranscriptingCommand", L"StopTranscriptingCommand"});
+}
+
+void start(const CommandContext&, Ks::Status& status) {
+    Ks::IString path;
+    if (FileDialog::getFilenameForSave(L"Text Command Transcript (*.txt);;Python Transcript (*.py)", path))
+        status += TranscriptMgr::get()->startRecording(Ks::toPath(path));
+    updateControls();
+}
+
+void stop(const CommandContext&, Ks::Status& status) {
+    status += TranscriptMgr::get()->endRecording();
+    updateControls();
+}
+
+/// Always applies, but its control is enabled only while a recording runs, or only while none does.
+class TranscriptingCmdDef : public DebugCommand, private EnvironmentEventSite {
+protected:
+    TranscriptingCmdDef(const char* id, const char* name, bool stops)
+        : DebugCommand({.id = id,
+                        .name = localizedString(id, name),
+                        .icon = stops ? Resources::StopTranscripting() : Resources::StartTranscripting(),
+                        .groups = {CommandGroup::DebugGroup},
+                        .undisturbing = true,
+                        .run = stops ? stop : start}),
+          stops_(stops) {
+        follow();
+        EnvironmentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void follow() {
+        CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_);
+    }
+    void onUpdateInputControl(const CommandContext&) override { follow(); }
+    /// The automatic recording begins without these commands.
+    void environmentActivated(EnvironmentEvent&) override { follow(); }
+
+    const bool stops_;
+};
+
+Ks::TextCommandResult replay(const Ks::IString& path) {
+    const bool isPython = Ks::toQString(path).endsWith(".py", Qt::CaseInsensitive);
+    Ks::Status status;
+    TranscriptMgr::get()->replay(Ks::toPath(path), status,
+                                 isPython ? TranscriptMgr::ePython : TranscriptMgr::eText);
+    return {status.exitCode(), status.isError()     ? L"Fail: " + status.toString()
+                               : status.isWarning() ? L"Warning: " + status.toString()
+                                                    : L"Pass! "};
+}
+
+class ReplayTranscriptTask : public Ks::Task {
+    KS_INTERFACE("ReplayTranscriptTask", ReplayTranscriptTask, Ks::Task)
+public:
+    explicit ReplayTranscriptTask(Ks::IString path) : path_(std::move(path)) {}
+
+private:
+    bool onExecute() override {
+        Ks::TextCommandEvent event(L"Finish running the case: " + path_, replay(path_), Ks::Event::plain);
+        Ks::TextCommandEventSource::get()->fireTextCommandResultChanged(event);
+        const Ks::TextCommandResult& result = event.textCommandResult();
+        const QString text = Ks::toQString(event.textCommand() + L'\n' + result.message).toHtmlEscaped();
+        MessageManager::get()->addMessage(
+            Message::make(QString(text).replace('\n', "<br>").toStdWString(), L"transcript_replayed",
+                          result.code == 0 ? MessageBox::informationIcon : MessageBox::errorIcon));
+        return true;
+    }
+
+    const Ks::IString path_;
+};
+
+void chooseAndReplay() {
+    Ks::IString path;
+    std::error_code ignored;
+    if (FileDialog::getFilenameForOpen(L"Transcript File (*.py *.txt);;Python (*.py);;Text (*.txt)", path) &&
+        std::filesystem::exists(Ks::toPath(path), ignored))
+        Ks::Application::get()->tasks()->add(std::make_unique<ReplayTranscriptTask>(path));
+}
+
+const Ks::TextCommandFunction replayText{
+    "Transcripting", "Replay", "<file> Replay a transcript. The first line that fails ends it.", "%s",
+    [](const Ks::TextCommandParameters& parameters) { return replay(parameters[0]); }};
+
+}  // namespace
+
+struct StartTranscriptingCmdDef : TranscriptingCmdDef {
+    StartTranscriptingCmdDef()
+        : TranscriptingCmdDef("StartTranscriptingCommand", "Start Transcripting", false) {}
+};
+KU_ADDIN_MEMBER(StartTranscriptingCmdDef);
+
+struct StartPerfTranscriptingCmdDef : TranscriptingCmdDef {
+    StartPerfTranscriptingCmdDef()
+        : TranscriptingCmdDef("StartPerfTranscriptingCommand", "Start Performance Transcripting", false) {}
+};
+KU_ADDIN_MEMBER(StartPerfTranscriptingCmdDef);
+
+struct StopTranscriptingCmdDef : TranscriptingCmdDef {
+    StopTranscriptingCmdDef() : TranscriptingCmdDef("StopTranscriptingCommand", "Stop Transcripting", true) {}
+};
+KU_ADDIN_MEMBER(StopTranscriptingCmdDef);
+
+struct ReplayTranscriptCmdDef : DebugCommand {
+    ReplayTranscriptCmdDef()
+        : DebugCommand({.id = "ReplayTranscriptCommand",
+                        .name = localizedString("ReplayTranscriptCommand", "Replay Transcript"),
+                        .icon = Resources::ReplayTranscript(),
+                        .groups = {CommandGroup::DebugGroup},
+                        .readonly = false,
+                        .run = chooseAndReplay}) {}
+};
+KU_ADDIN_MEMBER(ReplayTranscriptCmdDef);
+
+}  // namespace Ku::Commands

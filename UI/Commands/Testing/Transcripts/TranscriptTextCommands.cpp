@@ -1,0 +1,146 @@
+#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Dashboard/MainDashboardController.h"
+
+#include <QtCore/QThread>
+
+namespace Ku::Commands {
+
+namespace {
+
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+
+// ---- pacing a script
+
+/// The manager turns the exception into code 1 with its text.
+int delay(const Parameters& parameters) {
+    const int value = parameters.parameterAsInt(0);
+    if (value < 0)
+        throw std::invalid_argument("the delay " + std::to_string(value) + " is negative");
+    return value;
+}
+
+int millisecondsToWait(const Parameters& parameters, int defaultSeconds) {
+    const int seconds = parameters.parameters() ? delay(parameters) : defaultSeconds;
+    return std::min(seconds, std::numeric_limits<int>::max() / 1000) * 1000;
+}
+
+Result sleep(const Parameters& parameters) {
+    QThread::msleep(unsigned(delay(parameters)));
+    return {0, L"Sleep " + parameters[0] + L" ms."};
+}
+
+Result fireEvent(const Parameters&) {
+    Ks::DelayedEventMgr::get()->fireEvents();
+    return {0, L"Fire the delayed events."};
+}
+
+Result wait(const Parameters& parameters) {
+    sleep(parameters);
+    fireEvent(parameters);
+    return {0, L"Wait " + parameters[0] + L" ms."};
+}
+
+Result waitForDataPanel(const Parameters& parameters) {
+    const int patience = millisecondsToWait(parameters, 60);
+    if (!SessionMgr::get()->activeDocumentSession())
+        return {0, L"No Active document"};
+    const auto isReady = [] {
+        return MainDashboardController::get()->isDashboardReady() && Ks::OfflineFileCache::get()->isOnline();
+    };
+    return patience > 0 && Ks::waitFor(isReady, patience) ? Result(0, L"Data panel is ready!")
+                                                          : Result(1, L"Data panel is not ready!");
+}
+
+Result waitForLogin(const Parameters& parameters) {
+    return Ks::waitFor(Ks::BaseAuth::isGlobalInstanceAuthenticated, millisecondsToWait(parameters, 60))
+               ? Result(0, L"Account login is reday!")
+               : Result(1, L"Account is not login!");
+}
+
+Result waitWithEvents(const Parameters& parameters) {
+    Ks::waitFor([] { return false; }, millisecondsToWait(parameters, 1));
+    return {0, L"Done."};
+}
+
+// ---- what the user does without a command
+
+Result activate(const Parameters& parameters) {
+    CommandContext context;
+    if (const Ks::Status status = argumentsFromWords({L"design", parameters[0]}, context); status.isError())
+        return Result(status);
+    auto* const session = Ks::query<DocumentSession>(context.argument("design"));
+    return session && session->activateDocument() ? Result() : Result(1, L"The document can't be shown now.");
+}
+
+Result show(const Parameters& parameters) {
+    Ks::Asset* const asset = ActiveAssetUtils::asset();
+    if (!asset)
+        return {1, L"No Active document"};
+    const bool visible = parameters[0] == L"true";
+    Ks::TransactionScope step(asset->transactionMgr(), visible ? L"Show" : L"Hide");
+    for (int i = 1; i < parameters.parameters(); ++i) {
+        auto* const object = Ks::query<Ks::DesignObject>(asset->entity(parameters.parameterAsInt(i)));
+        if (!object)
+            return {1, L"The active design has no object " + parameters[i] + L"."};
+        object->isVisible(visible);
+    }
+    step.commit();
+    return {};
+}
+
+/// Makes a folder, or a project with its top folder, unless it exists.
+Result createFolder(const Parameters& parameters) {
+    using namespace Ks::CloudBrowser;
+    const Ks::HString path = Ks::ToHString(parameters[0]);
+    Transcript::Object found;
+    const Ks::Status lookup = found.toObject(path, found.id, found.type);
+    if (lookup.isOk() || !found.isPath(path))
+        return Result(lookup);
+
+    const std::size_t slash = path.rfind('/');
+    const Ks::HString name =
+        QByteArray::fromPercentEncoding(path.c_str() + (slash == path.npos ? path.find('=') : slash) + 1)
+            .toStdString();
+    const auto outcome = std::make_shared<std::optional<Ks::Status>>();
+    const auto done = [outcome](const Ks::Status& status, const auto&) { *outcome = status; };
+    bool started = false;
+    if (slash == path.npos) {
+        const auto hub = Browser::get()->currentTenant();
+        started = hub && hub->createGroup(name, done);
+    } else if (found.toObject(path.substr(0, slash), found.id, found.type).isOk()) {
+        std::shared_ptr<Folder> parent;
+        Browser::get()->getFolderById(found.id, parent);
+        started = parent && parent->createFolder(name, done);
+    }
+    constexpr int patience = 60000;
+    return Result(started && Ks::waitFor([&] { return outcome->has_value(); }, patience) ? **outcome
+                                                                                         : lookup);
+}
+
+const Ks::TextCommandFunction commands[] = {
+    {"Sleeper", "Sleep", "<delay in milli seconds> Sleep for some time.", "%d", sleep},
+    {"Transcripting", "FireEvent", "give the delayed event a chance to fire.", "%d", fireEvent},
+    {"Transcripting", "Wait", "<delay in milli seconds> Wailt for some time.", "%d", wait},
+    {"Transcripting", "WaitDataPanel", "<delay in seconds> Wait for Data Panel ready.", "%d",
+     waitForDataPanel},
+    {"Transcripting", "WaitLogin", "<delay in seconds> Wailt for Account is login.", "%d", waitForLogin},
+    {"Transcripting", "WaitWithEvents", "<delay in seconds> Wait with events.", "%d", waitWithEvents},
+    {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of an open design.", "%s",
+     activate},
+    {"Transcripting", "Show", "<true|false> <id>... Show or hide objects of the active design.", "%s", show},
+    {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a folder or a project.", "%s",
+     createFolder},
+};
+
+}  // namespace
+}  // namespace Ku::Commands

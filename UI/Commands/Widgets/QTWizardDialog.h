@@ -1,0 +1,85 @@
+#pragma once
+
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+#include <QtCore/QVariantAnimation>
+
+#include <array>
+
+class QBoxLayout;
+class QLabel;
+class QPushButton;
+class QScrollArea;
+
+namespace Ku {
+
+class QTErrorStrip;
+class QTPageIndicator;
+class QTWizardPage;
+
+/// A dialog whose pages slide past, with Back, Cancel and Next. The current page decides what the buttons do.
+class QTWizardDialog : public QTFrameWindow {
+public:
+    enum WizardButtons { Back = 0, Next = 1, Cancel = 2 };
+
+    QTWizardDialog(const QString& title, Ks::IString analyticsFeature, Ks::IString analyticsName,
+                   QWidget* parent);
+
+    /// The first page becomes the current one.
+    void addPage(QTWizardPage* page);
+    QTWizardPage* currentPage() const { return pages_.value(current_); }
+    void nextPage() { setCurrentPage(current_ + 1); }
+    void previousPage() { setCurrentPage(current_ - 1); }
+
+    // Only the current page is obeyed. The cross in the header follows Cancel.
+    void setButtonEnabled(WizardButtons button, bool enabled, const QTWizardPage* page);
+    void setButtonText(WizardButtons button, const QString& text, const QTWizardPage* page);
+    void setButtonVisible(WizardButtons button, bool visible, const QTWizardPage* page);
+
+    void trackAnalytics(const Ks::IString& message) const;
+    virtual void rejectWizard() { QDialog::reject(); }
+    virtual void acceptWizard() { accept(); }
+    /// Escape and the window's own close act as Cancel, while that is enabled.
+    void reject() override;
+
+    static constexpr QSize pageSize{700, 455};
+
+private:
+    QLayout* makeHeader(const QString& title);
+    QLayout* makeButtons();
+    void setCurrentPage(int index);
+    void press(WizardButtons button);
+
+    const Ks::IString analyticsFeature_, analyticsName_;
+    QScrollArea* const scrollArea_;
+    QTPageIndicator* const indicator_;
+    QPushButton* const close_;
+    std::array<QPushButton*, 3> buttons_{};
+    QList<QTWizardPage*> pages_;
+    int current_ = -1;
+    QVariantAnimation slide_;
+};
+
+/// Completions that may outlive a page hold it by a QPointer.
+class QTWizardPage : public QWidget {
+public:
+    QTWizardPage(QTWizardDialog* wizard, const QString& objectName);
+
+    /// Turns the page, or cancels.
+    virtual void onWizardButton(QTWizardDialog::WizardButtons button);
+    virtual void onPageActivated() = 0;
+
+protected:
+    /// Adds a label with wrapped rich text, whose links can be reached by keyboard.
+    QLabel* addText(const char* objectName, const QString& text = {});
+    QTErrorStrip* errorStrip();
+    void enableButtons(bool enabled);
+
+    QTWizardDialog* const wizard_;
+    QBoxLayout* const column_;
+
+private:
+    QTErrorStrip* errorStrip_ = nullptr;
+};
+
+}  // namespace Ku
