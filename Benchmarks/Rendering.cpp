@@ -21,7 +21,8 @@ StrongRef<ViewNode> ringsOf(std::int64_t triangles) {
     for (int i = 0; i < 4; ++i) {
         const auto group = makeRef<GroupNode>();
         group->transform(DrGeMatrix3d::rotation(i * 0.6, DrGeVector3d::kXAxis));
-        group->addChild(makeRef<MeshNode>(Tests::SolidMaker().ring(30 - i * 6, 3, steps, steps).mesh()).get());
+        group->addChild(
+            makeRef<MeshNode>(Tests::SolidMaker().ring(30 - i * 6, 3, steps, steps).mesh()).get());
         root->addChild(group.get());
     }
     const auto fragment = ViewFragment::make();
@@ -45,7 +46,8 @@ std::vector<RTCRay> scatteredRays(const TracedScene& scene) {
         const Vec direction = Vec(normal(random), normal(random), normal(random)).unit();
         const auto [x, y, z] = solid.mesh->mesh().points[point];
         const Vec from = Vec(solid.toWorld * DrGePoint3d{x, y, z}) + direction * 0.05f;
-        rays.push_back({from.x, from.y, from.z, 0, direction.x, direction.y, direction.z, 0, 1e9f, ~0u, 0, 0});
+        rays.push_back(
+            {from.x, from.y, from.z, 0, direction.x, direction.y, direction.z, 0, 1e9f, ~0u, 0, 0});
     }
     return rays;
 }
@@ -90,7 +92,12 @@ void pathTracing(benchmark::State& state) {
     state.counters["rays/s"] = own;
     state.counters["of bare"] = own / (double(bare.size()) * double(state.iterations()) / bareSeconds);
 }
-BENCHMARK(pathTracing)->ArgName("triangles")->Arg(10000)->Arg(1000000)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK(pathTracing)
+    ->ArgName("triangles")
+    ->Arg(10000)
+    ->Arg(1000000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
 
 /// After a camera move the first ray-traced picture is there within 100 ms, also while a step is under way.
 void firstPhotoAfterAMove(benchmark::State& state) {

@@ -55,7 +55,8 @@ TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     rtcCommitScene(scene_);
 }
 
-TracedScene::TracedScene(std::vector<const Placed*>& meshes) : revision_(0), scene_(rtcNewScene(rayDevice())) {
+TracedScene::TracedScene(std::vector<const Placed*>& meshes)
+    : revision_(0), scene_(rtcNewScene(rayDevice())) {
     for (const Placed* solid : std::exchange(meshes, {})) {
         if (add(*solid, nullptr))
             meshes.push_back(solid);

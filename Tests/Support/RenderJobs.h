@@ -29,7 +29,8 @@ inline Ks::HString dispatchRender(const Ks::JSONNode& job, Ks::Status& status) {
 }
 
 inline Ks::HString renderStatus(const Ks::HString& id) {
-    return Ks::JSONNode(Ks::BatchRender::BatchRenderManager::get()->info(id))["JobInfo"]["JobStatus"].asHString();
+    return Ks::JSONNode(Ks::BatchRender::BatchRenderManager::get()->info(id))["JobInfo"]["JobStatus"]
+        .asHString();
 }
 
 }  // namespace Tests

@@ -197,7 +197,8 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
         return false;
     }
     const bool forDetails = isForOwnBrowser(request.path);
-    if (hasKey(request) || carriesOwnKey(request.path) || (forDetails && request.get_param_value("pass") == pass))
+    if (hasKey(request) || carriesOwnKey(request.path) ||
+        (forDetails && request.get_param_value("pass") == pass))
         return true;
     if (oneTimeKeys.erase({request.get_param_value("key"), forDetails}) == 0) {
         response.status = 401;

@@ -23,8 +23,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char *queued = "Queued", *rendering = "Rendering", *complete = "Complete", *canceled = "Canceled",
-                     *failed = "Failed";
+constexpr const char *queued = "Queued", *rendering = "Rendering", *complete = "Complete",
+                     *canceled = "Canceled", *failed = "Failed";
 constexpr const char *jobFile = "job.json", *thumbnailFile = "thumbnail.png";
 /// Pages can't show TIFF files.
 constexpr const char* previewFile = "preview.png";
@@ -85,7 +85,8 @@ void setStatus(Job& job, const char* status, const Status& reason = {}) {
 void interrupt(Job& job) {
     if (!job.isLocal() && job.state()["Attempts"].asInt() < 3)
         return setStatus(job, queued);
-    setStatus(job, failed, error("RenderInterrupted", "The program ended before this rendering was finished."));
+    setStatus(job, failed,
+              error("RenderInterrupted", "The program ended before this rendering was finished."));
 }
 
 void noteThumbnail(const Job& job) {
@@ -105,7 +106,8 @@ Status produce(const Job& job, const std::function<void(double)>& advanced) {
     if (image.isNull())
         return error("RenderNoMemory", "There is not enough memory for an image of this size.");
     const auto reduced = [&](int side) {
-        return image.scaled(image.size().boundedTo({side, side}), Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        return image.scaled(image.size().boundedTo({side, side}), Qt::KeepAspectRatio,
+                            Qt::SmoothTransformation);
     };
     const HString extension = imageExtensionOf(formatOf(job.info));
     status += Scene::writeImage(reduced(320), job.folder() / thumbnailFile);
@@ -253,7 +255,8 @@ fs::path BatchRenderManager::folder() {
     return PathInfo::userDataDirectory() / "Renderings";
 }
 
-HString BatchRenderManager::dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job, Status& status) {
+HString BatchRenderManager::dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job,
+                                     Status& status) {
     return data_->add({.scene = std::move(scene)}, job, status);
 }
 
@@ -326,12 +329,15 @@ HString BatchRenderManager::imageFileExtension(const HString& id) const {
 fs::path BatchRenderManager::imageFile(const HString& id) const {
     const std::lock_guard lock(data_->mutex);
     const Job* const job = data_->find(id);
-    return job && job->status() == complete ? job->folder() / ("image" + imageExtensionOf(formatOf(job->info))) : fs::path();
+    return job && job->status() == complete
+               ? job->folder() / ("image" + imageExtensionOf(formatOf(job->info)))
+               : fs::path();
 }
 
 Status BatchRenderManager::saveImageToFile(const HString& id, const fs::path& target) const {
     const auto bytes = FileUtil::readTextFile(imageFile(id));
-    return bytes ? FileUtil::writeFile(target, *bytes) : error("RenderNoImage", "This rendering has no image.");
+    return bytes ? FileUtil::writeFile(target, *bytes)
+                 : error("RenderNoImage", "This rendering has no image.");
 }
 
 std::unique_ptr<QTemporaryFile> BatchRenderManager::saveImageToTempFile(const HString& id) const {
@@ -339,8 +345,8 @@ std::unique_ptr<QTemporaryFile> BatchRenderManager::saveImageToTempFile(const HS
     if (image.extension() == ".TIFF")
         image.replace_filename(previewFile);
     const auto bytes = FileUtil::readTextFile(image);
-    auto copy = std::make_unique<QTemporaryFile>(
-        toQString((FileUtil::makePrivateFolder(shownFolder()) / "XXXXXX").string() + image.extension().string()));
+    auto copy = std::make_unique<QTemporaryFile>(toQString(
+        (FileUtil::makePrivateFolder(shownFolder()) / "XXXXXX").string() + image.extension().string()));
     const bool isCopied =
         bytes && copy->open() && copy->write(bytes->data(), qint64(bytes->size())) == qint64(bytes->size());
     copy->close();

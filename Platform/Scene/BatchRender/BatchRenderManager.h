@@ -57,7 +57,8 @@ private:
 /// A job has come, advanced or ended; of the type "Remove", it is gone.
 class BatchRenderJobUpdateEvent : public Event {
 public:
-    BatchRenderJobUpdateEvent(HString type, HString jobInfo) : type_(std::move(type)), info_(std::move(jobInfo)) {}
+    BatchRenderJobUpdateEvent(HString type, HString jobInfo)
+        : type_(std::move(type)), info_(std::move(jobInfo)) {}
     /// "Render" for local jobs, "CloudRender" for the service's.
     const HString& type() const { return type_; }
     const HString& jobInfo() const { return info_; }

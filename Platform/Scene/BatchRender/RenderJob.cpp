@@ -11,7 +11,8 @@ using namespace Scene;
 namespace {
 
 Size2 sizeOf(const JSONRef& wanted) {
-    return {wanted["ImageParams"]["RenderResolutionX"].asInt(), wanted["ImageParams"]["RenderResolutionY"].asInt()};
+    return {wanted["ImageParams"]["RenderResolutionX"].asInt(),
+            wanted["ImageParams"]["RenderResolutionY"].asInt()};
 }
 
 bool isUsable(const JSONRef& camera) {
@@ -30,7 +31,8 @@ CameraParameters cameraOf(const JSONRef& json, const DrGeMatrix3d& toWorld) {
     camera.projection = isOrthographic ? EProjection::orthographic : EProjection::perspective;
     camera.extentsWidth = isOrthographic ? extent : 2 * std::tan(extent / 2);
     // A picture of another shape than the view shows more, never less.
-    camera.extentsHeight = camera.extentsWidth / std::max(json["AspectRatio"].asDouble(largestImageSide), 1e-4);
+    camera.extentsHeight =
+        camera.extentsWidth / std::max(json["AspectRatio"].asDouble(largestImageSide), 1e-4);
     return camera;
 }
 
@@ -47,10 +49,11 @@ int samplesOf(const JSONRef& settings) {
 Status readJob(const JSONRef& job, const JSONRef& wanted) {
     const JSONRef scene = job["Scenes"][0]["SceneInfo"], rendering = job["Scenes"][0]["Renderings"][0];
     const JSONRef image = rendering["ImageInfo"];
-    if (!scene["SourceDesignInfo"].isObject() || !image["Render"].isObject() || imageExtensionOf(formatOf(image)).empty() ||
-        !isUsable(rendering["CameraOverride"]))
+    if (!scene["SourceDesignInfo"].isObject() || !image["Render"].isObject() ||
+        imageExtensionOf(formatOf(image)).empty() || !isUsable(rendering["CameraOverride"]))
         return StatusCode::makeError(StringTable::getLocalizedString(
-            "KsScene", "RenderJobIncomplete", "The render job lacks its design, its camera or its image format."));
+            "KsScene", "RenderJobIncomplete",
+            "The render job lacks its design, its camera or its image format."));
     wanted["Design"] = scene["SourceDesignInfo"];
     wanted["Environment"] = scene["Environment"].asHString();
     wanted["ViewName"] = rendering["ViewName"].asHString();

@@ -54,7 +54,8 @@ Status refusal(const wchar_t* reason) {
 Status checkVersion(const HString& urn) {
     return LocalService::get()->version(urn) && !MissingXRefUtil::whyMissing(urn)
                ? Status()
-               : refusal(L"The render service does not have this version of the design. Save it and try again.");
+               : refusal(
+                     L"The render service does not have this version of the design. Save it and try again.");
 }
 
 HTTPResponse createGallery(const HString&, const HString& body) {
@@ -102,7 +103,8 @@ HTTPResponse takeUpload(const HString& key, const HString& body) {
 
 HTTPResponse noteTranslation(const HString&, const HString& body) {
     const JSONNode request(body);
-    const auto key = QRegularExpression("^raas:([0-9a-f-]+)$").match(toQString(request["desturl"].asHString()));
+    const auto key =
+        QRegularExpression("^raas:([0-9a-f-]+)$").match(toQString(request["desturl"].asHString()));
     const int source = request["raasid"].asInt();
     const std::lock_guard lock(mutex);
     std::error_code problem = std::make_error_code(std::errc::invalid_argument);
@@ -117,7 +119,8 @@ HTTPResponse submit(const HString&, const HString& body) {
     const HString version = request["urn"].asHString();
     Status status = checkVersion(version);
     if (status.isOk())
-        result["JobId"] = BatchRenderManager::get()->dispatchStored(version, request["Job"].stringify(), status);
+        result["JobId"] =
+            BatchRenderManager::get()->dispatchStored(version, request["Job"].stringify(), status);
     return answer(status, result);
 }
 

@@ -53,7 +53,8 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
     const Document* const document = Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
-    if (parameters[0].empty() || (parameters.parameters() > 1 && parameters.parameterAsInt(1) != formatVersion))
+    if (parameters[0].empty() ||
+        (parameters.parameters() > 1 && parameters.parameterAsInt(1) != formatVersion))
         return {1, L"Name a file, and the format 13 or none."};
     const SceneFile scene = SceneFile::of(*document->activeAsset());
     Status status;
@@ -70,8 +71,8 @@ const TextCommandFunction saveText{"VeltraTranslator", "SaveSPDFile",
 
 DrGeMatrix3d sceneAlignment(const DrGeVector3d& up, const DrGeVector3d& front) {
     using Vector = DrGeVector3d;
-    return DrGeMatrix3d::alignCoordSys({}, front.crossProduct(up), front, up, {}, Vector::kXAxis, Vector::kYAxis,
-                                       Vector::kZAxis);
+    return DrGeMatrix3d::alignCoordSys({}, front.crossProduct(up), front, up, {}, Vector::kXAxis,
+                                       Vector::kYAxis, Vector::kZAxis);
 }
 
 DrGeVector3d vectorOf(const JSONRef& list) {
@@ -109,7 +110,8 @@ Status SceneFile::write(const std::filesystem::path& file) const {
         const auto [known, isNew] = numbers.emplace(solid.mesh.get(), int(numbers.size()));
         if (isNew) {
             forEachList(known->second, *solid.mesh, [&](const HString& name, const auto& list) {
-                const std::string_view bytes(reinterpret_cast<const char*>(list.data()), list.size() * sizeof list[0]);
+                const std::string_view bytes(reinterpret_cast<const char*>(list.data()),
+                                             list.size() * sizeof list[0]);
                 if (bytes.empty())
                     package->getRoot()->addPart(name, HString());
                 else
@@ -140,7 +142,8 @@ Status SceneFile::read(const std::filesystem::path& file) {
         return status;
     const Status damaged = StatusCode::makeError(text("SceneDamaged", "The scene file is damaged."));
     JSONNode index;
-    if (!package->getRoot()->extractPartToJSONNode(indexPart, index) || index["format"].asInt() != formatVersion)
+    if (!package->getRoot()->extractPartToJSONNode(indexPart, index) ||
+        index["format"].asInt() != formatVersion)
         return damaged;
     up = vectorOf(index["up"]);
     front = vectorOf(index["front"]);
@@ -154,7 +157,8 @@ Status SceneFile::read(const std::filesystem::path& file) {
             {mesh,
              DrGeMatrix3d::coordSystem(DrGePoint3d::kOrigin + vectorOf(entry["origin"]), vectorOf(entry["x"]),
                                        vectorOf(entry["y"]), vectorOf(entry["z"])),
-             {Appearance::Kind(std::clamp<int>(entry["kind"].asInt(), Appearance::diffuse, Appearance::glass)),
+             {Appearance::Kind(
+                  std::clamp<int>(entry["kind"].asInt(), Appearance::diffuse, Appearance::glass)),
               float(entry["roughness"].asDouble()), Scene::Vec(vectorOf(entry["color"]))}});
     }
     return status;
@@ -168,7 +172,8 @@ Scene::Shot SceneFile::stage(Progress& progress) const {
     std::vector<const Placed*> shown;
     for (const Placed& solid : placed)
         shown.push_back(&solid);
-    Scene::Shot shot{.scene = std::make_shared<const Scene::TracedScene>(shown), .up = Scene::Vec(up.normal())};
+    Scene::Shot shot{.scene = std::make_shared<const Scene::TracedScene>(shown),
+                     .up = Scene::Vec(up.normal())};
     for (const Placed* solid : shown)
         shot.appearances.push_back(solids[std::size_t(solid - placed.data())].appearance);
     shot.ground = float(Scene::groundHeightUnder(shot.scene->bounds(), up.normal()) + groundOffset);

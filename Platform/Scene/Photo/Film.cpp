@@ -45,10 +45,11 @@ void smooth(const Film& film, const Means& from, Means& to, int step) {
                 const auto there = std::size_t(otherY * film.width + otherX);
                 const Mean& other = from[there];
                 const Vec turn = film.pixels[there].normal - guide.normal, change = other.light - own.light;
-                const float shade = film.pixels[there].shade - guide.shade, cover = other.covered - own.covered;
-                const float distance =
-                    (turn.dot(turn) * 12 + shade * shade * 60) * perSample + cover * cover * 20 +
-                    change.dot(change) / (14 * (own.variance + other.variance) + 1e-7f);
+                const float shade = film.pixels[there].shade - guide.shade,
+                            cover = other.covered - own.covered;
+                const float distance = (turn.dot(turn) * 12 + shade * shade * 60) * perSample +
+                                       cover * cover * 20 +
+                                       change.dot(change) / (14 * (own.variance + other.variance) + 1e-7f);
                 const float likeness = std::max(0.0f, 1 - distance);
                 const float weight = likeness * likeness * (i % 2 ? 0.6f : 0.36f);
                 sum.light = sum.light + other.light * weight;

@@ -52,7 +52,8 @@ void LivePhoto::restart(Shot shot) {
     seconds_ = 0;
 
     constexpr double coarsePixels = 48000;
-    shot.size = scaled(shot.size, std::min(1.0, std::sqrt(coarsePixels / shot.size.width / shot.size.height)));
+    shot.size =
+        scaled(shot.size, std::min(1.0, std::sqrt(coarsePixels / shot.size.width / shot.size.height)));
     PathTracer coarse(std::move(shot));
     coarse.expose(2);
     picture_ = coarse.picture(1);

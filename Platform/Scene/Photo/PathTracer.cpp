@@ -222,7 +222,8 @@ Vec Walker::shadowAt(const Hit& hit, Sampler& sampler) {
         change = lamp->light * (-direction.dot(shot_.up) / (pi * lamp->likelihood));
     direction = studio_.upright.toWorld(diffuseDirection(sampler.next()));
     if (const Hit solid = trace(start, direction); solid.appearance)
-        change = change + lightFrom(solid, direction, shot_.simplified ? 1 : 6, sampler) - studio_.dome(direction);
+        change =
+            change + lightFrom(solid, direction, shot_.simplified ? 1 : 6, sampler) - studio_.dome(direction);
     const Vec& open = studio_.onGround;
     return {1 + change.x / open.x, 1 + change.y / open.y, 1 + change.z / open.z};
 }
@@ -232,7 +233,8 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
     const Pair within = sampler.next();
     Vec origin, direction;
     studio_.rays.at(float(x) + within.a, float(y) + within.b, origin, direction);
-    if (shot_.lensRadius > 0 && shot_.focalDistance > 0 && shot_.camera.projection == EProjection::perspective) {
+    if (shot_.lensRadius > 0 && shot_.focalDistance > 0 &&
+        shot_.camera.projection == EProjection::perspective) {
         const Pair random = sampler.next(), lens = onCircle(random.b, std::sqrt(random.a) * shot_.lensRadius);
         const Vec aside = studio_.rays.right() * lens.a + studio_.rays.up() * lens.b;
         origin = origin + aside;

@@ -38,7 +38,8 @@ public:
         second ^= second >> 4 & 0x0F0F0F0Fu;
         second ^= second >> 8 & 0x00FF00FFu;
         second ^= second >> 16;
-        return {fraction(scrambled(index, seed_ * 0x2C1B3C6Du)), fraction(scrambled(second, seed_ * 0x297A2D39u))};
+        return {fraction(scrambled(index, seed_ * 0x2C1B3C6Du)),
+                fraction(scrambled(second, seed_ * 0x297A2D39u))};
     }
 
 private:
@@ -66,7 +67,8 @@ private:
 inline Pair onCircle(float turn, float radius) {
     const float half = (turn - 0.5f) * pi, square = half * half;
     const float sine = half * (1 + square * (-1 / 6.0f + square * (1 / 120.0f - square * 0.000185f)));
-    const float cosine = 1 + square * (-0.5f + square * (1 / 24.0f - square * (1 / 720.0f - square * 0.0000241f)));
+    const float cosine =
+        1 + square * (-0.5f + square * (1 / 24.0f - square * (1 / 720.0f - square * 0.0000241f)));
     return {(1 - 2 * sine * sine) * radius, 2 * sine * cosine * radius};
 }
 

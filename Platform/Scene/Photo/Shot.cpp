@@ -32,8 +32,9 @@ Sky Sky::of(std::wstring_view id, const DrGeVector3d& sceneUp, const CameraParam
         constexpr double degree = std::numbers::pi / 180;
         const DrGeVector3d heading =
             towardsCamera * std::cos(lamp.around * degree) + right * std::sin(lamp.around * degree);
-        sky.lamps.push_back({Vec(heading * std::cos(lamp.above * degree) + up * std::sin(lamp.above * degree)),
-                             float(std::cos(lamp.radius * degree)), Vec(environment->light) * lamp.strength});
+        sky.lamps.push_back(
+            {Vec(heading * std::cos(lamp.above * degree) + up * std::sin(lamp.above * degree)),
+             float(std::cos(lamp.radius * degree)), Vec(environment->light) * lamp.strength});
     }
     return sky;
 }

@@ -17,7 +17,8 @@ namespace {
 Shot ballOf(const Appearance& appearance) {
     std::vector<std::array<double, 2>> outline;
     for (int i = 0; i <= 16; ++i)
-        outline.push_back({i % 16 ? std::sin(i * std::numbers::pi / 16) : 0, 1 - std::cos(i * std::numbers::pi / 16)});
+        outline.push_back(
+            {i % 16 ? std::sin(i * std::numbers::pi / 16) : 0, 1 - std::cos(i * std::numbers::pi / 16)});
     Progress progress;
     Shot shot = SceneFile{{{Shapes::revolved(outline, 32), {}, appearance}}}.stage(progress);
     shot.ground.reset();
@@ -44,9 +45,11 @@ TEST(PathTracing, WhatSwallowsNoLightDisappearsUnderEvenLight) {
     for (const auto& [appearance, tolerance] : cases) {
         const QImage picture = photographOf(ballOf(appearance), 128);
         for (int i = 0; i < 24 * 24; ++i)
-            ASSERT_NEAR(lightAt(picture, i % 24, i / 24) / 0.5, 1, tolerance) << appearance.kind << " at " << i;
+            ASSERT_NEAR(lightAt(picture, i % 24, i / 24) / 0.5, 1, tolerance)
+                << appearance.kind << " at " << i;
     }
-    EXPECT_NEAR(lightAt(photographOf(ballOf({Appearance::diffuse, 1, {0.5f, 0, 0}}), 4), 12, 12), 0.25, 0.005);
+    EXPECT_NEAR(lightAt(photographOf(ballOf({Appearance::diffuse, 1, {0.5f, 0, 0}}), 4), 12, 12), 0.25,
+                0.005);
 }
 
 TEST(PathTracing, ALampGivesItsLightOnceHoweverItIsFound) {

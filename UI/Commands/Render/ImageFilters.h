@@ -10,7 +10,9 @@ struct ImageFileType {
     const char *key, *label;
 
     /// For file dialogs.
-    Ks::IString filter() const { return localizedString(key, label) + L" (*" + Ks::IString(extension) + L")"; }
+    Ks::IString filter() const {
+        return localizedString(key, label) + L" (*" + Ks::IString(extension) + L")";
+    }
 };
 
 inline constexpr ImageFileType pngFiles{L".png", "SaveImageAsPNG", "PNG files"},

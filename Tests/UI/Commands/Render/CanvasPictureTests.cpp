@@ -55,13 +55,14 @@ TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
 TEST_F(CaptureImage, HandsASnapshotToAPage) {
     SnapshotEventSource::get()->subscribe(this);
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.argumentsFromJSON(
-        JSONNode(R"({"CaptureImageOptions": "32 24 false false", "GetImageDataOnly": true, "SendBase64Image": true})"));
+    context.argumentsFromJSON(JSONNode(
+        R"({"CaptureImageOptions": "32 24 false false", "GetImageDataOnly": true, "SendBase64Image": true})"));
     EXPECT_TRUE(command(L"SaveAsImageCommand")->executeCommand(context).isOk());
     const HString prefix = "data:image/png;base64,", data = snapshot["imageData"].asHString();
     ASSERT_TRUE(data.starts_with(prefix));
-    EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(Base64::fromBase64(data.substr(prefix.size())))).size(),
-              QSize(32, 24));
+    EXPECT_EQ(
+        QImage::fromData(QByteArray::fromStdString(Base64::fromBase64(data.substr(prefix.size())))).size(),
+        QSize(32, 24));
     EXPECT_TRUE(std::filesystem::remove(snapshot["localFilePath"].asHString()));
 }
 
@@ -108,7 +109,8 @@ protected:
         run(L"Commands.Start InCanvasRenderCommand");
     }
     static void enter(const wchar_t* workspace) {
-        SessionMgr::get()->activeAssetSession()->activateEnvironment(EnvironmentDefinitionMgr::get()->find(workspace));
+        SessionMgr::get()->activeAssetSession()->activateEnvironment(
+            EnvironmentDefinitionMgr::get()->find(workspace));
     }
     void renderingProgress(LXTRenderingProgressEvent& event) override {
         if (event.GetIterations() == 0)
@@ -188,7 +190,8 @@ TEST(RenderQualityHandle, SnapsToTheMarks) {
     QApplication::setFont(QFont("Noto Sans", 6));  // labels that leave the bar at its usual length
     for (const auto& [to, quality, modeChanges] : cases) {
         Indicator indicator(nullptr, 0.5f);
-        const QSignalSpy chosen(&indicator, &Indicator::qualityLimitchanged), mode(&indicator, &Indicator::renderModeChanged);
+        const QSignalSpy chosen(&indicator, &Indicator::qualityLimitchanged),
+            mode(&indicator, &Indicator::renderModeChanged);
         QTest::mousePress(&indicator, Qt::LeftButton, {}, {124, 36});
         QMouseEvent move(QEvent::MouseMove, QPointF(to + 4, 36), QPointF(), Qt::NoButton, Qt::LeftButton, {});
         QApplication::sendEvent(&indicator, &move);

@@ -19,8 +19,9 @@ namespace {
 class RenderPages : public PanelSession {
 protected:
     static WebBrowser* browserOf(const IString& page) {
-        const auto found = std::ranges::find_if(
-            WebBrowser::all(), [&](const WebBrowser* browser) { return browser->currentUrl().ends_with(page); });
+        const auto found = std::ranges::find_if(WebBrowser::all(), [&](const WebBrowser* browser) {
+            return browser->currentUrl().ends_with(page);
+        });
         return found != WebBrowser::all().end() ? *found : nullptr;
     }
     static WebBrowser* opened(const IString& page) {
@@ -35,7 +36,8 @@ protected:
     static HString request(const HString& member, const HString& payload) {
         JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
         HString answer;
-        EXPECT_TRUE(IJavaScriptHandler::dispatch(&page, "RaasRequest", "{\"" + member + "\":" + payload + "}", answer));
+        EXPECT_TRUE(IJavaScriptHandler::dispatch(&page, "RaasRequest", "{\"" + member + "\":" + payload + "}",
+                                                 answer));
         return answer;
     }
 };
@@ -112,7 +114,9 @@ TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
     EXPECT_EQ(request("getDesignContext", "true"), "{}");
     EXPECT_EQ(run(L"Render.uploadSPD"), "Need to save the document first");
 
-    shown()->activeAsset()->create<Geometry::Body>(Comp::rootComponentOf(shown()->activeAsset()), L"Lid")
+    shown()
+        ->activeAsset()
+        ->create<Geometry::Body>(Comp::rootComponentOf(shown()->activeAsset()), L"Lid")
         ->mesh(Shapes::cylinder(1, 1));
     run(L"Graphics.Appearance Lid <Oak>");
     EXPECT_EQ(request("doLocalRender", renderJob(8, 8).stringify()), "ok");
@@ -124,9 +128,11 @@ TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
 TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     open(bracket);
     service.answers("503", 0, "render");
-    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message, L"Problem creating gallery");
+    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
+              L"Problem creating gallery");
     service.answers("good");
-    EXPECT_EQ(run(L"Render.uploadSPD"), "Gallery created, SPD uploaded, and Translation status updated successfully");
+    EXPECT_EQ(run(L"Render.uploadSPD"),
+              "Gallery created, SPD uploaded, and Translation status updated successfully");
     const auto file = BatchRender::BatchRenderManager::folder() / "Service" / "1.spd";
     BatchRender::SceneFile scene;
     EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(bracket, 1), scene).isOk());

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Scene/BatchRender/BatchRenderManager.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -15,7 +16,6 @@
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
-#include "Platform/Scene/BatchRender/BatchRenderManager.h"
 
 #include <QtCore/QScopedValueRollback>
 

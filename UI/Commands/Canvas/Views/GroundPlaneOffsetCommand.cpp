@@ -1,9 +1,9 @@
+#include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Canvas/Views/DialogCommand.h"
 #include "UI/Commands/Canvas/Views/ViewCommand.h"
-#include "Platform/Scene/Photo/Luxtrace.h"
 
 namespace Ku::Commands {
 

@@ -1,11 +1,11 @@
 #include "UI/Commands/Canvas/Views/SwitchMenu.h"
 
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
 #include "UI/Commands/Support/Resources.h"
-#include "Platform/Scene/Photo/Luxtrace.h"
 
 namespace Ku::Commands {
 

@@ -128,7 +128,8 @@ QTSaveAsImageOptionsDlg::~QTSaveAsImageOptionsDlg() {
 }
 
 QWidget* QTSaveAsImageOptionsDlg::buildSizeGroup() {
-    auto* const group = named<QGroupBox>("groupBoxTop", localizedQString("ImageResolution", "Image Resolution"));
+    auto* const group =
+        named<QGroupBox>("groupBoxTop", localizedQString("ImageResolution", "Image Resolution"));
     auto* const grid = named<QGridLayout>("gridLayoutTop", group);
     const auto addRow = [grid](int row, const char* labelName, const char* text, const char* editName) {
         auto* const label = named<QLabel>(labelName, localizedQString(text, text));
@@ -171,11 +172,12 @@ void QTSaveAsImageOptionsDlg::buildForm() {
 
     auto* const frame = named<QFrame>("frameBottom");
     auto* const switches = named<QVBoxLayout>("verticalLayoutBottom", frame);
-    transparent_ =
-        named<QCheckBox>("checkBoxTransBgd", localizedQString("TransparentBackground", "Transparent Background"));
+    transparent_ = named<QCheckBox>("checkBoxTransBgd",
+                                    localizedQString("TransparentBackground", "Transparent Background"));
     transparent_->setChecked(options_.transparentBackground);
     switches->addWidget(transparent_);
-    smooth_ = named<QCheckBox>("checkBoxEnableAA", localizedQString("EnableAntiAliasing", "Enable Anti-aliasing"));
+    smooth_ =
+        named<QCheckBox>("checkBoxEnableAA", localizedQString("EnableAntiAliasing", "Enable Anti-aliasing"));
     smooth_->setChecked(options_.antiAliasing);
     switches->addWidget(smooth_);
     column->addWidget(frame);
@@ -194,7 +196,8 @@ void QTSaveAsImageOptionsDlg::connectForm() {
         sideEdited(width_);
     });
     connect(smooth_, &QCheckBox::toggled, this, [this](bool on) { options_.antiAliasing = on; });
-    connect(transparent_, &QCheckBox::toggled, this, [this](bool on) { options_.transparentBackground = on; });
+    connect(transparent_, &QCheckBox::toggled, this,
+            [this](bool on) { options_.transparentBackground = on; });
     connect(sizes_, &QComboBox::currentIndexChanged, this, [this](int index) {
         sizeIndex_ = index;
         applySizePreset();

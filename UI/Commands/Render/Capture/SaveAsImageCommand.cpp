@@ -35,12 +35,14 @@ Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
     const Ks::StrongRef<GraphicsView> view = SceneUtilities::getActiveAssetGraphicView();
     if (!view)
         return {};
-    const auto side = [&](const char* name, int own) { return parameters[name].asInt() == 0 ? own : parameters[name].asInt(); };
+    const auto side = [&](const char* name, int own) {
+        return parameters[name].asInt() == 0 ? own : parameters[name].asInt();
+    };
     const QSize size(side("imageWidth", view->size().width()), side("imageHeight", view->size().height()));
     if (status += Ks::Scene::checkImageSize(size.width(), size.height()); status.isError())
         return {};
-    const Ks::IString path =
-        parameters["resultImageFilePath"].asIString(Ks::ToIString(Ks::TemporaryFile::generate("capture", "png")));
+    const Ks::IString path = parameters["resultImageFilePath"].asIString(
+        Ks::ToIString(Ks::TemporaryFile::generate("capture", "png")));
     const Ks::AutoSaveDisabler noAutoSave;
     const Ks::IString title = localizedString("CapturingImage", "Capturing the image");
     const QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
@@ -48,7 +50,8 @@ Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
     if (image.isNull())
         status += Ks::LongWork::cancelled();
     else
-        Ks::LongWork::run(title, [&](Ks::Progress&) { status += Ks::Scene::writeImage(image, Ks::toPath(path)); });
+        Ks::LongWork::run(title,
+                          [&](Ks::Progress&) { status += Ks::Scene::writeImage(image, Ks::toPath(path)); });
     return status.isOk() ? path : Ks::IString();
 }
 
@@ -65,7 +68,9 @@ std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize vi
     if (words.size() < 4 || !isWidth || !isHeight)
         return {};
     const auto side = [](int given, int other, int own, int ownOther) {
-        return given > 0 ? given : other < 1 ? own : int(std::clamp(double(own) * other / ownOther, 1.0, 1e9));
+        return given > 0   ? given
+               : other < 1 ? own
+                           : int(std::clamp(double(own) * other / ownOther, 1.0, 1e9));
     };
     return SaveAsImageOptions{side(width, height, view.width(), view.height()),
                               side(height, width, view.height(), view.width()), words[3] == "true",
@@ -83,7 +88,8 @@ Ks::IString withImageEnding(const Ks::IString& path) {
 
 class SaveAsImageCmd : public Command {
 public:
-    SaveAsImageCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+    SaveAsImageCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
         isReportV2(true);
         domainIntent(L"Platform");
     }
@@ -104,8 +110,9 @@ protected:
         report.addAttribute(parameters_["bAntiAliasing"].asBool(true) ? L"Anti-aliasing Option Selected"
                                                                       : L"Anti-aliasing Option Not Selected",
                             "Anti-aliasing");
-        report.addAttribute(parameters_["bTransparentBg"].asBool() ? L"Transparent Background Option Selected"
-                                                                   : L"Transparent Background Option Not Selected",
+        report.addAttribute(parameters_["bTransparentBg"].asBool()
+                                ? L"Transparent Background Option Selected"
+                                : L"Transparent Background Option Not Selected",
                             "Transparent Background");
         report.addAttribute(Ks::Scene::LuxtraceSettings::get()->isEnabled() ? L"InCanvas Render Enabled"
                                                                             : L"InCanvas Render Not Enabled",
@@ -132,8 +139,8 @@ private:
             return false;
         } else if (Ks::TranscriptMgr::get()->recording()) {
             std::wostringstream words;
-            words << std::to_wstring(options_.width) << ' ' << std::to_wstring(options_.height) << std::boolalpha
-                  << ' ' << options_.antiAliasing << ' ' << options_.transparentBackground;
+            words << std::to_wstring(options_.width) << ' ' << std::to_wstring(options_.height)
+                  << std::boolalpha << ' ' << options_.antiAliasing << ' ' << options_.transparentBackground;
             commandContext().addArgument(optionsArgument, words.str());
         }
         status += Ks::Scene::checkImageSize(options_.width, options_.height);
@@ -152,12 +159,14 @@ private:
     }
 
     void takeSnapshot(Ks::Status& status) {
-        const Ks::IString path = capture(Ks::ToIString(Ks::TemporaryFile::generate("snapshot", "png")), status);
+        const Ks::IString path =
+            capture(Ks::ToIString(Ks::TemporaryFile::generate("snapshot", "png")), status);
         if (path.empty() || !isOn("SendBase64Image"))
             return;
         const auto bytes = Ks::FileUtil::readTextFile(Ks::toPath(path));
         const Ks::JSONNode payload;
-        payload["imageData"] = bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
+        payload["imageData"] =
+            bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
         payload["localFilePath"] = path;
         SnapshotEvent event(payload.stringify());
         SnapshotEventSource::get()->fireSnapshotTaken(event);
@@ -206,14 +215,17 @@ void takeOptionsAndPath(const Ks::TextCommandParameters& parameters, CommandCont
 
 struct SaveAsImageCmdDef : SimpleCommand {
     SaveAsImageCmdDef()
-        : SimpleCommand(
-              {.id = "SaveAsImageCommand",
-               .name = localizedString("SaveAsImageCommand", "Capture Image..."),
-               .icon = Resources::SaveAsImage(),
-               .textCommand = {"SaveAsImageCmd", "Save the active document as an image.", "", takeOptionsAndPath},
-               .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-               .visible = [](const CommandContext& context) { return !context.assetSession() || hasPicture(context); },
-               .applies = hasPicture}) {}
+        : SimpleCommand({.id = "SaveAsImageCommand",
+                         .name = localizedString("SaveAsImageCommand", "Capture Image..."),
+                         .icon = Resources::SaveAsImage(),
+                         .textCommand = {"SaveAsImageCmd", "Save the active document as an image.", "",
+                                         takeOptionsAndPath},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .visible =
+                             [](const CommandContext& context) {
+                                 return !context.assetSession() || hasPicture(context);
+                             },
+                         .applies = hasPicture}) {}
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return std::make_unique<SaveAsImageCmd>(this, context);

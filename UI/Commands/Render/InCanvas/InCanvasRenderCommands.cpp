@@ -63,7 +63,8 @@ protected:
         auto* const set = CommandInputSet::make(this);
         auto* const group = CommandInputGroup::makeGroup(
             set, 1, info("infoPerformanceGroup", "PerformanceGroupInput", "Performance Options"), 1);
-        addNote(group, 2, info("infoPerformanceGroupText", "PerformanceGroupTextInput", "Performance Options Text"),
+        addNote(group, 2,
+                info("infoPerformanceGroupText", "PerformanceGroupTextInput", "Performance Options Text"),
                 localizedString("PerformanceGroupText", "These settings only affect in-canvas rendering."));
 
         mode_ = SwitchButtonCommandInput::make(
@@ -74,7 +75,8 @@ protected:
         mode_->value(before_.performanceMode == Settings::fast ? 0 : 1, false);
         group->addGroupItem(mode_);
         fastNote_ = addNote(
-            group, 4, info("infoPerformanceSwitchText", "PerformanceSwitchInputText", "Performance Mode Switch Text"),
+            group, 4,
+            info("infoPerformanceSwitchText", "PerformanceSwitchInputText", "Performance Mode Switch Text"),
             localizedString("PerformanceSwitchText", "    Materials and lighting are simplified."));
         fastNote_->show(before_.performanceMode == Settings::fast);
 
@@ -90,7 +92,8 @@ protected:
 
     void onCommandInputEventSink(CommandInputEvent&) override {
         fastNote_->show(isFast());
-        apply(isFast() ? Settings::fast : Settings::advanced, float(resolution_->value()) / 100, lockView_->value());
+        apply(isFast() ? Settings::fast : Settings::advanced, float(resolution_->value()) / 100,
+              lockView_->value());
     }
 
     void onEnd(ETerminationReason reason) override {
@@ -104,8 +107,9 @@ protected:
             return;
         report.addAttribute(isFast() ? L"Fast" : L"Advanced", "Quality");
         report.addAttribute(std::to_wstring(resolution_->value()), "Limit Resolution");
-        report.addAttribute(lockView_->value() ? L"Lock View Option Selected" : L"Lock View Option Not Selected",
-                            "Lock View");
+        report.addAttribute(
+            lockView_->value() ? L"Lock View Option Selected" : L"Lock View Option Not Selected",
+            "Lock View");
     }
 
 private:
@@ -129,7 +133,8 @@ private:
 
     static void apply(Settings::PerformanceMode mode, float resolutionLimit, bool lockView) {
         Settings& settings = *Settings::get();
-        const bool changesPicture = mode != settings.performanceMode || resolutionLimit != settings.resolutionLimit;
+        const bool changesPicture =
+            mode != settings.performanceMode || resolutionLimit != settings.resolutionLimit;
         settings.performanceMode = mode;
         settings.resolutionLimit = resolutionLimit;
         settings.lockView = lockView;

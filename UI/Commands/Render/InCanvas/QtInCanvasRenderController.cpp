@@ -59,8 +59,10 @@ QtInCanvasRenderController::QtInCanvasRenderController(GraphicsCanvas* canvas, A
     row->addWidget(indicator_);
 
     using Indicator = QtInCanvasRenderProgressIndicator;
-    connect(indicator_, &Indicator::qualityLimitchanged, this, &QtInCanvasRenderController::onQualityLimitChanged);
-    connect(indicator_, &Indicator::renderModeChanged, this, &QtInCanvasRenderController::onRenderModeChanged);
+    connect(indicator_, &Indicator::qualityLimitchanged, this,
+            &QtInCanvasRenderController::onQualityLimitChanged);
+    connect(indicator_, &Indicator::renderModeChanged, this,
+            &QtInCanvasRenderController::onRenderModeChanged);
     connect(button_, &QToolButton::clicked, this, &QtInCanvasRenderController::togglePlayPause);
     canvas->installEventFilter(this);
     Ks::LXTRenderingProgressEventSource::get()->subscribe(this);
@@ -124,7 +126,8 @@ void QtInCanvasRenderController::setRunning(bool running) {
                                    : localizedQString("InCanvasRenderResume", "Resume rendering");
     if (button_->toolTip() == action)
         return;
-    button_->setIcon(Icons::of(running ? Resources::ViewInCanvasRenderPause() : Resources::ViewInCanvasRenderStart()));
+    button_->setIcon(
+        Icons::of(running ? Resources::ViewInCanvasRenderPause() : Resources::ViewInCanvasRenderStart()));
     button_->setToolTip(action);
     button_->setAccessibleName(action);
 }
@@ -177,8 +180,9 @@ void QtInCanvasRenderController::onRenderModeChanged(bool infiniteMode) {
         return;
     if (infiniteMode)
         resumeRendering();
-    trackRenderEvent("InCanvasRenderController_InfiniteMode",
-                     {{"InfiniteMode", infiniteMode ? "Infinite Mode Selected" : "Infinite Mode Not Selected"}});
+    trackRenderEvent(
+        "InCanvasRenderController_InfiniteMode",
+        {{"InfiniteMode", infiniteMode ? "Infinite Mode Selected" : "Infinite Mode Not Selected"}});
 }
 
 void resumeInCanvasRenderIfPaused() {

@@ -121,7 +121,9 @@ void QtInCanvasRenderProgressIndicator::paintMarks(QPainter& painter) const {
 }
 
 void QtInCanvasRenderProgressIndicator::paintBar(QPainter& painter) const {
-    const auto tick = [&](int place, int height) { painter.fillRect(barLeft + place, 25, 1, height, color("text")); };
+    const auto tick = [&](int place, int height) {
+        painter.fillRect(barLeft + place, 25, 1, height, color("text"));
+    };
     painter.fillRect(barLeft, barTop, barLength_, 4, color("edge"));
     painter.fillRect(barLeft + barLength_, barTop + 1, barAreaWidth_ - barLength_, 2, color("edge"));
     if (isEndless())
@@ -138,7 +140,8 @@ void QtInCanvasRenderProgressIndicator::paintBar(QPainter& painter) const {
         return;
     const QRect sheen(barLeft + sheen_, barTop, sheenWidth, 4);
     QLinearGradient glow(sheen.topLeft(), sheen.topRight());
-    glow.setStops({{0, QColor(255, 255, 255, 0)}, {0.5, QColor(255, 255, 255, 200)}, {1, QColor(255, 255, 255, 0)}});
+    glow.setStops(
+        {{0, QColor(255, 255, 255, 0)}, {0.5, QColor(255, 255, 255, 200)}, {1, QColor(255, 255, 255, 0)}});
     painter.fillRect(sheen, glow);
 }
 
@@ -148,11 +151,13 @@ void QtInCanvasRenderProgressIndicator::paintEvent(QPaintEvent*) {
     if (!indeterminate_)
         paintMarks(painter);
     paintBar(painter);
-    const int timeEnd = paintBadge(painter, 0, 49,
-                                   localizedQString("ElapsedTimeText", "Elapsed time") + ": " +
-                                       QString::number(seconds_) + " " + localizedQString("SecondText", "sec"));
-    paintBadge(painter, std::max(excellentMark(), timeEnd + 4), 49,
-               localizedQString("IterationNumberTxt", "Iteration number") + ": " + QString::number(iterations_));
+    const int timeEnd =
+        paintBadge(painter, 0, 49,
+                   localizedQString("ElapsedTimeText", "Elapsed time") + ": " + QString::number(seconds_) +
+                       " " + localizedQString("SecondText", "sec"));
+    paintBadge(
+        painter, std::max(excellentMark(), timeEnd + 4), 49,
+        localizedQString("IterationNumberTxt", "Iteration number") + ": " + QString::number(iterations_));
 }
 
 }  // namespace Ku::Commands

@@ -19,7 +19,9 @@ bool isWritable(const CommandContext& context) {
 }
 
 /// Owns the three render pages, and has the batch renderer start and stop with the session.
-class NimboRenderCmdDef : public SimpleCommand, private ApplicationEventSite, private Ks::CloudFileStoreEventSite {
+class NimboRenderCmdDef : public SimpleCommand,
+                          private ApplicationEventSite,
+                          private Ks::CloudFileStoreEventSite {
 public:
     NimboRenderCmdDef()
         : SimpleCommand({.id = "NimboRenderCommand",

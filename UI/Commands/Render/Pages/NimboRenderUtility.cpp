@@ -44,7 +44,8 @@ constexpr const char* waitingWidgetName = "Nimbo-CloudRender-WaitingWidget";
 
 class QTWaitingWidget : public QLabel {
 public:
-    explicit QTWaitingWidget(QWidget* parent) : QLabel(localizedQString("lclzlLoading", "Load......"), parent) {
+    explicit QTWaitingWidget(QWidget* parent)
+        : QLabel(localizedQString("lclzlLoading", "Load......"), parent) {
         setObjectName(waitingWidgetName);
         setStyleSheet("font: bold italic;");
         move(2, 2);
@@ -86,8 +87,9 @@ void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
     restrictions["cloudRendering"] = "Restricted";
     restrictions["cloudRenderingReservationMessage"] =
         reason == Reason::reserved
-            ? localizedString("CloudRenderReserved", "Cloud rendering needs your changes saved, but somebody "
-                                                     "else has reserved this design.")
+            ? localizedString("CloudRenderReserved",
+                              "Cloud rendering needs your changes saved, but somebody "
+                              "else has reserved this design.")
             : localizedString("CloudRenderReadOnly",
                               "Cloud rendering needs your changes saved, but this design is read-only.");
 }
@@ -109,10 +111,13 @@ bool isActiveDesignUploading() {
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted) {
     constexpr int minutes = 2;
     const CloudFileStore* const store = CloudFileStore::get();
-    if (!store || Ks::waitFor([&] { return !isWanted() || !store->isDocumentUploading(file); }, minutes * 60'000))
+    if (!store ||
+        Ks::waitFor([&] { return !isWanted() || !store->isDocumentUploading(file); }, minutes * 60'000))
         return isWanted();
-    showAlert(localizedString("NimboRenderCmd_E59", "Failed to upload %1% in %2% minutes.", Ks::ToIString(file), minutes),
-              localizedString("NimboRenderCmd_E58", "Upload configuration document timeout, try render later."));
+    showAlert(
+        localizedString("NimboRenderCmd_E59", "Failed to upload %1% in %2% minutes.", Ks::ToIString(file),
+                        minutes),
+        localizedString("NimboRenderCmd_E58", "Upload configuration document timeout, try render later."));
     return false;
 }
 
@@ -221,12 +226,14 @@ void showRenderMessage(RenderMessage kind) {
         const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
         box.icon(MessageBox::warningIcon);
         box.title(localizedString("lclzDesignIsUploadingTitle", "Cannot render while uploading"));
-        box.text(L"<b> " + sanitizeName(document ? document->displayName() : L"") + L" </b>" +
-                 localizedString("lclzDesignIsUploadingDescription",
-                                 " is being uploaded.<br><br> <b> Render </b> will be available once the upload "
-                                 "has complete."));
+        box.text(
+            L"<b> " + sanitizeName(document ? document->displayName() : L"") + L" </b>" +
+            localizedString("lclzDesignIsUploadingDescription",
+                            " is being uploaded.<br><br> <b> Render </b> will be available once the upload "
+                            "has complete."));
     } else {
-        box.text(localizedString("lclzSaveNewDesign", "You need to save your design before using the Render tool."));
+        box.text(localizedString("lclzSaveNewDesign",
+                                 "You need to save your design before using the Render tool."));
     }
     box.show();
 }
@@ -247,7 +254,8 @@ bool warnLegacyMaterials() {
     const auto known = Ks::Scene::Appearance::names();
     std::set<Ks::IString> legacy;
     for (const Ks::PlacedBody& solid : Ks::visibleBodies(ActiveAssetUtils::asset())) {
-        if (const Ks::IString name = solid.body->appearance(); !name.empty() && !std::ranges::count(known, name))
+        if (const Ks::IString name = solid.body->appearance();
+            !name.empty() && !std::ranges::count(known, name))
             legacy.insert(name);
     }
     if (legacy.empty())

@@ -36,9 +36,10 @@ Ks::HString objectWith(const char* member, const Ks::HString& value) {
 /// Pages are files, and can't reach the render service by themselves. {"path", "body"} gives its answer.
 Ks::HString askService(const Ks::JSONRef& request) {
     if (!isOnline())
-        return objectWith("Error", Ks::ToHString(localizedString(
-                                       "lclzOffLine", "Cloud rendering is not available when working offline.\n"
-                                                      "Please check your network connection and try again.")));
+        return objectWith(
+            "Error", Ks::ToHString(localizedString("lclzOffLine",
+                                                   "Cloud rendering is not available when working offline.\n"
+                                                   "Please check your network connection and try again.")));
     std::optional<Ks::JSONNode> body;
     if (request.exists("body"))
         body.emplace(request["body"]);
@@ -46,11 +47,11 @@ Ks::HString askService(const Ks::JSONRef& request) {
         Ks::HTTPClient().Execute(raasRequest("/render/" + request["path"].asHString(), body));
     if (Ks::JSONNode(response.getData()).exists("Success"))
         return response.getData();
-    return objectWith("Error",
-                      Ks::ToHString(localizedString(
-                          "lclzFailedToCloudRender",
-                          "The cloud rendering service is unavailable at the moment. This could be due to an "
-                          "unstable network connection, or a temporary server issue. Please try again later.")));
+    return objectWith(
+        "Error", Ks::ToHString(localizedString(
+                     "lclzFailedToCloudRender",
+                     "The cloud rendering service is unavailable at the moment. This could be due to an "
+                     "unstable network connection, or a temporary server issue. Please try again later.")));
 }
 
 /// Only asks to be closed: its page has a say.
@@ -116,10 +117,12 @@ RenderPage::RenderPage(Kind kind)
 }
 
 void RenderPage::answerJobRequests() {
-    onRequest("getJobExists",
-              [](Payload id) { return BatchRenderManager::get()->exists(id.asHString()) ? "True" : "False"; });
+    onRequest("getJobExists", [](Payload id) {
+        return BatchRenderManager::get()->exists(id.asHString()) ? "True" : "False";
+    });
     onRequest("getJobInfo", [](Payload id) { return BatchRenderManager::get()->info(id.asHString()); });
-    onRequest("getJobList", [](Payload design) { return BatchRenderManager::get()->list(design.asHString()); });
+    onRequest("getJobList",
+              [](Payload design) { return BatchRenderManager::get()->list(design.asHString()); });
 }
 
 Ks::HString RenderPage::serve(const Ks::JSONNode& request) {
@@ -137,7 +140,8 @@ Ks::HString RenderPage::serve(const Ks::JSONNode& request) {
 void RenderPage::load() {
     injectTheme(*browser());
     browser()->subscribe(this);
-    const QString file = QCoreApplication::applicationDirPath() + "/../VeltraCDEHostApps/render/" + kind_.file;
+    const QString file =
+        QCoreApplication::applicationDirPath() + "/../VeltraCDEHostApps/render/" + kind_.file;
     browser()->load(QUrl::fromLocalFile(file).toString(QUrl::FullyEncoded).toStdWString());
 }
 

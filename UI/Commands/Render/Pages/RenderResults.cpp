@@ -59,7 +59,8 @@ void saveImage(const Ks::HString& jobId) {
     const Ks::HString extension = BatchRenderManager::get()->imageFileExtension(jobId);
     const ImageFileType& type = extension == ".JPEG" ? jpgFiles : extension == ".TIFF" ? tiffFiles : pngFiles;
     Ks::IString path = Ks::ToIString(jobId) + Ks::IString(type.extension);
-    if (!Ks::Utility::appStreamHasLocalStorageAccess() || !FileDialog::getFilenameForSave(type.filter(), path))
+    if (!Ks::Utility::appStreamHasLocalStorageAccess() ||
+        !FileDialog::getFilenameForSave(type.filter(), path))
         return;
     if (const Ks::Status status = BatchRenderManager::get()->saveImageToFile(jobId, Ks::toPath(path));
         status.isError())
@@ -92,7 +93,8 @@ void createGallery() {
 }  // namespace
 
 NimboThumbnailPreviewer::NimboThumbnailPreviewer(const RenderPage& gallery)
-    : RenderDialogPage({"NimboThumbnailPreviewerJsObjectIdentifier", "Viewer.html", errorTitle(), eventTitle()}),
+    : RenderDialogPage(
+          {"NimboThumbnailPreviewerJsObjectIdentifier", "Viewer.html", errorTitle(), eventTitle()}),
       gallery_(gallery) {
     onRequest("doOpenUrl", [](Payload url) { openUrl(url.asIString()); });
     answerJobRequests();
@@ -114,7 +116,8 @@ void NimboThumbnailPreviewer::show(Payload selection) {
         tearDown();
     selection_ = Ks::JSONNode(selection);
     send("boardcast", selection.stringify());
-    showDialog("DialogOfCloudRenderingGallery", localizedString("RenderingGallery", "Rendering Gallery"), {850, 600});
+    showDialog("DialogOfCloudRenderingGallery", localizedString("RenderingGallery", "Rendering Gallery"),
+               {850, 600});
 }
 
 void NimboThumbnailPreviewer::completeContext(Payload context) {
@@ -151,11 +154,13 @@ Ks::HString NimboThumbnailPreviewer::getImage(const Ks::HString& jobId) {
     trackRenderEvent("LocalRenderGetImage", {{"jobId", jobId}});
     image_ = BatchRenderManager::get()->saveImageToTempFile(jobId);
     const Ks::JSONNode answer;
-    answer["Image"] = image_ ? QUrl::fromLocalFile(image_->fileName()).toEncoded().toStdString() : Ks::HString();
+    answer["Image"] =
+        image_ ? QUrl::fromLocalFile(image_->fileName()).toEncoded().toStdString() : Ks::HString();
     return answer.stringify();
 }
 
-bool NimboThumbnailPreviewer::getSuggestedDownloadDestination(const Ks::IString& name, Ks::IString& destination) {
+bool NimboThumbnailPreviewer::getSuggestedDownloadDestination(const Ks::IString& name,
+                                                              Ks::IString& destination) {
     if (!Ks::Utility::appStreamHasLocalStorageAccess()) {
         destination = Ks::ToIString(Ks::TemporaryFile::generate("rendering", "tmp"));
         return true;
@@ -167,7 +172,8 @@ bool NimboThumbnailPreviewer::getSuggestedDownloadDestination(const Ks::IString&
     SaveQuestion question;
     question.title = localizedString("ExportCaption", "Export");
     question.name = name.substr(0, name.size() - (isKnown ? type->extension.size() : 0));
-    question.filters = isKnown ? type->filter() : localizedString("UploadFileFilterAllFiles", "All Files") + L" (*.*)";
+    question.filters =
+        isKnown ? type->filter() : localizedString("UploadFileFilterAllFiles", "All Files") + L" (*.*)";
     question.cloud.intent = SaveDialogSubdialogIntent::notOffered;
     question.local.intent = SaveDialogSubdialogIntent::always;
     if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed || !question.local.enabled())
@@ -186,7 +192,8 @@ bool NimboThumbnailPreviewer::downloadFinished(const Ks::IString& path) {
 }
 
 NimboRenderGallery::NimboRenderGallery()
-    : RenderPage({"NimboRenderGalleryFactoryJsObjectIdentifier", "Gallery.html", errorTitle(), eventTitle()}) {
+    : RenderPage(
+          {"NimboRenderGalleryFactoryJsObjectIdentifier", "Gallery.html", errorTitle(), eventTitle()}) {
     onRequest("sendLoaded", [this](Payload) { designId_ = getActiveCloudFile().lineageUrn; });
     onRequest("createGallery", [](Payload) { createGallery(); });
     answerJobRequests();
@@ -258,7 +265,8 @@ void NimboRenderGallery::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJ
         send("updateJobInfo", event.jobInfo());
 }
 
-void NimboRenderGallery::batchRenderGalleryCreatedEvent(Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) {
+void NimboRenderGallery::batchRenderGalleryCreatedEvent(
+    Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) {
     if (browser() && event.designId() == designId_)
         browser()->reload();
 }

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/Render/Pages/RenderPage.h"
-#include "UI/Client/Framework/CommandEvents.h"
 
 #include <QtCore/QTemporaryFile>
 

@@ -4,11 +4,11 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/Document.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Scene/BatchRender/RenderJob.h"
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/NamedViews.h"
@@ -61,13 +61,15 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
 bool saveForCloudRender(Ks::Document& document) {
     if (!document.isDirty())
         return true;
-    showNotification(
-        localizedString("NimboRenderCmd_E41", "Saving Document"),
-        Ks::Utility::isVersionRebrandingEnabled()
-            ? localizedString("NimboRenderCmd_E42_ccy", "Please wait while latest change of the document is saved.")
-            : localizedString("NimboRenderCmd_E42", "Please wait while latest version of the document is saved."));
+    showNotification(localizedString("NimboRenderCmd_E41", "Saving Document"),
+                     Ks::Utility::isVersionRebrandingEnabled()
+                         ? localizedString("NimboRenderCmd_E42_ccy",
+                                           "Please wait while latest change of the document is saved.")
+                         : localizedString("NimboRenderCmd_E42",
+                                           "Please wait while latest version of the document is saved."));
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(&document));
+    context.addArgument(CommandContext::documentSessionArgumentName(),
+                        SessionMgr::documentSession(&document));
     context.addArgument(CyclonStringsUtils::newItemCmdlabelArgument(),
                         localizedString("NimboRenderCmd_E43", "Save for cloud rendering"));
     CommandDefinitionMgr::get()->executeCommand(CyclonStringsUtils::saveCmdKey(), context);
@@ -77,10 +79,12 @@ bool saveForCloudRender(Ks::Document& document) {
 /// The service renders stored versions, so the upload is waited for. It also makes the configurations.
 bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& dialog) {
     if (document.isConfiguredDesign() && isActiveDesignUploading())
-        showNotification(localizedString("NimboRenderCmd_E56", "Generating configuration"),
-                         localizedString("NimboRenderCmd_E57", "Please wait while the configuration is being generated."));
+        showNotification(
+            localizedString("NimboRenderCmd_E56", "Generating configuration"),
+            localizedString("NimboRenderCmd_E57", "Please wait while the configuration is being generated."));
     return waitForDocumentUpload(Ks::toPath(document.path()), [&] {
- return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument(); });
+        return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument();
+    });
 }
 
 /// "{}" when the service has nothing that looks like the design; empty when the dialog should close.
@@ -113,7 +117,8 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
 }
 
 bool exportSPDFile(const std::filesystem::path& file) {
-    const Ks::IString line = L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13";
+    const Ks::IString line =
+        L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13";
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line).code == 0;
 }
 
@@ -149,7 +154,8 @@ RenderSettingsPage::RenderSettingsPage()
 void RenderSettingsPage::startToRender() {
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document || (!isRenderUnsavedAllowed() && getActiveCloudFile().versionUrn.empty()))
-        return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading : RenderMessage::unsaved);
+        return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading
+                                                           : RenderMessage::unsaved);
     // Its next save has a question about its configurations.
     if (Ks::IConfigMemberUtil::get()->saveState(document, false) >= Ks::IConfigMemberUtil::convert)
         return showRenderMessage(RenderMessage::unsaved);
@@ -168,8 +174,8 @@ void RenderSettingsPage::closeIn(int milliseconds) {
 }
 
 void RenderSettingsPage::commandPreBegin(CommandEvent& event) {
-    static constexpr std::wstring_view harmless[] = {L"SelectCommand", L"CyclonSaveCommand", L"VoltariSaveAllCmd",
-                                                     L"SaveLinkedDocsCmd"};
+    static constexpr std::wstring_view harmless[] = {L"SelectCommand", L"CyclonSaveCommand",
+                                                     L"VoltariSaveAllCmd", L"SaveLinkedDocsCmd"};
     if (dialog_ && event.command() && event.command()->commandType() == CommandBase::ordinary &&
         !std::ranges::count(harmless, event.commandDefinition()->id()))
         requestClose();
@@ -239,15 +245,17 @@ Ks::HString RenderSettingsPage::startLocalRender(Payload payload) const {
     Ks::Status status = Ks::BatchRender::readJob(payload, Ks::JSONNode());
     if (status.isError())
         return ToHString(status.toString());
-    showNotification(localizedString("NimboRenderCmd_E31", "Preparing local rendering"),
-                     localizedString("NimboRenderCmd_E32",
-                                     "Please wait while an image of the document is stored for the local render."));
+    showNotification(
+        localizedString("NimboRenderCmd_E31", "Preparing local rendering"),
+        localizedString("NimboRenderCmd_E32",
+                        "Please wait while an image of the document is stored for the local render."));
     const auto design = getActiveCloudFile();
     auto scene = std::make_unique<Ks::TemporaryFile>("spd");
     if (!exportSPDFile(scene->path())) {
-        trackRenderEvent("LocalRenderSPDConversionError",
-                         {{"message", "designVersion: " + std::to_string(design.versionNumber) +
-                                          ", versionURN: " + design.versionUrn + ", lineageURN: " + design.lineageUrn}});
+        trackRenderEvent(
+            "LocalRenderSPDConversionError",
+            {{"message", "designVersion: " + std::to_string(design.versionNumber) +
+                             ", versionURN: " + design.versionUrn + ", lineageURN: " + design.lineageUrn}});
         return "SPDConversionError";
     }
 
@@ -255,12 +263,16 @@ Ks::HString RenderSettingsPage::startLocalRender(Payload payload) const {
     const Ks::JSONRef settings = job["Scenes"][0]["Renderings"][0]["ImageInfo"]["Render"];
     settings["NoiseReductionMode"] = noiseReductionMode();
     settings["NoiseReductionPercent"] = noiseReductionPercent_;
-    if (const Ks::JSONRef stored = job["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["Wip2"]; stored.isObject()) {
+    if (const Ks::JSONRef stored = job["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["Wip2"];
+        stored.isObject()) {
         stored["VersionUrn"] = design.versionUrn;
         stored["TenantId"] = getTenantId();
     }
-    if (Ks::BatchRender::BatchRenderManager::get()->dispatch(std::move(scene), job.stringify(), status).empty())
-        return ToHString(localizedString("NimboRenderCmd_E54", "Local rendering failed") + L": " + status.toString());
+    if (Ks::BatchRender::BatchRenderManager::get()
+            ->dispatch(std::move(scene), job.stringify(), status)
+            .empty())
+        return ToHString(localizedString("NimboRenderCmd_E54", "Local rendering failed") + L": " +
+                         status.toString());
 
     showNotification(localizedString("NimboRenderCmd_E33", "Local rendering started"),
                      localizedString("NimboRenderCmd_E34", galleryHint));
@@ -277,14 +289,17 @@ void RenderSettingsPage::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJ
     const Ks::HString status = job["JobInfo"]["JobStatus"].asHString();
     if (event.type() != "Render" || (status != "Complete" && status != "Canceled"))
         return;
-    const auto number = [&](const char* part, const char* name) { return std::to_string(job[part][name].asInt()); };
-    trackRenderEvent("LocalRenderCompleted", {{"Quality", job["Render"]["RenderQuality"].asHString()},
-                                              {"LocalRenderQuality", number("Render", "LocalRenderQuality")},
-                                              {"ImageWidth", number("ImageParams", "RenderResolutionX")},
-                                              {"ImageHeight", number("ImageParams", "RenderResolutionY")},
-                                              {"ImageFormat", job["ImageParams"]["RenderImageFormat"].asHString()},
-                                              {"JobStatus", status},
-                                              {"RenderTime", number("JobInfo", "RenderTime")}});
+    const auto number = [&](const char* part, const char* name) {
+        return std::to_string(job[part][name].asInt());
+    };
+    trackRenderEvent("LocalRenderCompleted",
+                     {{"Quality", job["Render"]["RenderQuality"].asHString()},
+                      {"LocalRenderQuality", number("Render", "LocalRenderQuality")},
+                      {"ImageWidth", number("ImageParams", "RenderResolutionX")},
+                      {"ImageHeight", number("ImageParams", "RenderResolutionY")},
+                      {"ImageFormat", job["ImageParams"]["RenderImageFormat"].asHString()},
+                      {"JobStatus", status},
+                      {"RenderTime", number("JobInfo", "RenderTime")}});
 }
 
 }  // namespace Ku::Commands

@@ -105,8 +105,8 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     return {0, L"Gallery created, SPD uploaded, and Translation status updated successfully"};
 }
 
-const Ks::TextCommandFunction uploadText{"Render", "uploadSPD",
-                                         "Local V3D to SPD translation, and upload to Render Service", "", uploadSPD};
+const Ks::TextCommandFunction uploadText{
+    "Render", "uploadSPD", "Local V3D to SPD translation, and upload to Render Service", "", uploadSPD};
 
 }  // namespace
 
