@@ -246,7 +246,7 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
     Vec light;
     float covered = 1;
     if (hit.appearance && hit.appearance != &studio_.ground) {
-        light = lightFrom(hit, direction, shot_.simplified ? 2 : 12, sampler);
+        light = lightFrom(hit, direction, shot_.simplified ? 2 : 32, sampler);
         pixel.normal = pixel.normal + hit.normal;
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {

@@ -45,8 +45,8 @@ private:
     void applicationReady(ApplicationEvent&) override { BatchRenderManager::get(); }
     void sessionReady(Ks::CloudFileStoreEvent&) override { BatchRenderManager::get()->resume(); }
 
-    RenderSettingsPage settings_;
-    NimboRenderGallery gallery_;
+    implNimboRenderCmdDef settings_;
+    NimboRenderGalleryFactoryImpl gallery_;
 };
 KU_ADDIN_MEMBER(NimboRenderCmdDef);
 

@@ -191,7 +191,7 @@ bool NimboThumbnailPreviewer::downloadFinished(const Ks::IString& path) {
     return true;
 }
 
-NimboRenderGallery::NimboRenderGallery()
+NimboRenderGalleryFactoryImpl::NimboRenderGalleryFactoryImpl()
     : RenderPage(
           {"NimboRenderGalleryFactoryJsObjectIdentifier", "Gallery.html", errorTitle(), eventTitle()}) {
     onRequest("sendLoaded", [this](Payload) { designId_ = getActiveCloudFile().lineageUrn; });
@@ -202,21 +202,21 @@ NimboRenderGallery::NimboRenderGallery()
             tearDownIn(10);
     });
     followTimer_.setSingleShot(true);
-    connect(&followTimer_, &QTimer::timeout, this, &NimboRenderGallery::follow);
+    connect(&followTimer_, &QTimer::timeout, this, &NimboRenderGalleryFactoryImpl::follow);
     CommandEventSource::get()->subscribe(this);
     EnvironmentEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
 }
 
-NimboRenderGallery::~NimboRenderGallery() {
+NimboRenderGalleryFactoryImpl::~NimboRenderGalleryFactoryImpl() {
     destroyWebControl(webControl);
 }
 
-bool NimboRenderGallery::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
+bool NimboRenderGalleryFactoryImpl::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
     return name == galleryArea();
 }
 
-WebControl* NimboRenderGallery::createWebControl(Area* area, QWidget* parent) {
+WebControl* NimboRenderGalleryFactoryImpl::createWebControl(Area* area, QWidget* parent) {
     if (!area || area->name() != galleryArea())
         return nullptr;
     if (webControl && !webControl->getQWidget())
@@ -227,7 +227,7 @@ WebControl* NimboRenderGallery::createWebControl(Area* area, QWidget* parent) {
     return webControl;
 }
 
-void NimboRenderGallery::follow() {
+void NimboRenderGalleryFactoryImpl::follow() {
     const AssetSession* const session = ActiveAssetUtils::assetSession();
     const bool isWanted = session && isRenderWorkspace(*session) && !Ks::Test::TestMgr::testing();
     if (const WorkspaceWindow* const window = WorkspaceWindow::activeWorkspaceWindow())
@@ -242,30 +242,30 @@ void NimboRenderGallery::follow() {
         load();
 }
 
-void NimboRenderGallery::leave() {
+void NimboRenderGalleryFactoryImpl::leave() {
     if (!browser() || closeTimer_.isActive())
         return;
     send("requestShutdown");
     tearDownIn(browser()->loaded() ? shutdownPatience : 10);
 }
 
-void NimboRenderGallery::tearDown() {
+void NimboRenderGalleryFactoryImpl::tearDown() {
     closeTimer_.stop();
     if (webControl)
         webControl->destroyBrowser();
 }
 
-void NimboRenderGallery::pageEvent(const Ks::HString& event, Payload message) {
+void NimboRenderGalleryFactoryImpl::pageEvent(const Ks::HString& event, Payload message) {
     if (event == "preview" || event == "selectionchange")
         viewer_.show(message);
 }
 
-void NimboRenderGallery::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
+void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
     if (event.designId() == designId_)
         send("updateJobInfo", event.jobInfo());
 }
 
-void NimboRenderGallery::batchRenderGalleryCreatedEvent(
+void NimboRenderGalleryFactoryImpl::batchRenderGalleryCreatedEvent(
     Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) {
     if (browser() && event.designId() == designId_)
         browser()->reload();

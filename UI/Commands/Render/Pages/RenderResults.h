@@ -36,14 +36,14 @@ private:
 };
 
 /// The panel with the renderings of the active design. It is there while that is in the render workspace.
-class NimboRenderGallery : public RenderPage,
+class NimboRenderGalleryFactoryImpl : public RenderPage,
                            private WebControlFactory,
                            private CommandEventSite,
                            private EnvironmentEventSite,
                            private SessionEventSite {
 public:
-    NimboRenderGallery();
-    ~NimboRenderGallery() override;
+    NimboRenderGalleryFactoryImpl();
+    ~NimboRenderGalleryFactoryImpl() override;
     SingleTabBrowser* browser() const override { return getWebBrowser(); }
 
 private:

@@ -124,7 +124,7 @@ bool exportSPDFile(const std::filesystem::path& file) {
 
 }  // namespace
 
-RenderSettingsPage::RenderSettingsPage()
+implNimboRenderCmdDef::implNimboRenderCmdDef()
     : RenderDialogPage({"NimboRenderCommandJsObjectIdentifier", "RenderSettings.html",
                         localizedString("NimboRenderCmd_E1", "Render Settings Error"),
                         localizedString("NimboRenderCmd_E2", "Render Settings Event Received")}) {
@@ -151,7 +151,7 @@ RenderSettingsPage::RenderSettingsPage()
     CommandEventSource::get()->subscribe(this);
 }
 
-void RenderSettingsPage::startToRender() {
+void implNimboRenderCmdDef::startToRender() {
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document || (!isRenderUnsavedAllowed() && getActiveCloudFile().versionUrn.empty()))
         return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading
@@ -168,12 +168,12 @@ void RenderSettingsPage::startToRender() {
         showWaitingWidget(browser()->getQWidget(), true);
 }
 
-void RenderSettingsPage::closeIn(int milliseconds) {
+void implNimboRenderCmdDef::closeIn(int milliseconds) {
     if (dialog_ && !std::exchange(isClosing_, true))
         tearDownIn(milliseconds);
 }
 
-void RenderSettingsPage::commandPreBegin(CommandEvent& event) {
+void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
     static constexpr std::wstring_view harmless[] = {L"SelectCommand", L"CyclonSaveCommand",
                                                      L"VoltariSaveAllCmd", L"SaveLinkedDocsCmd"};
     if (dialog_ && event.command() && event.command()->commandType() == CommandBase::ordinary &&
@@ -181,7 +181,7 @@ void RenderSettingsPage::commandPreBegin(CommandEvent& event) {
         requestClose();
 }
 
-void RenderSettingsPage::completeContext(Payload context) {
+void implNimboRenderCmdDef::completeContext(Payload context) {
     // A size that the user chose holds until the view has another one.
     if (const QSize view = computeRenderImageSize().value_or(QSize(1000, 750)); view != lastViewSize_)
         imageSize_ = lastViewSize_ = view;
@@ -199,7 +199,7 @@ void RenderSettingsPage::completeContext(Payload context) {
     context["sceneEnvironment"] = Ks::Scene::IEnvironment::ActiveEnvironmentID();
 }
 
-void RenderSettingsPage::storeState(Payload state) {
+void implNimboRenderCmdDef::storeState(Payload state) {
     for (const Ks::JSONRef& member : state.children()) {
         const Ks::HString name = member.name(), text = member.asHString();
         if (name == "RenderQuality")
@@ -209,7 +209,7 @@ void RenderSettingsPage::storeState(Payload state) {
         else if (name == "LocalRenderAdvancedSelected")
             localAdvancedSelected_ = member.asBool();
         else if (name == "NoiseReductionMode")
-            reducesNoise_ = text == "finalframe";
+            noiseReductionFinalFrame_ = text == "finalframe";
         else if (name == "NoiseReductionPercent")
             noiseReductionPercent_ = member.asInt();
         else if (name == "RenderKernel")
@@ -223,13 +223,13 @@ void RenderSettingsPage::storeState(Payload state) {
     }
 }
 
-std::map<Ks::HString, Ks::HString> RenderSettingsPage::choices() const {
+std::map<Ks::HString, Ks::HString> implNimboRenderCmdDef::choices() const {
     return {{"Quality", finalQuality_ ? "final" : "standard"},
             {"ImageWidth", std::to_string(imageSize_.width())},
             {"ImageHeight", std::to_string(imageSize_.height())}};
 }
 
-void RenderSettingsPage::noteCloudRender(Payload answer) const {
+void implNimboRenderCmdDef::noteCloudRender(Payload answer) const {
     trackRenderEvent("CloudRender", choices());
     if (answer.exists("JobId"))
         showNotification(localizedString("NimboRenderCmd_E51", "Cloud rendering started"),
@@ -237,7 +237,7 @@ void RenderSettingsPage::noteCloudRender(Payload answer) const {
 }
 
 /// Besides the three words that the page knows, the answer may be the reason why the job was refused.
-Ks::HString RenderSettingsPage::startLocalRender(Payload payload) const {
+Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
     if (!isLegacyMaterialsAllowed() && warnLegacyMaterials()) {
         trackRenderEvent("LocalRenderLegacyMaterialWarning");
         return "Legacy";
@@ -284,7 +284,7 @@ Ks::HString RenderSettingsPage::startLocalRender(Payload payload) const {
     return "ok";
 }
 
-void RenderSettingsPage::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
+void implNimboRenderCmdDef::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
     const Ks::JSONNode job = event.jobInfoJson();
     const Ks::HString status = job["JobInfo"]["JobStatus"].asHString();
     if (event.type() != "Render" || (status != "Complete" && status != "Canceled"))

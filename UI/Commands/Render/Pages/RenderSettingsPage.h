@@ -7,9 +7,9 @@ namespace Ku::Commands {
 
 /// The dialog in which the user chooses size, format and quality, and starts a rendering here or in the
 /// service. The choices last until the program ends.
-class RenderSettingsPage : public RenderDialogPage, private CommandEventSite {
+class implNimboRenderCmdDef : public RenderDialogPage, private CommandEventSite {
 public:
-    RenderSettingsPage();
+    implNimboRenderCmdDef();
     /// Opens the dialog, or says why the active design can't be rendered.
     void startToRender();
 
@@ -24,10 +24,10 @@ private:
     void batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) override;
     /// For analytics.
     std::map<Ks::HString, Ks::HString> choices() const;
-    const char* noiseReductionMode() const { return reducesNoise_ ? "finalframe" : "none"; }
+    const char* noiseReductionMode() const { return noiseReductionFinalFrame_ ? "finalframe" : "none"; }
 
     QSize imageSize_, lastViewSize_;
-    bool finalQuality_ = true, cloudKernel_ = true, localAdvancedSelected_ = false, reducesNoise_ = true;
+    bool finalQuality_ = true, cloudKernel_ = true, localAdvancedSelected_ = false, noiseReductionFinalFrame_ = true;
     int localQuality_ = 75, noiseReductionPercent_ = 100;
     Ks::HString imageFormat_ = "PNG";
 };
