@@ -46,6 +46,8 @@ function overview(file) {
     return [
         framed(glyphOf(file), thumbnailOf(file)),
         make("h1", {}, file.name),
+        // What the application can't open, it hands over as it is.
+        ...(file.isVeltraFile || file.isNonVeltraFileSupported ? [] : [make("button", { id: "download", onclick: () => openFile(file) }, "Download")]),
         section(app.texts.detailsViewStrings.propertiesSection.title, make("dl", {}, properties.flatMap(row))),
     ];
 }

@@ -3,6 +3,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -48,13 +49,25 @@ Status QueuedImport::prepare() {
     const JSONRef sources = item_.arguments["sources"];
     if (const Status status = checkSources(sources); status.isError())
         return status;
-    const fs::path source = sourceOf(item_);
     const HString type = toQString(item_.extension).toLower().toStdString();
-    if (!item_.arguments["wantsDesign"].asBool() || sources.size() > 1)
-        return keepAsTheyAre();
-    if (item_.arguments["isArchive"].asBool() || (!type.empty() && DocumentMgr::get()->documentType(type)))
-        return prepareDesigns(source);
-    return TranslatorFileRecognizer().translator(ToIString(source)) ? translate(source) : keepAsTheyAre();
+    if (item_.arguments["isArchive"].asBool() ||
+        (item_.arguments["wantsDesign"].asBool() && !type.empty() && DocumentMgr::get()->documentType(type)))
+        return prepareDesigns(sourceOf(item_));
+
+    // The files that an assembly needs come first, and it refers to them.
+    Status status;
+    std::vector<Store::Reference> parts;
+    for (std::size_t i = 1; i < sources.size() && status.isOk(); ++i) {
+        const fs::path file = sources[i].asHString();
+        parts.push_back({.toItemId = Store::newLineageId(), .toVersion = 1, .name = file.stem().string()});
+        status += prepareFile({.itemId = parts.back().toItemId, .name = parts.back().name, .file = file});
+    }
+    if (status.isError())
+        return status;
+    return status += prepareFile({.itemId = item_.lineageUrn,
+                                  .name = ToHString(item_.name),
+                                  .file = sourceOf(item_),
+                                  .references = parts});
 }
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
@@ -71,45 +84,33 @@ Status QueuedImport::prepareDesigns(const fs::path& source) {
     return status;
 }
 
-Status QueuedImport::translate(const fs::path& source) {
+Status QueuedImport::prepareFile(Store::NewVersion version) {
+    const IString path = ToIString(version.file);
+    const bool isTop = version.itemId == item_.lineageUrn,
+               wantsDesign = item_.arguments["wantsDesign"].asBool();
+    const Translator* const translator = wantsDesign ? TranslatorFileRecognizer().translator(path) : nullptr;
+    if (!translator) {
+        version.extension = extensionOf(version.file);
+        isUntranslated_ |=
+            wantsDesign && !CloudFileUtility::isNativeFile(Store::mimeTypeOf(version.extension));
+        return add(version);
+    }
     Status status;
-    const IString path = ToIString(source);
-    const StrongRef<Document> design = TranslatorFileRecognizer().translator(path)->toDesign(path, status);
+    const StrongRef<Document> design = translator->toDesign(path, status);
     if (!design)
         return status;
-    design->lineageId(ToIString(item_.lineageUrn));
-    design->setDocumentNameSilently(item_.name);
+    design->lineageId(ToIString(version.itemId));
+    design->setDocumentNameSilently(ToIString(version.name));
     // Others know an item by its part number.
-    const auto former = existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
+    const auto former =
+        isTop && existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
     PartNumbers::set(
         *design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
-    if (!DesignFile::write(*design, ToIString(design_.path()), status))
-        return status;
-    return status += add({.itemId = item_.lineageUrn,
-                          .name = ToHString(item_.name),
-                          .extension = "v3d",
-                          .properties = PartNumbers::versionProperties(*design),
-                          .file = design_.path(),
-                          .shareFile = true});
-}
-
-/// The files that an assembly needs come first, and it refers to them.
-Status QueuedImport::keepAsTheyAre() {
-    const auto versionOf = [](const HString& lineage, const fs::path& file) {
-        return Store::NewVersion{
-            .itemId = lineage, .name = file.stem().string(), .extension = extensionOf(file), .file = file};
-    };
-    Store::NewVersion top = versionOf(item_.lineageUrn, sourceOf(item_));
-    isUntranslated_ =
-        item_.arguments["wantsDesign"].asBool() && !isNativeDesignMimeType(Store::mimeTypeOf(top.extension));
-    Status status;
-    const JSONRef sources = item_.arguments["sources"];
-    for (std::size_t i = 1; i < sources.size(); ++i) {
-        const Store::NewVersion part = versionOf(Store::newLineageId(), sources[i].asHString());
-        top.references.push_back({.toItemId = part.itemId, .toVersion = 1, .name = part.name});
-        status += add(part);
-    }
-    return status += add(top);
+    version.extension = "v3d";
+    version.properties = PartNumbers::versionProperties(*design);
+    version.file = designs_.emplace_back(version.extension).path();
+    version.shareFile = true;
+    return DesignFile::write(*design, ToIString(version.file), status) ? status += add(version) : status;
 }
 
 Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> members) {

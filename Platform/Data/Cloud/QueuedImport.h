@@ -34,14 +34,13 @@ public:
 
 private:
     Status prepareDesigns(const std::filesystem::path& source);
-    Status translate(const std::filesystem::path& source);
-    Status keepAsTheyAre();
+    Status prepareFile(Store::NewVersion version);
     Status add(Store::NewVersion version, std::map<HString, HString> members = {});
 
     const QueueItem item_;
     std::optional<Store::Item> existing_;
     ArchiveImport archive_;
-    TemporaryFile design_{"v3d"};
+    std::list<TemporaryFile> designs_;
     std::list<Store::DesignVersion> versions_;
     bool isUntranslated_ = false;
 };

@@ -535,15 +535,4 @@ std::vector<std::shared_ptr<LinkInfo>> DesignFile::readLinks(const IString& path
     return links;
 }
 
-bool DesignFile::writeLinksAndProperties(const IString& path,
-                                         const std::vector<std::shared_ptr<LinkInfo>>& links,
-                                         const std::optional<HString>& properties, Status& status) {
-    return guarded<bool>(path, status, [&](ZipPackage& package) {
-        package.getRoot()->addPart("links.json", print(linksToJson(links)));
-        if (properties)
-            package.getRoot()->addPart("properties.json", *properties);
-        return package.save(status);
-    });
-}
-
 }  // namespace Ks

@@ -26,7 +26,7 @@ public:
     /// The same as long work, which with `toBeShown` also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
 
-    // What can be read and changed without opening the design.
+    // What can be read without opening the design.
     static JSONNode readManifest(const IString& path, Status& status);
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
@@ -34,10 +34,6 @@ public:
     static HString readPartNumber(const IString& path, std::string_view componentId);
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
-    /// Leaves the designs as they are, and the properties too when none are given.
-    static bool writeLinksAndProperties(const IString& path,
-                                        const std::vector<std::shared_ptr<LinkInfo>>& links,
-                                        const std::optional<HString>& properties, Status& status);
 
 private:
     static void readAsset(Asset& asset, class ZipFolder* folder);

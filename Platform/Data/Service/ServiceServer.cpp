@@ -4,6 +4,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/VDPWrapper.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -49,6 +50,26 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
+}
+
+/// The guide's panel asks this before it loads its page.
+void answerGuideVersion(const httplib::Request&, httplib::Response& response) {
+    const bool answers = LocalService::get()->answer("guide").isOk();
+    answerJson(response, answers ? R"({"version":"2.0.0"})" : "{}", answers ? 200 : 503);
+}
+
+/// Finds or deletes what the guide knows of a user.
+void answerWithProfile(const httplib::Request& request, httplib::Response& response) {
+    if (LocalService::get()->answer("profile").isError())
+        return answerJson(response, "{}", 503);
+    const auto file = VDPWrapper::profileFile(JSONNode(request.body)["filter"]["user_id"].asIString());
+    JSONNode answer;
+    std::error_code error;
+    if (request.matches[1] == "deleteMany")
+        answer["deletedCount"] = int(std::filesystem::remove(file, error));
+    else
+        answer["documents"] = JSONNode("[" + FileUtil::readTextFile(file).value_or("") + "]");
+    answerJson(response, answer.stringify(), error ? 500 : 200);
 }
 
 /// Whether a page is opened with the pass instead of the cookie.
@@ -165,6 +186,8 @@ void ServiceServer::Data::start() {
     addHubs();
     for (const ServiceRoute* route : ServiceRoute::all())
         addRoute(*server, *route);
+    server->Get("/pages/guide/version", answerGuideVersion);
+    server->Post("/endpoint/data/v1/action/(find|deleteMany)", answerWithProfile);
     TeamSite::addPages(*server);
     server->Get(detailsPath + HString("(.+)"), std::bind_front(answerWithDetails, pass));
     const int port = server->start();

@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/CloudNotifications.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
@@ -29,6 +30,14 @@ TextCommandResult unknown(const TextCommandParameters& parameters) {
 }
 
 const TextCommandSubjectArea area("Service", "Trouble with the connection and the service");
+
+const TextCommandFunction token("Service", "Token",
+                                "The sign-in service announces that it has extended the user's token.", {},
+                                [](const TextCommandParameters&) {
+                                    PulsaroEvent renewed(PulsaroEvent::newToken);
+                                    PulsaroEventSource::get()->firePulsaroNotificationEvent(renewed);
+                                    return TextCommandResult();
+                                });
 
 const TextCommandFunction cable("Service", "Cable", "Cuts the connection to the service, or restores it.",
                                 "Service.Cable in|out", [](const TextCommandParameters& parameters) {

@@ -72,11 +72,11 @@ QStringList keywords(const QString& phrase) {
     static const QRegularExpression between("[^\\w.]+|\\.(?!\\w)",
                                             QRegularExpression::UseUnicodePropertiesOption);
     static const QStringList common =
-        QString("a an and are can do does for how i in is it me my of on or the to what where why with")
+        QString("an and are can do does for how in is it me my of on or the to what where why with")
             .split(' ');
     QStringList words;
     for (const QString& word : phrase.toLower().split(between, Qt::SkipEmptyParts)) {
-        if (!common.contains(word))
+        if (word.size() > 1 && !common.contains(word))
             words += word.size() > 3 && word.endsWith('s') ? word.chopped(1) : word;
     }
     return words;
@@ -178,8 +178,10 @@ QString Manual::search(const QString& phrase, std::size_t limit) const {
             continue;
         // The references mention nearly everything.
         const bool isReference = topic.id == "text-commands" || topic.id == "python";
-        ranked.emplace(4 * found + 3 * mentions(topic.title, words) +
-                           (isReference ? 0 : 1 + mentions(excerpt(topic, words), words)),
+        int times = 0;
+        for (const QString& word : words)
+            times += int(topic.text.count(word, Qt::CaseInsensitive));
+        ranked.emplace(8 * found + 6 * mentions(topic.title, words) + (isReference ? 0 : std::min(times, 6)),
                        &topic);
     }
     QString list;

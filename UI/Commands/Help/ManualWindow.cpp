@@ -111,8 +111,11 @@ ManualWindow::ManualWindow(QWidget* parent)
     contents_->setObjectName("manualContents");
     contents_->setAccessibleName(localizedQString("ManualContents", "Contents"));
     contents_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    for (const Manual::Topic* topic : manual_.contents())
-        (new QListWidgetItem(topic->title, contents_))->setData(Qt::UserRole, topic->id);
+    for (const Manual::Topic* topic : manual_.contents()) {
+        auto* const item = new QListWidgetItem(topic->title, contents_);
+        item->setData(Qt::UserRole, topic->id);
+        item->setSizeHint({0, 24});
+    }
     connect(contents_, &QListWidget::itemSelectionChanged, this, [this] {
         for (const QListWidgetItem* item : contents_->selectedItems())
             go(Manual::addressOf(item->data(Qt::UserRole).toString()));

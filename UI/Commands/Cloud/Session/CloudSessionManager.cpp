@@ -21,6 +21,7 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Help/Guide/Guide.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -223,6 +224,11 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
     }
     if (auto* window = WorkspaceWindow::activeWorkspaceWindow())
         window->updateTitle(L"");
+    Commands::Guide::sessionStarted();
+    if (signedIn) {
+        Ks::FeatureFlagsDownloadEvent flags;
+        Ks::FlagsManagerEventSource::get()->fireFeatureFlagsContextDownloaded(flags);
+    }
     appLog(LogType::information, "***startSession: END");
 
     Ks::Application::get()->tasks()->add([startingUp]() mutable {

@@ -14,6 +14,9 @@
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtGui/QWindow>
+#include <QtWidgets/QApplication>
+
 namespace Ku {
 
 using namespace Ks::CloudBrowser;
@@ -190,6 +193,9 @@ void showNonBlocking(const std::shared_ptr<SaveFileRequest>& request) {
     QObject::connect(QCoreApplication::instance(), &QCoreApplication::aboutToQuit, owner,
                      &QObject::deleteLater);
     panel->setModal(false);
+    // It stays above the window that the user goes on working in.
+    if (const QWidget* const window = QApplication::activeWindow(); window && panel->winId())
+        panel->windowHandle()->setTransientParent(window->windowHandle());
     panel->show();
 }
 

@@ -51,8 +51,8 @@ bool Insight::isSnoozed() const {
 }
 
 InsightsEventSource* InsightsEventSource::get() {
-    static auto* instance = new InsightsEventSource;
-    return instance;
+    static InsightsEventSource instance;
+    return &instance;
 }
 
 InsightsManager* InsightsManager::get() {
@@ -156,10 +156,9 @@ void InsightsManager::loadCache() {
     firstLaunch_ = !user.empty() && profile_.size() == 0 && !ScriptedAnswers::get()->automated();
 }
 
-void InsightsManager::onAuthenticated(Ks::AuthenticationEvent& event) {
+void InsightsManager::onAuthenticated(Ks::AuthenticationEvent&) {
     saveCache();
     loadCache();
-    InsightsEventSource::get()->fireUserLoggedIn(event);
 }
 
 void InsightsManager::onLoggedOut(Ks::AuthenticationEvent& event) {

@@ -58,7 +58,6 @@ public:
 class InsightsEventSite : public Ks::EventSite {
 public:
     virtual void showInsight(InsightEvent&) {}
-    virtual void userLoggedIn(Ks::Event&) {}
     virtual void userLoggedOut(Ks::Event&) {}
 };
 
@@ -66,7 +65,6 @@ class InsightsEventSource : public Ks::EventSource<InsightsEventSite> {
 public:
     static InsightsEventSource* get();
     void fireShowInsight(InsightEvent& event) { fire(&InsightsEventSite::showInsight, event); }
-    void fireUserLoggedIn(Ks::Event& event) { fire(&InsightsEventSite::userLoggedIn, event); }
     void fireUserLoggedOut(Ks::Event& event) { fire(&InsightsEventSite::userLoggedOut, event); }
 };
 

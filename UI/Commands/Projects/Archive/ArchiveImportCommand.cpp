@@ -89,7 +89,7 @@ private:
         return own.isOk();
     }
 
-    JSONNode request(const char* type) const {
+    JSONNode request(std::string_view type) const {
         const JSONNode json;
         json["type"] = type;
         for (const char* name : {"versionNotes", "projectId", "parentFolder"})
@@ -97,7 +97,7 @@ private:
         return json;
     }
 
-    void queue(const std::filesystem::path& file, const JSONNode& request) {
+    void queue(const std::filesystem::path& file, const JSONNode& request, const Ks::HString& subTypes) {
         const auto shared = std::make_shared<JSONNode>(request);
         Ks::Status own;
         Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
@@ -108,18 +108,22 @@ private:
             return;
         hasStarted_ = true;
         // It ends with the upload of this file.
-        Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import)
-            .start(request["uploadFile"].asIString());
+        auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import);
+        const IString key = request["uploadFile"].asIString();
+        tracker.start(key);
+        tracker.setProperty(key, "importType", request["type"].asIString());
+        tracker.setProperty(key, "subTypes", Ks::ToIString(subTypes));
+        tracker.setProperty(key, "pimManifestVersion", argument("pimManifestVersion"));
         FileImport::tellDataPanel(request);
         FileImport::waitWhileReplaying(request, status_);
     }
 
-    void importOnServer(const char* type) {
+    void importOnServer(std::string_view type) {
         const JSONNode json = request(type);
         json["CyclonAssetType"] = Ks::CloudFileUtility::veltraAssetTypeIdentifier;
         if (!replacedItem().empty())
             json["CyclonItemId"] = replacedItem();
-        queue(file_, json);
+        queue(file_, json, type == ImportType::archive ? archive_.root().subTypes : "");
     }
 
     void importHere() {
@@ -144,7 +148,7 @@ private:
             root["CyclonItemId"] = item->id;
         // Those that follow may refer to the one that failed.
         for (auto each = requests.begin(); each != requests.end() && status_.isOk(); ++each)
-            queue(each->first, each->second);
+            queue(each->first, each->second, each->second["v3zVersion"]["subType"].asHString());
     }
 
     JSONNode requestFor(const Ks::V3zNode& design) const {

@@ -12,6 +12,7 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtCore/QBuffer>
 #include <QtCore/QMimeData>
 #include <QtCore/QPropertyAnimation>
 #include <QtCore/QStandardPaths>
@@ -51,6 +52,13 @@ QLabel* hint(const char* objectName, const char* look, const QString& text = {})
     return label;
 }
 
+/// An icon for rich text, in the colours of the theme.
+QString imageTag(const QIcon& icon, int size) {
+    QBuffer png;
+    icon.pixmap(size).save(&png, "PNG");
+    return QString(R"(<img width="%1" src="data:image/png;base64,%2">)").arg(size).arg(png.data().toBase64());
+}
+
 FileDialog::Filenames localFiles(const QList<QUrl>& urls) {
     FileDialog::Filenames paths;
     for (const QUrl& url : urls) {
@@ -70,7 +78,7 @@ std::shared_ptr<Folder> folderOf(const Ks::HString& id) {
 
 QTUploadFileOptionsDragZone::QTUploadFileOptionsDragZone() {
     setObjectName("dragZone");
-    setFixedHeight(106);
+    setMinimumHeight(106);
     setAlignment(Qt::AlignCenter);
     setTextFormat(Qt::RichText);
     setAcceptDrops(true);
@@ -169,7 +177,8 @@ QWidget* QTUploadFileOptions::makeDragZone() {
                                           localizedQString("UploadFileOptionsSelectFiles", "Select Files"));
     row->addWidget(named<QLabel>("orText", localizedQString("UploadFileOptionsOrText", "or")));
     auto* const zone = new QTUploadFileOptionsDragZone;
-    zone->setText(localizedQString("UploadFileOptionsDragDropHere", "Drag and Drop Here").toHtmlEscaped());
+    zone->setText(imageTag(Icons::of(Resources::UploadFileTypes()), 32) + "<br>" +
+                  localizedQString("UploadFileOptionsDragDropHere", "Drag and Drop Here"));
     row->addWidget(zone, 1);
     // Queued: a message about the files must not keep the file manager waiting.
     connect(zone, &QTUploadFileOptionsDragZone::dragDrop, this,
@@ -190,9 +199,9 @@ QWidget* QTUploadFileOptions::makeTable() {
     const struct {
         const char *key, *text;
         int width;
-    } headers[] = {{"UploadFileOptionsTop", "Top", 48},    {"UploadFileOptionsName", "Name", 0},
+    } headers[] = {{"UploadFileOptionsTop", "Top", 56},    {"UploadFileOptionsName", "Name", 0},
                    {"UploadFileOptionsType", "Type", 104}, {"UploadFileOptionsIcon", "   ", 32},
-                   {"UploadFileOptionsSize", "Size", 80},  {"UploadFileOptionsRemove", "Remove", 72}};
+                   {"UploadFileOptionsSize", "Size", 80},  {"UploadFileOptionsRemove", "Remove", 88}};
     QHeaderView* const header = filesTable->horizontalHeader();
     header->setObjectName("sortingHeader");
     for (int i = 0; i < columns; ++i) {

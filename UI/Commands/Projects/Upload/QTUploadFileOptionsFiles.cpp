@@ -54,7 +54,7 @@ bool collectFolderFiles(const QString& folder, FileDialog::Filenames& paths) {
 }
 
 QIcon iconOf(const Ks::ImageResource* image) {
-    return QIcon(Ks::toQString(image->localPath().string()));
+    return Icons::fromFile(Ks::toQString(image->localPath().string()));
 }
 
 /// What becomes of a design: only some formats can be translated.
@@ -275,7 +275,7 @@ void QTUploadFileOptions::updateIdentificationMessage() {
         localizedQString("QTUploadFileOptionsUploadedAs", "Assembly {0} will be uploaded as a Veltra Design");
     if (!Ks::CloudService::canConvert(Ks::ToHString(top->fileType)))
         text += localizedQString("QTUploadFileOptionsNotTranslated",
-                                 ", but not translated: its files are stored as they are");
+                                 ", but not translated: it is stored as it is");
     showMessage(text.replace("{0}", Ks::toQString(top->fileName)));
 }
 

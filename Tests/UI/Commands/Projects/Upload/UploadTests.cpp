@@ -5,7 +5,6 @@
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
-#include "UI/Commands/Projects/Upload/TranslationOptions.h"
 
 #include <QtCore/QMimeData>
 #include <QtGui/QDropEvent>
@@ -206,7 +205,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
 }
 
 TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
-    upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt")});
+    upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt"), sample("Wedge.stl")});
+    EXPECT_EQ(item("Wedge", inbox.id).extension, "v3d");
     EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId,
               item("Bolt", inbox.id).id);
     EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError()) << "neither is the top one";
@@ -216,7 +216,7 @@ TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
     remove(local / "Axle.par");
     CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
-    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Frame", "Notes"));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Frame", "Notes", "Wedge"));
     EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Axle.par"));
 }
 
@@ -264,19 +264,10 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
-    struct AddIn : Ku::UploadFilesSite, Ku::TranslationOptionsEventSite {
-        void preUploadFiles(Ku::UploadFilesEvent& event) override {
-            const Ku::UploadFiles& files = event.uploadFileList();
-            files.size() == 1 ? event.setCancleUpload() : event.addUploadedFile(files.front().filePath);
-        }
-        void onBeforeImport(Ku::TranslationOptionsEvent& event) override {
-            event.translationOptions->addOption(Ku::TranslationOptions::source, "unit", "in");
-            event.translationOptions->addOption(Ku::TranslationOptions::target, "wantWireframeSketch", "no");
-        }
-    } addIn;
-    Ku::UploadFilesSource::get()->subscribe(&addIn);
-    Ku::TranslationOptionsEventSource::get()->subscribe(&addIn);
-    upload({file("cancelled.txt")});
+    run("Store.UploadAddIn cancel");
+    upload({file("cancelled.pdf")});
+    for (const char* line : {"off", "take txt", "option wantWireframeSketch no"})
+        run("Store.UploadAddIn " + HString(line));
     upload({file("taken.txt"), sample("Wedge.stl")});
     ASSERT_THAT(names(inbox.id), ElementsAre("Wedge"));
     EXPECT_EQ(

@@ -1,0 +1,471 @@
+#include "UI/Commands/Help/Guide/VeltraGuideController.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Http.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/VDPWrapper.h"
+#include "Platform/Data/Service/ServiceServer.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Layout/Layout.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Help/Guide/Guide.h"
+#include "UI/Commands/Help/Guide/GuideWindows.h"
+#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/Resources.h"
+
+using namespace std::chrono_literals;
+
+namespace Ku::Commands {
+
+namespace {
+
+bool isEnabled() {
+    return InsightsManager::get()->featureEnabled();
+}
+
+UIBaseOptionGroup& options() {
+    return *UIBaseOptionGroup::get();
+}
+
+/// Two panels beside the canvas need a wide window.
+void makeRoom() {
+    constexpr int wideEnough = 1500;
+    const QWidget* const window = Utility::UI::topLevelWidget();
+    if (window && window->width() < wideEnough && options().wantToShowDataPanel())
+        CommandDefinitionMgr::get()->executeCommand(L"DashboardModeCloseCommand",
+                                                    CommandContext::activeContext(CommandContext::page));
+}
+
+}  // namespace
+
+const Ks::UniqueString* guideJsObjectId() {
+    return Ks::UniqueString::find("VeltraGuideAPIEntrypoint", true);
+}
+
+WebBrowserSettings guideBrowserSettings() {
+    WebBrowserSettings settings(guideJsObjectId());
+    settings.setCacheHash("VeltraGuide");
+    return settings;
+}
+
+void Guide::sessionStarted() {
+    VeltraGuideController::get();
+    LocalRulesEngine::get();
+}
+
+VeltraGuideController* VeltraGuideController::get() {
+    static VeltraGuideController instance;
+    return &instance;
+}
+
+VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjectId()) {
+    addMessages();
+    m_accessTimer.setInterval(20s);
+    m_accessTimer.callOnTimeout(this, &VeltraGuideController::checkVeltraGuideAvailability);
+    Ks::PulsaroEventSource::get()->subscribe(this);
+    ApplicationEventSource::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    InsightsEventSource::get()->subscribe(this);
+    PanelEventSource::get()->subscribe(this);
+    EnvironmentEventSource::get()->subscribe(this);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+    Ks::OptionEventSource::get()->subscribe(this);
+    Ks::FlagsManagerEventSource::get()->subscribe(this);
+    if (!InsightsManager::get()->firstLaunch())
+        InsightsManager::get()->analyticsFFStateEvent(false);
+}
+
+VeltraGuideController::~VeltraGuideController() {
+    Ks::VDPWrapper::get()->registerInsightCallback({});
+}
+
+// The web control
+
+bool VeltraGuideController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
+    return name->name() == "VeltraGuide";
+}
+
+WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
+    if (m_closing || !isEnabled() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return nullptr;
+    // A layout that is reset takes the control's widget with it.
+    if (webControl && !webControl->getQWidget())
+        dropWebControl();
+    if (!webControl) {
+        const WebBrowserSettings settings = guideBrowserSettings();
+        webControl = WebControl::make(this, &settings, parent, false);
+        webControl->getQWidget()->installEventFilter(this);
+    }
+    // The layout is still being built.
+    QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
+    return webControl;
+}
+
+void VeltraGuideController::createWebBrowser() {
+    if (!webControl || getWebBrowser() || !isEnabled() ||
+        Ks::OS::platformGetEnvironmentVariable("KORVANE_OFFSCREEN_MODE") == L"OSMESA")
+        return;
+    FrameworkJavaScriptHandler::get()->addAllowListedPageUrl(configuredGuideUrl());
+    if (SingleTabBrowser* browser = webControl->makeBrowser())
+        browser->subscribe(this);
+}
+
+void VeltraGuideController::visibilityChanged(bool shown) {
+    if (!shown)
+        return m_accessTimer.stop();
+    createWebBrowser();
+    if (getWebBrowser() && m_pendingUrl.empty())
+        load(guideUrl());
+}
+
+void VeltraGuideController::dropWebControl() {
+    m_accessTimer.stop();
+    m_loadIdle = true;
+    m_pageReady = false;
+    m_pendingUrl.clear();
+    if (SingleTabBrowser* browser = getWebBrowser())
+        browser->unsubscribe(this);
+    destroyWebControl(webControl);
+}
+
+void VeltraGuideController::onSignOut(Ks::CloudFileStoreEvent&) {
+    hideFirstCloseNotification();
+    FeedbackSurvey::get()->destroyDialog();
+    dropWebControl();
+}
+
+void VeltraGuideController::applicationClosing(ApplicationEvent&) {
+    m_closing = true;
+    hideFirstCloseNotification();
+    FeedbackSurvey::get()->destroyDialog();
+    dropWebControl();
+}
+
+// Addresses and loading
+
+Ks::IString VeltraGuideController::configuredGuideUrl() {
+    const Ks::IString configured = Ks::ApplicationOptions::tryGet(L"veltraGuideUrl");
+    return configured.empty() ? Ks::ToIString(Ks::ServiceServer::get()->pageAddress("guide/")) : configured;
+}
+
+Ks::IString VeltraGuideController::offlinePageBaseUrl() {
+    return Resources::VeltraGuideOfflinePage()->uri();
+}
+
+Ks::IString VeltraGuideController::onlineUrlParams() const {
+    return L"?locale=" + Ks::BootstrapOptionGroup::get()->userLanguage() +
+           (Ks::Test::TestMgr::testContext() ? L"&test=true" : L"") + (m_devMode ? L"&devMode=true" : L"") +
+           (Ks::VDPWrapper::get()->isInsightsEnabled() ? L"&ipm=true" : L"");
+}
+
+Ks::IString VeltraGuideController::guideUrl() const {
+    if (m_onlineState == Ks::OnlineState::eOffline)
+        return offlinePageUrl();
+    if (m_onlineState != Ks::OnlineState::eOnline || m_availability == Availability::undetermined)
+        return loadingPageUrl();
+    return m_availability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
+                                                     : errorPageUrl();
+}
+
+bool VeltraGuideController::shows(const Ks::IString& address) const {
+    return getWebBrowser() &&
+           QUrl(Ks::toQString(getWebBrowser()->currentUrl())) == QUrl(Ks::toQString(address));
+}
+
+void VeltraGuideController::load(const Ks::IString& address) {
+    createWebBrowser();
+    if (!isEnabled() || !getWebBrowser())
+        return;
+    watchAvailability();
+    Ks::VDPWrapper::get()->registerInsightCallback(insightCallbackFuntion);
+    if (!m_loadIdle) {
+        m_pendingUrl = address;
+    } else if (!shows(address)) {
+        m_pageReady = false;
+        const Ks::HString signedAddress = Ks::ServiceServer::get()->signedAddress(Ks::ToHString(address));
+        m_loadIdle = getWebBrowser()->load(Ks::ToIString(signedAddress)) == 0;
+    }
+}
+
+void VeltraGuideController::loadFinished(bool ok) {
+    m_loadIdle = true;
+    if (const Ks::IString next = std::exchange(m_pendingUrl, {}); !next.empty() && !shows(next))
+        return load(next);
+    if (ok)
+        return processJsEvents();
+    reportLoadFailure();
+    // The error page stays until the next check: a page that fails at once would be loaded without end.
+    m_availability = Availability::unavailable;
+    m_accessTimer.start();
+    load(errorPageUrl());
+}
+
+Ks::IString VeltraGuideController::sanitizeUrlToAnalytics(const Ks::IString& address) {
+    if (!address.starts_with(L"file"))
+        return address;
+    return L"$LOCAL_PATH$" + address.substr(std::min(address.rfind(L'/'), address.size()));
+}
+
+void VeltraGuideController::reportLoadFailure() {
+    // The key of a signed address is a secret.
+    QUrl address(Ks::toQString(getWebBrowser()->currentUrl()));
+    QUrlQuery query(address);
+    query.removeQueryItem("key");
+    address.setQuery(query);
+    const Ks::IString message = withArguments(L"Web browser can't load url \"%1%\"",
+                                              {sanitizeUrlToAnalytics(address.toString().toStdWString())});
+    WebBrowserErrorCollector::get()->setCallback([message](const Ks::IString& code) {
+        sendErrorStateReport(code.empty() ? message : message + L" [" + code + L"]");
+    });
+    getWebBrowser()->toHtml(WebBrowserErrorCollector::get());
+}
+
+bool VeltraGuideController::linkClicked(const Ks::IString& address) {
+    Ks::OS::platformShellOpen(address);
+    return true;
+}
+
+void VeltraGuideController::setDevMode(bool value) {
+    m_devMode = value;
+    load(guideUrl());
+}
+
+void VeltraGuideController::showDevTools() {
+    createWebBrowser();
+    if (SingleTabBrowser* browser = getWebBrowser())
+        browser->showDebugWindow();
+}
+
+void VeltraGuideController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
+    if (std::exchange(m_onlineState, event.to()) == event.to())
+        return;
+    if (m_onlineState == Ks::OnlineState::eOnline) {
+        m_accessTimer.stop();
+        load(loadingPageUrl());
+    }
+    load(guideUrl());
+}
+
+// Whether the guide's service answers
+
+void VeltraGuideController::watchAvailability() {
+    if (m_availability == Availability::available || m_accessTimer.isActive() || !visible())
+        return;
+    m_accessTimer.start();
+    checkVeltraGuideAvailability();
+}
+
+void VeltraGuideController::checkVeltraGuideAvailability() {
+    if (m_onlineState != Ks::OnlineState::eOnline || m_checking || m_closing ||
+        Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
+        return;
+    m_checking = true;
+    const Ks::IString address = configuredGuideUrl() + L"version";
+    Ks::HTTPRequest request;
+    request.setURL(address);
+    request.setAuthType(Ks::HTTPRequest::AuthType::user);
+    request.setTimeout(40'000);
+    request.setThreadName("VGC::checkVeltraGuideAvailability");
+    request.setCallback([this, alive = QPointer(this), address](const Ks::HTTPResponse& response) {
+        if (!alive)
+            return;
+        m_checking = false;
+        const bool answers = isVeltraGuideAvailable(response, address);
+        m_availability = answers ? Availability::available : Availability::unavailable;
+        if (answers)
+            m_accessTimer.stop();
+        load(guideUrl());
+    });
+    Ks::HTTPClient().queueRequest(std::move(request));
+}
+
+bool VeltraGuideController::isVeltraGuideAvailable(const Ks::HTTPResponse& response,
+                                                   const Ks::IString& address) {
+    Ks::IString error;
+    if (response.getData() == "INTERNET_DISCONNECTED")
+        error = L"Unexpected problems with internet connection";
+    else if (!response.isOk())
+        error = withArguments(L"Response from %1% ends with code %2%",
+                              {address, std::to_wstring(response.getCode())}) +
+                (response.getError()
+                     ? withArguments(L" (curlErrorCode: %1%)", {std::to_wstring(response.getError())})
+                     : L"");
+    if (!error.empty() && !std::exchange(m_errorStateReported, true))
+        sendErrorStateReport(error);
+    return error.empty();
+}
+
+// When the panel is shown
+
+Area* VeltraGuideController::palette() {
+    std::vector<Area*> areas;
+    LayoutUtil::findAreas(WorkspaceMgr::get()->activeWorkspace(), Ks::UniqueString::find(guidePalette, true),
+                          areas);
+    return areas.empty() ? nullptr : areas.front();
+}
+
+Ks::IString VeltraGuideController::currentWorkspace() {
+    // By its id, since the name of a workspace is translated.
+    const AssetSession* const session = SessionMgr::get()->activeAssetSession();
+    const EnvironmentDefinition* const environment = session ? session->activeEnvironment() : nullptr;
+    const bool isDesign = environment && (environment->id() == L"VeltraSolidEnvironment" ||
+                                          environment->id() == L"FreeformEnvironment");
+    return isDesign ? L"Design" : SessionMgr::get()->activeWorkspaceName();
+}
+
+bool VeltraGuideController::visible() const {
+    return webControl && palette() && palette()->visible();
+}
+
+void VeltraGuideController::visible(bool show) {
+    if (show && !(isEnabled() && options().showGuidePanel() && isDesignWorkspace()))
+        return;
+    showGuide(show);
+    visibilityChanged(show);
+}
+
+void VeltraGuideController::showGuide(bool show) {
+    Area* const panel = palette();
+    if (!panel)
+        return;
+    const bool changes = show != options().guidePanelVisible();
+    if (!std::exchange(m_guideShowReported, true) || changes)
+        analyticsEvent("GuideShow", {{"visible", show ? "true" : "false"}});
+    if (show && !panel->visible())
+        makeRoom();
+    options().guidePanelVisible(show);
+    panel->setVisible(show);
+    panel->update();
+}
+
+void VeltraGuideController::setVeltraGuideVisibility(bool show) {
+    if (show && !visible())
+        analyticsEvent("GuideOpenCommand");
+}
+
+void VeltraGuideController::close() {
+    visible(false);
+    options().showGuidePanel(false);
+    analyticsEvent("GuideCloseCommand");
+}
+
+void VeltraGuideController::panelClosed(PanelEvent& event) {
+    if (event.name() != guidePalette)
+        return;
+    // The layout has hidden the panel already, which is still to be reported.
+    m_guideShowReported = false;
+    close();
+    if (options().showGuideFirstCloseNotification())
+        showFirstCloseNotification();
+}
+
+void VeltraGuideController::adjustPanelsToUserIntent() {
+    const bool wanted =
+        !(Ks::GeneralOptionGroup::get()->userIntent() & Ks::GeneralOptionGroup::eElectronics) && isEnabled();
+    options().showGuidePanel(wanted);
+    options().guidePanelVisible(wanted);
+}
+
+bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
+    if (adjust) {
+        adjustPanelsToUserIntent();
+        palette()->collapsed(false);
+    }
+    const bool belongsHere = isEnabled() && isDesignWorkspace();
+    const bool show = belongsHere && options().showGuidePanel();
+    // The layout may be as another user left it.
+    if (show || palette()->visible())
+        visible(show);
+    if (!belongsHere)
+        hideFirstCloseNotification();
+    return show;
+}
+
+void VeltraGuideController::checkFeatureFlagStatus() {
+    auto* const insights = InsightsManager::get();
+    if (m_closing || !palette() || currentWorkspace().empty())
+        return;
+    if (toggleAccordingToFeatureFlag(false))
+        m_flagToggleDone = true;
+    if (m_flagToggleDone || insights->guideDisabled() || !insights->firstLaunch())
+        return;
+    // A new user gets the guide unasked, once.
+    if (Ks::FlagsManager::get()->isOn(guideFeatureFlag)) {
+        m_flagToggleDone = true;
+        toggleAccordingToFeatureFlag(true);
+    } else if (m_bFlagsDownloaded && isDesignWorkspace()) {
+        insights->guideDisabled(true);
+        analyticsEvent("GuideDisabled");
+    }
+}
+
+void VeltraGuideController::featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) {
+    m_bFlagsDownloaded = true;
+    checkFeatureFlagStatus();
+    if (InsightsManager::get()->firstLaunch())
+        InsightsManager::get()->analyticsFFStateEvent(true);
+}
+
+void VeltraGuideController::environmentActivated(EnvironmentEvent& event) {
+    // The design's layout is shown only after its workspace has been activated.
+    if (event.timing() != Ks::Event::before)
+        QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
+}
+
+void VeltraGuideController::userLoggedOut(Ks::Event&) {
+    m_availability = Availability::undetermined;
+    m_flagToggleDone = m_bFlagsDownloaded = m_newInsightNotificationShown = m_guideShowReported = false;
+    // The next user must not get this one's tips.
+    m_pendingJsEvents.clear();
+    Ks::VDPWrapper::get()->registerInsightCallback({});
+}
+
+// Folding, and the hint after closing
+
+bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
+        QTimer::singleShot(0, this, &VeltraGuideController::checkPlacement);
+    return false;
+}
+
+void VeltraGuideController::checkPlacement() {
+    const Area* const panel = palette();
+    if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())
+        return;
+    showIconifiedNotification(false);
+    if (m_iconified)
+        analyticsEvent("GuideMinimizeCommand");
+    else
+        resetInsights();
+}
+
+void VeltraGuideController::showIconifiedNotification(bool badge) {
+    if (Area* const panel = palette()) {
+        panel->setParameter(L"Badge", badge ? L"true" : L"false");
+        panel->update();
+    }
+}
+
+void VeltraGuideController::showFirstCloseNotification() {
+    hideFirstCloseNotification();
+    m_firstCloseNotification = new GuideFirstCloseNotification(Utility::UI::topLevelWidget());
+}
+
+void VeltraGuideController::hideFirstCloseNotification() {
+    if (QWidget* const shown = std::exchange(m_firstCloseNotification, nullptr)) {
+        shown->hide();
+        shown->deleteLater();
+    }
+}
+
+bool VeltraGuideController::firstCloseNotificationVisible() const {
+    return m_firstCloseNotification && m_firstCloseNotification->isVisible();
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,164 @@
+#pragma once
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Layout/PanelEvents.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Web/IJavaScriptHandler.h"
+#include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/Help/Guide/Insights.h"
+#include "UI/Commands/Help/Walkthrough.h"
+
+namespace Ks {
+class HTTPResponse;
+}
+
+namespace Ku::Commands {
+
+inline constexpr char guidePalette[] = "VeltraGuidePanelPalette";
+
+/// The script object of the guide's page and of the feedback survey.
+const Ks::UniqueString* guideJsObjectId();
+WebBrowserSettings guideBrowserSettings();
+
+/// The panel with tips beside the canvas: when it is shown, which page it shows, and what that page is told.
+/// It makes no browser and asks no service before the panel is shown.
+class VeltraGuideController : public QObject,
+                              public WebControlFactory,
+                              public IJavaScriptHandler,
+                              Ks::CloudFileStoreEventSite,
+                              ApplicationEventSite,
+                              IWebBrowserObserver,
+                              InsightsEventSite,
+                              Ks::PulsaroEventSite,
+                              PanelEventSite,
+                              Ks::FlagsManagerEventSite,
+                              EnvironmentEventSite,
+                              Ks::OnlineStatusEventSite,
+                              Ks::OptionEventSite,
+                              public IKorvaneWebWalkthroughJSIntegration,
+                              public IKorvaneWebWalkthroughViewIntegration {
+public:
+    enum class Availability { undetermined = 0, available = 1, unavailable = 2 };
+
+    static VeltraGuideController* get();
+
+    // The panel.
+    bool visible() const;
+    void visible(bool show);
+    void setVeltraGuideVisibility(bool show);
+    void close();
+    void checkFeatureFlagStatus();
+    void adjustPanelsToUserIntent();
+    static Ks::IString currentWorkspace();
+    static bool isDesignWorkspace() { return currentWorkspace() == L"Design"; }
+    /// The guide's panel in the layout that is shown; null in one without it.
+    static Area* palette();
+    void showFirstCloseNotification();
+    void hideFirstCloseNotification();
+    bool firstCloseNotificationVisible() const;
+
+    // Its addresses.
+    Ks::IString guideUrl() const;
+    Ks::IString onlineUrlParams() const;
+    static Ks::IString configuredGuideUrl();
+    static Ks::IString offlinePageUrl() { return offlinePageBaseUrl() + L"?content=offline"; }
+    static Ks::IString errorPageUrl() { return offlinePageBaseUrl() + L"?content=error"; }
+    static Ks::IString loadingPageUrl() { return offlinePageBaseUrl() + L"?content=loading"; }
+    static Ks::IString sanitizeUrlToAnalytics(const Ks::IString& address);
+    void load(const Ks::IString& address);
+    void setDevMode(bool value);
+    void showDevTools();
+    Availability m_availability = Availability::undetermined;
+
+    // Its page.
+    WebBrowser* webBrowser() const override { return getWebBrowser(); }
+    bool isAvailable() const override { return visible(); }
+    bool isReady() const override { return m_pageReady; }
+    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
+                JavaScriptObject* page) override;
+    /// The event waits until the guide's own page is ready for it.
+    void saveJsEvent(const Ks::HString& name, const Ks::HString& payload);
+
+    // Insights.
+    /// Takes the records that the service has sent. Returns 0 when there were tips among them, 1 when there
+    /// were only ids, -1 when they can't be read.
+    static int insightCallbackFuntion(const char* text);
+    void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
+    void resetInsights();
+    bool m_newInsightNotificationShown = false;
+
+    void analyticsEvent(const Ks::HString& name,
+                        const std::map<Ks::HString, Ks::HString>& attributes = {}) const;
+
+private:
+    VeltraGuideController();
+    ~VeltraGuideController() override;
+
+    bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
+    WebControl* createWebControl(Area* area, QWidget* parent) override;
+    void visibilityChanged(bool shown) override;
+    void createWebBrowser();
+    void dropWebControl();
+    static Ks::IString offlinePageBaseUrl();
+    bool shows(const Ks::IString& address) const;
+    void loadFinished(bool ok) override;
+    void reportLoadFailure();
+    bool linkClicked(const Ks::IString& address) override;
+    void checkVeltraGuideAvailability();
+    bool isVeltraGuideAvailable(const Ks::HTTPResponse& response, const Ks::IString& address);
+    void watchAvailability();
+
+    bool toggleAccordingToFeatureFlag(bool adjust);
+    void showGuide(bool show);
+    void showIconifiedNotification(bool badge);
+    void checkPlacement();
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+    void addMessages();
+    void pageInitialized();
+    void updateInsightStatus(const Ks::JSONNode& arguments);
+    void showFeedbackSurvey(const Ks::JSONNode& arguments);
+    void send(const Ks::HString& event, const Ks::HString& payload) override { saveJsEvent(event, payload); }
+    void processJsEvents();
+    void showNewInsightsNotification(int count);
+    /// Whether the user can see the guide, and whether the application has the keyboard.
+    std::pair<bool, bool> isGuideVisibleForUser() const;
+    static void sendErrorStateReport(const Ks::IString& message);
+
+    void onSignOut(Ks::CloudFileStoreEvent&) override;
+    void applicationClosing(ApplicationEvent&) override;
+    void showInsight(InsightEvent& event) override;
+    void userLoggedOut(Ks::Event&) override;
+    void onPulsaroNotificationEvent(Ks::PulsaroEvent& event) override;
+    void panelClosed(PanelEvent& event) override;
+    void featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) override;
+    void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent&) override { checkFeatureFlagStatus(); }
+    void environmentActivated(EnvironmentEvent& event) override;
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
+    void optionValueChanged(Ks::OptionEvent& event) override;
+
+    KorvaneWebWalkthroughClient m_walkthroughClient{"VeltraGuide", *this, *this};
+    std::vector<std::pair<Ks::HString, Ks::HString>> m_pendingJsEvents;
+    std::map<Ks::HString, Ks::HString> m_surveyDataById;
+    QPointer<QWidget> m_firstCloseNotification;
+    Ks::OnlineState m_onlineState = Ks::OnlineStatusController::get()->onlineState();
+    /// Asks the guide's service again until it answers.
+    QTimer m_accessTimer;
+    /// What was asked for while another page was loading.
+    Ks::IString m_pendingUrl;
+    bool m_loadIdle = true;
+    bool m_pageReady = false;
+    bool m_devMode = false;
+    bool m_iconified = false;
+    bool m_checking = false;
+    bool m_errorStateReported = false;
+    bool m_guideShowReported = false;
+    bool m_flagToggleDone = false;
+    bool m_bFlagsDownloaded = false;
+    bool m_closing = false;
+};
+
+}  // namespace Ku::Commands
