@@ -260,7 +260,8 @@ void NimboRenderGalleryFactoryImpl::pageEvent(const Ks::HString& event, Payload 
         viewer_.show(message);
 }
 
-void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
+void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(
+    Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
     if (event.designId() == designId_)
         send("updateJobInfo", event.jobInfo());
 }

@@ -37,10 +37,10 @@ private:
 
 /// The panel with the renderings of the active design. It is there while that is in the render workspace.
 class NimboRenderGalleryFactoryImpl : public RenderPage,
-                           private WebControlFactory,
-                           private CommandEventSite,
-                           private EnvironmentEventSite,
-                           private SessionEventSite {
+                                      private WebControlFactory,
+                                      private CommandEventSite,
+                                      private EnvironmentEventSite,
+                                      private SessionEventSite {
 public:
     NimboRenderGalleryFactoryImpl();
     ~NimboRenderGalleryFactoryImpl() override;

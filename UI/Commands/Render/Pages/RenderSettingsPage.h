@@ -27,7 +27,8 @@ private:
     const char* noiseReductionMode() const { return noiseReductionFinalFrame_ ? "finalframe" : "none"; }
 
     QSize imageSize_, lastViewSize_;
-    bool finalQuality_ = true, cloudKernel_ = true, localAdvancedSelected_ = false, noiseReductionFinalFrame_ = true;
+    bool finalQuality_ = true, cloudKernel_ = true, localAdvancedSelected_ = false,
+         noiseReductionFinalFrame_ = true;
     int localQuality_ = 75, noiseReductionPercent_ = 100;
     Ks::HString imageFormat_ = "PNG";
 };
