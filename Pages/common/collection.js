@@ -8,6 +8,7 @@ import { words } from "./texts.js";
 const layouts = {
     table: { height: 40, head: 32 },
     rows: { height: 56, head: 0 },
+    entries: { height: 72, head: 0 },
     grid: { height: 200, head: 0, leastWidth: 184 },
 };
 const spareLines = 3;

@@ -44,6 +44,20 @@ export function when(milliseconds) {
 
 export const exactly = (milliseconds) => (milliseconds ? dateAndTime.format(milliseconds) : "");
 
+/** Writes a time by the pattern that the user has chosen for the system, such as "dd.MM.yy HH:mm". */
+export function asSystemWrites(pattern, milliseconds) {
+    const time = new Date(milliseconds);
+    const hours = time.getHours();
+    const values = { d: time.getDate(), M: time.getMonth() + 1, H: hours, m: time.getMinutes(), s: time.getSeconds() };
+    values.h = /a/i.test(pattern) ? hours % 12 || 12 : hours;
+    return pattern.replace(/'([^']*)'|y+|[Aa][Pp]?|([dMHhms])\2*/g, (field, quoted, letter) => {
+        if (field.length > 2 && letter)
+            return time.toLocaleString([], { [letter === "M" ? "month" : "weekday"]: field.length > 3 ? "long" : "short" });
+        if (letter) return String(values[letter]).padStart(field.length, "0");
+        return quoted ?? (field[0] === "y" ? String(time.getFullYear()).slice(-field.length) : hours < 12 ? "AM" : "PM");
+    });
+}
+
 /** "820 B", "1.4 MB". */
 export function bytes(count) {
     if (typeof count !== "number") return "";

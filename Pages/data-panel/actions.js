@@ -16,6 +16,8 @@ export async function openFile({ id, name }, version = id) {
     call("waitCursor", { show: false });
 }
 
+export const showHistory = ({ id, versionUrn }) => run("HistoryCommand", { datasets: JSON.stringify([{ id, versionUrn }]) });
+
 // ---- new things
 
 const create = (title, work) => askName({ title: text(title), label: text("NameValue"), confirm: text("Create"), work });
@@ -70,6 +72,11 @@ async function giveUp(project, leave) {
 const convert = ({ id, versionUrn, parentId, projectId, name }) =>
     call("convertToVeltra", { lineageURN: id, versionUrn, parentFolderURN: parentId, projectId, fileName: name });
 
+function createMilestone({ id, versionUrn, name, extension }) {
+    const command = app.commands.includes("CreateVersionCommand") ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand";
+    return run(command, { extUrn: id, fileUri: versionUrn, name, fileType: extension });
+}
+
 // ---- the menu
 
 export function itemMenu(items) {
@@ -94,11 +101,13 @@ export function itemMenu(items) {
         ],
         [
             one("File") && entry("Document Details", () => showDetails(item), online),
+            one("File") && entry("Show History", () => showHistory(item), online && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
             one() && { ...entry("Open Details on Web", () => call("openOnWeb", { id: item.id }), online), external: true },
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [
+            one() && isDesign(item) && entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn),
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),

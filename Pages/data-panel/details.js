@@ -6,9 +6,9 @@ import { showDialog } from "../common/dialog.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { glyphOf } from "../common/icons.js";
 import { load } from "../common/state.js";
-import { bytes } from "../common/texts.js";
+import { asSystemWrites, bytes } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
-import { openFile } from "./actions.js";
+import { openFile, showHistory } from "./actions.js";
 import { app, ask, text } from "./session.js";
 
 /** Opens a dialog and fills it with what `draw` makes of the answer of `work`. Returns how to fill it again. */
@@ -21,19 +21,8 @@ function showLoaded(title, work, draw) {
     return fill;
 }
 
-/** Writes a time by the pattern that the user has chosen for the system, such as "dd.MM.yy HH:mm". */
-function asSystemWrites(pattern, milliseconds) {
-    const time = new Date(milliseconds);
-    const hours = time.getHours();
-    const values = { d: time.getDate(), M: time.getMonth() + 1, H: hours, m: time.getMinutes(), s: time.getSeconds() };
-    values.h = /a/i.test(pattern) ? hours % 12 || 12 : hours;
-    return pattern.replace(/'([^']*)'|y+|[Aa][Pp]?|([dMHhms])\2*/g, (field, quoted, letter) => {
-        if (field.length > 2 && letter)
-            return time.toLocaleString([], { [letter === "M" ? "month" : "weekday"]: field.length > 3 ? "long" : "short" });
-        if (letter) return String(values[letter]).padStart(field.length, "0");
-        return quoted ?? (field[0] === "y" ? String(time.getFullYear()).slice(-field.length) : hours < 12 ? "AM" : "PM");
-    });
-}
+/** The whole history has a window of its own. */
+const newestShown = 20;
 
 const section = (title, rows) => (rows.length ? [make("h2", {}, text(title)), make("ul", {}, rows)] : []);
 const twoLines = (first, second) => make("div", { className: "grow" }, make("div", {}, first), make("div", { className: "caption" }, second));
@@ -66,7 +55,8 @@ export function showDetails(item) {
         return [
             framed(glyphOf(file), thumbnailOf(file)),
             twoLines(`${kindOf(file)} · ${bytes(file.size)}`, text("Stored in: %s", file.location)),
-            ...section("History", versions.map(version)),
+            ...section("History", versions.slice(0, newestShown).map(version)),
+            versions.length > newestShown && closing("Show History", () => showHistory(file)),
             ...section("Uses", uses.map(related)),
             ...section("Used In", usedIn.map(related)),
             ...section("Drawings", drawings.map(related)),

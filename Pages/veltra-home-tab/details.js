@@ -9,12 +9,15 @@ import { abandon, cover, load } from "../common/state.js";
 import { bytes, exactly, words } from "../common/texts.js";
 import { thumbnail, thumbnailOf } from "../common/thumbnails.js";
 import { open, openFile, showItemMenu } from "./actions.js";
-import { announce, app, listen } from "./session.js";
+import { announce, app, listen, run } from "./session.js";
 
 const header = make("header", { className: "bar" });
 const body = make("div", { className: "sections" });
 const place = make("div", { className: "place" }, body);
 const panel = make("aside", { className: "details", hidden: true, tabIndex: -1 }, header, place);
+
+/** The whole history has a window of its own. */
+const newestShown = 20;
 
 let tab = "details";
 let items = [];
@@ -86,7 +89,12 @@ function history(file, versions) {
             ),
             file.isVeltraFile && make("button", { "aria-label": `Open version ${number}`, onclick: () => openFile(file, versionUrn) }, "Open"),
         );
-    return [make("h1", {}, file.name), make("ol", {}, versions.map(row))];
+    const showAll = () => run("HistoryCommand", { datasets: JSON.stringify([{ id: file.id, versionUrn: versions[0].versionUrn }]) });
+    return [
+        make("h1", {}, file.name),
+        make("button", { className: "whole-history", onclick: showAll }, "Show Full History"),
+        make("ol", {}, versions.slice(0, newestShown).map(row)),
+    ];
 }
 
 /** For each tab: its title, what it says for several items and for none or the wrong kind, and how it is filled. */

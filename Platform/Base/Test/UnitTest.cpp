@@ -63,7 +63,9 @@ Status UnitTestMgr::run(std::string_view filter, const std::function<void(const 
     Status status;
     for (UnitTest* test : tests()) {
         const HString name = test->group() + "." + test->name();
-        if (test->isDisabled() || !QString::fromStdString(name).startsWith(wanted, Qt::CaseInsensitive))
+        // A disabled test runs only when it is asked for by its whole name.
+        if ((test->isDisabled() && name != filter) ||
+            !QString::fromStdString(name).startsWith(wanted, Qt::CaseInsensitive))
             continue;
         TextCommandEvent start(ToIString(name), {}, Event::before);
         TextCommandEventSource::get()->fireTestStarting(start);

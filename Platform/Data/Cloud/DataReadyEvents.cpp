@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/DataReadyEvents.h"
 
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks {
 
@@ -11,7 +12,9 @@ class UploadWatcher : public CloudFileStoreEventSite {
 public:
     UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }
     void fileUploaded(CloudFileStoreEvent& upload) override {
-        DataReadyEvent event(ToHString(upload.getLineageUri()));
+        const HString lineage = ToHString(upload.getLineageUri());
+        DataReadyEvent event(lineage,
+                             ToIString(LocalService::get()->item(lineage).value_or(Store::Item()).name));
         DataReadyEventSource::get()->fireDataReady(event);
     }
 };

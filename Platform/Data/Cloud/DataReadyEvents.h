@@ -8,11 +8,15 @@ namespace Ks {
 /// What was saved has arrived in the cloud, and others can use it.
 class DataReadyEvent : public Event {
 public:
-    explicit DataReadyEvent(HString lineageUri) : Event(after), lineageUri_(std::move(lineageUri)) {}
+    DataReadyEvent(HString lineageUri, IString name)
+        : Event(after), lineageUri_(std::move(lineageUri)), name_(std::move(name)) {}
+    /// What its project calls it.
+    const IString& getName() const { return name_; }
     const HString& getLineageUri() const { return lineageUri_; }
 
 private:
     HString lineageUri_;
+    IString name_;
 };
 
 class DataReadyEventSite : public EventSite {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -81,19 +82,38 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
+/// The "name" of a file and its "versions", the newest first.
 Status itemHistory(const JSONRef& args, const JSONRef& answer) {
-    if (!visibleItem(idIn(args)))
+    const auto item = service().item(idIn(args));
+    if (!item || item->trashed)
         return noSuchFile();
-    list(answer["versions"], service().versions(idIn(args)),
-         [](const JSONRef& row, const Store::Version& version) {
+    if (!visibleItem(item->id))
+        return refusal("NoRightToHistory",
+                       "You have no permission to see this history. Ask an administrator of the project.",
+                       "NO_PERMISSION");
+    std::map<HString, HString> people;
+    answer["name"] = item->name;
+    list(answer["versions"], service().versions(item->id),
+         [&](const JSONRef& row, const Store::Version& version) {
+             const auto [person, isNew] = people.try_emplace(version.createdBy);
+             if (isNew)
+                 person->second = service().user(version.createdBy).value_or(Store::User()).name();
              row["versionUrn"] = version.id;
              row["number"] = version.number;
              row["description"] = version.description;
              row["milestone"] = version.milestone;
-             row["createdBy"] = service().user(version.createdBy).value_or(Store::User()).name();
+             row["createdBy"] = person->second;
              row["created"] = version.created;
+             if (version.milestone.empty())
+                 return;
+             row["milestoneDescription"] = version.milestoneDescription;
+             row["category"] = milestoneCategory(version);
          });
     return {};
+}
+
+Status describeVersion(const JSONRef& args, const JSONRef&) {
+    return service().describeVersion(idIn(args), args["description"].asHString());
 }
 
 /// The "name" of a request without blanks around it.
@@ -190,6 +210,8 @@ void registerDetailTickets(Aggregator& aggregator) {
         {"get_members", members},
         {"get_joinable_projects", joinableProjects},
         {"create_milestone", onlineOnly(createMilestone)},
+        {"get_current_history", onlineOnly(itemHistory)},
+        {"describe_version", onlineOnly(describeVersion)},
         {"rename_hub", onlineOnly(renameHub)},
         {"set_member", onlineOnly(setMember)},
         {"join_project", onlineOnly(join)}};

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -25,7 +26,7 @@ const Value& known(std::map<HString, Value>& values, const HString& id, Make&& m
 JSONNode describeMilestone(const Store::Version& version) {
     const JSONNode json;
     json["name"] = version.milestone;
-    json["category"] = "standard";
+    json["category"] = milestoneCategory(version);
     json["description"] = version.milestoneDescription;
     json["property"] = version.properties.empty() ? "{}" : version.properties;
     json["versionUrn"] = version.id;
@@ -145,8 +146,10 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
     if (item.milestone.empty())
         return;
-    if (const auto version = LocalService::get()->version(item.tipVersionId()))
+    if (const auto version = LocalService::get()->version(item.tipVersionId())) {
         row["milestoneInfo"] = describeMilestone(*version);
+        row["milestoneStatus"] = milestoneCategory(*version) + "_latest";
+    }
 }
 
 std::vector<Store::Recent> Rows::waiting(

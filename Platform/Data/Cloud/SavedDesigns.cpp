@@ -44,6 +44,21 @@ void describeConfigurations(const Document& document, const JSONRef& version) {
         store->update(*file);
 }
 
+/// The wish to hear of the new milestone waits in the design's record, and holds for one save.
+void describeMilestone(const Document& document, const JSONRef& version) {
+    if (document.milestone().empty())
+        return;
+    version["milestoneName"] = document.milestone();
+    auto* const store = CloudFileStore::get();
+    const auto file = store->fileByPath(toPath(document.path()));
+    const HString action = file ? file->openArguments["createVersionAction"].asHString() : HString();
+    if (action.empty())
+        return;
+    version["createVersionAction"] = action;
+    file->openArguments["createVersionAction"] = "";
+    store->update(*file);
+}
+
 /// Sends each saved design of a project on its way, and tells open designs their version when they have
 /// arrived.
 class SavedDesigns : public DocumentEventSite, public CloudFileStoreEventSite {
@@ -92,8 +107,7 @@ private:
         describeReferences(*document, more["references"]);
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
-        if (!document->milestone().empty())
-            more["milestoneName"] = document->milestone();
+        describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         const Status queued =
             store->queueUpload(toPath(document->path()), document->description(), event.requestInfo, more);

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -632,8 +633,12 @@ Status UploadQueue::upload(const QueueItem& item, HString& versionUrn) {
                                  "KsData", "UploadPassedColleague",
                                  "Your changes are the latest version now. It does not contain what a "
                                  "project member saved meanwhile: that is kept in the version before it."));
-    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
-        service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
+        const Status marked =
+            service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
+        if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
+            VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
+    }
     const auto arrived = service->item(created.itemId);
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -242,7 +243,8 @@ bool Document::save(Status& status, const std::shared_ptr<NWReqInfo>& request) {
 }
 
 bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request) {
-    if (!saveWithReferences(status, request, true))
+    if (!EarlierVersions::saveAsLatest(*this, status,
+                                       [&] { return saveWithReferences(status, request, true); }))
         return false;
     isCloudTipVersion(true);
     DRSEvent event(this, ROType::none);

@@ -4,6 +4,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -142,9 +143,15 @@ void LinkMgr::resolve(Status& status) {
             break;
         if (link->toDocument() || link->linkType() == LinkInfo::own || link->linkType() == LinkInfo::derived)
             continue;
+        const bool looksMissing =
+            bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
+        if (!looksMissing && EarlierVersions::isPinned(*link)) {
+            Status gap;  // the link says that it is missing
+            link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
+            continue;
+        }
         IString path;
-        if (MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())) ||
-            !LinkResolverMgr::get()->fullPath(link, path)) {
+        if (looksMissing || !LinkResolverMgr::get()->fullPath(link, path)) {
             link->status(LinkInfo::missing);
             continue;
         }
@@ -203,6 +210,9 @@ void LinkResolverMgr::remove(LinkResolverBase* resolver) {
 
 bool LinkResolverMgr::fullPath(const std::shared_ptr<LinkInfo>& link, IString& path) const {
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link->lineageId())) {
+        // Somebody only looks at it, or has chosen it for another design.
+        if (EarlierVersions::isEarlierVersion(*open))
+            continue;
         path = open->path();
         link->resolveToDocument(open);
         return true;

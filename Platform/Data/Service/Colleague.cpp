@@ -113,17 +113,30 @@ Status move(const Item& item, const HString& folderName) {
 }
 
 /// A new version, with the content of the latest one.
-Status save(const Item& item, const HString& description) {
+Status save(const Item& item, const HString& description, bool isRevision = false) {
     const HString latest = item.tipVersionId();
+    HString properties = service().version(latest).value_or(Version()).properties;
+    if (isRevision) {
+        const JSONNode marked(properties.empty() ? "{}" : properties);
+        marked["revision"] = item.tipVersion + 1;
+        properties = marked.stringify();
+    }
     Version created;
     return service().addVersion({.itemId = item.id,
                                  .description = description,
-                                 .properties = service().version(latest).value_or(Version()).properties,
+                                 .properties = properties,
                                  .file = service().content(latest),
                                  .shareFile = true,
                                  .thumbnail = service().thumbnail(latest),
                                  .references = service().references(latest)},
                                 created);
+}
+
+/// A revision is a milestone on a new version of its own.
+Status revise(const Item& item, const HString& name) {
+    const Status status = save(item, name, true);
+    return status.isError() ? status
+                            : service().setMilestone(versionId(item.id, item.tipVersion + 1), name, {});
 }
 
 Status close(const Item& item) {
@@ -157,6 +170,10 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return close(*item);
     if (what == "save")
         return save(*item, text);
+    if (what == "milestone")
+        return service().setMilestone(item->tipVersionId(), text, {});
+    if (what == "revision")
+        return revise(*item, text);
     if (what == "lock" || what == "unlock")
         return service().lock(item->id, what == "lock");
     if (what == "reserve")
@@ -178,16 +195,18 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-        L"unlock, rename, move, trash, role or comment");
+        L"unlock, milestone, revision, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
-    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; or "
+    "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
+    "makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | "
-    "open|close|reserve|save|release|lock|unlock|rename|move|trash|comment|role <file> [text]",
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> "
+    "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));

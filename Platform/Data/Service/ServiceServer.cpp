@@ -1,5 +1,6 @@
 #include "Platform/Data/Service/ServiceServer.h"
 
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
@@ -50,6 +51,17 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
     response.set_content(page.toStdString(), "text/html; charset=utf-8");
+}
+
+/// The picture of the version whose URN ends the address.
+void answerWithThumbnail(const httplib::Request& request, httplib::Response& response) {
+    const LocalService& service = *LocalService::get();
+    const HString version = Base64::decodeURLSafeBase64(request.matches[1].str());
+    const auto item = service.item(lineageOfVersion(version));
+    const bool maySee = item && service.role(item->folderId) != Role::none;
+    const auto picture = maySee ? FileUtil::readTextFile(service.thumbnail(version)) : std::nullopt;
+    response.status = picture ? 200 : 404;
+    response.set_content(picture.value_or(""), "image/png");
 }
 
 /// The guide's panel asks this before it loads its page.
@@ -186,6 +198,7 @@ void ServiceServer::Data::start() {
     addHubs();
     for (const ServiceRoute* route : ServiceRoute::all())
         addRoute(*server, *route);
+    server->Get("/viewingservice/v1/thumbnails/([-_0-9A-Za-z]+)", answerWithThumbnail);
     server->Get("/pages/guide/version", answerGuideVersion);
     server->Post("/endpoint/data/v1/action/(find|deleteMany)", answerWithProfile);
     TeamSite::addPages(*server);

@@ -1,11 +1,13 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -49,6 +51,21 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
             found.push_back(object);
     }
     return found;
+}
+
+/// " (v3)", or the milestone's name, for a component that stays at one version.
+QString chosenVersion(Ks::Entity* object) {
+    const auto* const instance = Ks::query<ComponentInstance>(object);
+    const auto link = instance ? instance->linkInfo() : nullptr;
+    if (!link || !Ks::EarlierVersions::isPinned(*link))
+        return {};
+    const Ks::HString urn = Ks::ToHString(link->versionUrn());
+    const Ks::HString milestone =
+        Ks::LocalService::get()->version(urn).value_or(Ks::Store::Version()).milestone;
+    return " (" +
+           Ks::toQString(milestone.empty() ? "v" + std::to_string(Ks::Store::numberOfVersion(urn))
+                                           : milestone) +
+           ")";
 }
 
 }  // namespace
@@ -146,7 +163,7 @@ struct BrowserModel::Node {
             return Ks::toQString(path.leaf()->asset()->document()->displayName());
         const auto* const own = component();
         const Ks::IString name = path.leaf() ? path.leaf()->name() : Ks::IString();
-        return Ks::toQString(name.empty() && own ? own->name() : name);
+        return Ks::toQString(name.empty() && own ? own->name() : name) + chosenVersion(path.leaf());
     }
 };
 

@@ -1,6 +1,7 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -16,8 +17,15 @@ namespace Ku {
 
 namespace {
 
+/// In the newer vocabulary a save makes a change, and a milestone is called a version.
+QString worded(const Ks::HString& key, const char* english, const char* rebranded) {
+    return Ks::Utility::isVersionRebrandingEnabled() ? clientText(key + "_ccy", rebranded)
+                                                     : clientText(key, english);
+}
+
 Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
-    const QString title = asLatest ? clientText("SaveAsLatestTitle", "Save \"%1\" as the latest version")
+    const QString title = asLatest ? worded("SaveAsLatestTitle", "Save \"%1\" as the latest version",
+                                            "Save \"%1\" as the latest change")
                                    : clientText("SaveVersionTitle", "Save \"%1\"");
     return title.arg(Ks::toQString(document->displayName())).toStdWString();
 }
@@ -48,7 +56,8 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
     description_->setPlaceholderText(Ks::toQString(placeholder));
     description_->setTabChangesFocus(true);
     description_->setFixedHeight(72);
-    auto* question = new QLabel(clientText("VersionDescription", "What is new in this version?"));
+    auto* question =
+        new QLabel(worded("VersionDescription", "What is new in this version?", "What has changed?"));
     question->setBuddy(description_);
     column->addWidget(question);
     column->addWidget(description_);
@@ -73,20 +82,23 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
 void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest) {
     auto* column = static_cast<QVBoxLayout*>(layout());
     int row = column->count() - 2;
-    milestone_ = new QCheckBox(clientText("MarkAsMilestone", "Mark it as a milestone"));
+    milestone_ = new QCheckBox(worded("MarkAsMilestone", "Mark it as a milestone", "Create a version"));
     milestone_->setObjectName("milestone");
     column->insertWidget(row++, milestone_);
+    milestone_->setVisible(Ks::CloudBrowser::MilestoneCloudUtil::enabled());
 
-    milestoneName_ = new QLineEdit(clientText("MilestoneName", "Milestone of %1")
+    milestoneName_ = new QLineEdit(worded("MilestoneName", "Milestone of %1", "Version of %1")
                                        .arg(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
     milestoneName_->setObjectName("milestoneName");
-    milestoneName_->setAccessibleName(clientText("MilestoneNameField", "Name of the milestone"));
+    milestoneName_->setAccessibleName(
+        worded("MilestoneNameField", "Name of the milestone", "Name of the version"));
     milestoneName_->setMaxLength(255);
     column->insertWidget(row++, milestoneName_);
     QWidget* const details[] = {milestoneName_, documents_ = new QListWidget};
 
     documents_->setObjectName("milestoneDocuments");
-    documents_->setAccessibleName(clientText("MilestoneDocuments", "Designs that the milestone belongs to"));
+    documents_->setAccessibleName(worded("MilestoneDocuments", "Designs that the milestone belongs to",
+                                         "Designs that get the version"));
     const auto savable = Ks::Utility::getSavableDocuments(document, asLatest);
     for (const Ks::Document* other : savable) {
         auto* entry = new QListWidgetItem(Ks::toQString(other->displayName()), documents_);

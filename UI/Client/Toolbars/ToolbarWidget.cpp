@@ -4,6 +4,7 @@
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Toolbars/ContextMenuEntry.h"
 
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
@@ -401,10 +402,21 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
 
 void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     std::vector<CommandDefinition*> commands;
-    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false))
-        definition->addToContextMenu(context, commands);
-    for (CommandDefinition* definition : commands)
+    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false)) {
+        auto* const entry = dynamic_cast<IContextMenuEntry*>(definition);
+        if (entry && entry->standsInContextMenu(context))
+            commands.push_back(definition);
+        else
+            definition->addToContextMenu(context, commands);
+    }
+    for (CommandDefinition* definition : commands) {
         add(menu, definition);
+        auto* const action = menu->findChild<QAction*>(Ks::toQString(definition->id()));
+        if (action && dynamic_cast<IContextMenuEntry*>(definition)) {
+            action->setToolTip(Ks::toQString(definition->info()->tooltip().description));
+            menu->setToolTipsVisible(true);
+        }
+    }
 }
 
 void Menus::fill(QMenu* menu, InputControl* control) {

@@ -11,6 +11,7 @@
 #include <QtGui/QPainter>
 #include <QtGui/QPainterPath>
 #include <QtWidgets/QHBoxLayout>
+#include <QtWidgets/QMenu>
 
 namespace Ku {
 
@@ -161,6 +162,18 @@ void TabStrip::keyPressEvent(QKeyEvent* event) {
         Q_EMIT closeAsked(currentIndex());
     else
         event->ignore();
+}
+
+/// The menu's commands are about the design that is shown, so the tab is chosen first.
+void TabStrip::contextMenuEvent(QContextMenuEvent* event) {
+    const int index = event->reason() == QContextMenuEvent::Mouse ? tabAt(event->pos()) : current;
+    if (index < 0 || !tabs[std::size_t(index)].handler->isDocument())
+        return;
+    Q_EMIT tabChosen(index);
+    QMenu menu(this);
+    Menus::fill(&menu, ToolbarManager::get()->add("DocumentTabMenu")->items());
+    if (current == index && !menu.isEmpty())
+        menu.exec(event->globalPos());
 }
 
 bool TabStrip::event(QEvent* event) {

@@ -92,6 +92,12 @@ bool CDEWebController::showDialog(bool show) {
         KS_BUG("The page has no browser");
         return false;
     }
+    // A main window takes its dialogs with it.
+    QObject::connect(viewer_.get(), &QObject::destroyed,
+                     [this, alive = std::weak_ptr(alive_), viewer = viewer_.get()] {
+                         if (!alive.expired() && viewer_.get() == viewer)
+                             static_cast<void>(viewer_.release());
+                     });
     if (!loadUrl())
         return false;
     if (show)

@@ -192,6 +192,17 @@ void QTCDEWebViewer::showViewer(bool modeless) {
     WorkspaceMgr::get()->showOverlay(false);
 }
 
+void QTCDEWebViewer::showModal(bool noLoop) {
+    if (!noLoop)
+        return showViewer(false);
+    WorkspaceMgr::get()->showOverlay(true, this);
+    connect(
+        this, &QDialog::finished, this, [] { WorkspaceMgr::get()->showOverlay(false); },
+        Qt::SingleShotConnection);
+    setModal(true);
+    showViewer(true);
+}
+
 void QTCDEWebViewer::closeUI() {
     done(0);
 }

@@ -54,6 +54,8 @@ public:
 
     /// A modal viewer returns when it is closed. The main window is dimmed meanwhile.
     void showViewer(bool modeless);
+    /// Modal as well, but with `noLoop` it returns at once.
+    void showModal(bool noLoop);
     void closeUI();
 
     /// Null once the viewer is on its way out.

@@ -45,10 +45,17 @@ using Arguments = const JSONNode&;
 namespace {
 
 const PageCommandList& offeredCommands() {
-    static const PageCommandList list{
-        L"CyclonOpenAttachmentCommand", L"VeltraImportCommand",     L"ContinueDragFromDashboardCommand",
-        L"CyclonFileBrowserCommand",    L"UploadCommand",           L"UserHubsCommand",
-        L"TeamSwitcherCommand",         L"TransferToTeamHubCommand"};
+    static const PageCommandList list{L"CyclonOpenAttachmentCommand",
+                                      L"VeltraImportCommand",
+                                      L"ContinueDragFromDashboardCommand",
+                                      L"CyclonFileBrowserCommand",
+                                      L"UploadCommand",
+                                      L"UserHubsCommand",
+                                      L"TeamSwitcherCommand",
+                                      L"TransferToTeamHubCommand",
+                                      L"HistoryCommand",
+                                      L"DashboardCreateMilestoneCommand",
+                                      L"CreateVersionCommand"};
     return list;
 }
 

@@ -1,7 +1,10 @@
 // Open designs and cached files take the name that their item has got in its project.
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DataReadyEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardEvents.h"
@@ -50,13 +53,39 @@ void refreshRenamedItem(const CommandContext& context) {
         file.name = name;
         store->update(file);
     }
-    for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage))
-        rename(*document, name);
+    for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(lineage)) {
+        // Earlier versions go on saying which one they are.
+        const auto file = Ks::EarlierVersions::isEarlierVersion(*document)
+                              ? store->fileByPath(Ks::toPath(document->path()))
+                              : nullptr;
+        rename(*document, file ? file->displayName() : name);
+    }
     int withFactoryInfo = 1;
     context.argument(UniqueString::find("configFactoryInfo"), CommandContext::intType, withFactoryInfo);
     if (withFactoryInfo && record->isConfiguredDesign)
         refreshFactoryName(lineage, name);
 }
+
+/// A design may arrive under another name than it was saved with, as when that was taken meanwhile.
+class DataReadyNotificationUIEventHandler : private Ks::DataReadyEventSite {
+public:
+    DataReadyNotificationUIEventHandler() { Ks::DataReadyEventSource::get()->subscribe(this); }
+
+private:
+    void dataReadyNotificationReceived(Ks::DataReadyEvent& event) override {
+        const IString lineage = Ks::ToIString(event.getLineageUri());
+        const auto isNamedOtherwise = [&](const Ks::Document* document) {
+            return document->isCloudTipVersion() && !document->isReadOnlyOnDisk() &&
+                   document->documentName() != event.getName();
+        };
+        if (std::ranges::none_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), isNamedOtherwise))
+            return;
+        CommandContext context(CommandContext::programCode);
+        context.addArgument("extUrn", lineage);
+        context.addArgument("name", event.getName());
+        CommandDefinitionMgr::get()->executeCommand(L"CyclonRefreshRenamedItemCommand", context);
+    }
+};
 
 }  // namespace
 
@@ -85,6 +114,8 @@ private:
                                                                                                 file->name());
         }
     }
+
+    DataReadyNotificationUIEventHandler dataReady_;
 };
 KU_ADDIN_MEMBER(CyclonRefreshRenamedItemCmdDef);
 

@@ -371,10 +371,9 @@ TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
     const auto lineage = save(L"First Bracket");
     const auto time = QDateTime::fromMSecsSinceEpoch(versions(lineage)[0].created);
     const Ks::HString shown = QLocale::system().toString(time, QLocale::ShortFormat).toStdString();
-    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
-    Ks::Utility::isVersionRebrandingEnabled.set(true);
     EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), HasSubstr("\n" + shown));
     Ks::Utility::isVersionRebrandingEnabled.set(false);
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
 }
 
 TEST(CloudItemCommand, reads_only_whole_numbers) {

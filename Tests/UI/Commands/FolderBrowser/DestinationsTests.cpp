@@ -179,6 +179,7 @@ TEST_F(Destinations, EachUseListsItsOwnFiles) {
 }
 
 TEST_F(Destinations, SaysWhyItemsCantGo) {
+    Ks::Utility::isVersionRebrandingEnabled.set(false);
     struct Case {
         QTDestinationsDlg::ActionType action;
         const char* reason;
@@ -217,6 +218,7 @@ TEST_F(Destinations, SaysWhyItemsCantGo) {
 }
 
 TEST_F(Destinations, DrawingsComeAlongWhereTheyCan) {
+    Ks::Utility::isVersionRebrandingEnabled.set(false);
     Ks::Utility::selworthCopyDrawingsEnabled.set(true);
     /// Looks at the check box as soon as it is there.
     struct Watcher : QObject {

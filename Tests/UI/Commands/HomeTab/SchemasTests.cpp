@@ -78,6 +78,7 @@ TEST(HomeTabSchemas, EntriesAreWrittenAsPagesReadThem) {
               "upload|divider|projectMembers|membersAndPermissions|");
     EXPECT_EQ(toolbars["projectToolbarButtons"][4]["allowedIf"].stringify(), R"(["PROJECT_ADMIN"])");
 
+    Utility::isVersionRebrandingEnabled.set(false);
     EXPECT_EQ(
         JSONNode(getRecentsTableSchema(true))["schema"][0].stringify(),
         R"({"propertyId":"milestone","title":"Milestone","dataType":2,"isSortable":false,"displayGroup":"PIM",)"
@@ -88,6 +89,7 @@ TEST(HomeTabSchemas, EntriesAreWrittenAsPagesReadThem) {
 }
 
 TEST(HomeTabSchemas, MilestonesCanBeCalledVersions) {
+    Utility::isVersionRebrandingEnabled.set(false);
     const auto warning = [] {
         return JSONNode(getHomeTabLocalizedStrings())["bannerStrings"]["deleteSingleRefWarning"].asHString();
     };

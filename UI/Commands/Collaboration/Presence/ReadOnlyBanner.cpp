@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -66,6 +67,9 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("DesignReadOnlyBannerReason", "Changes are not savable"),
                  localizedString("DesignReadOnlyBannerAction", "Make Savable"),
                  CollaborationUtil::getDesignDisableReadOnlyCmdString()}};
+    if (Ks::EarlierVersions::isEarlierVersion(*document))
+        return {{localizedString("EarlierVersionBannerReason", "This is not the latest state"),
+                 localizedString("SaveAsLatestDialog", "Save As Latest"), L"CyclonSaveAsLatestCommand"}};
     return {};
 }
 

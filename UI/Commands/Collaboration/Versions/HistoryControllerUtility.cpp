@@ -1,9 +1,19 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Product.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
+#include "UI/Client/Dialogs/AlertMessage.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
+#include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
 
@@ -23,6 +33,53 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
     if (Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(document->path())))
         return "CV_UPLOADING";
     return document->isCloudTipVersion() ? "" : "CV_HISTORICAL";
+}
+
+Ks::HString HistoryControllerUtility::getDmAPIHubId() {
+    return Ks::CloudBrowser::Browser::get()->currentHubId();
+}
+
+Ks::HString HistoryControllerUtility::getGQLHubid() {
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    return hub ? hub->urn() : Ks::HString();
+}
+
+Ks::HString HistoryControllerUtility::getModelId(const Ks::HString& lineageUrn,
+                                                 const Ks::HString& persistentIdentifier) {
+    if (!Ks::LocalService::get()->item(lineageUrn))
+        return {};
+    return persistentIdentifier.empty() ? lineageUrn : lineageUrn + "#" + persistentIdentifier;
+}
+
+Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {
+    const auto version = Ks::LocalService::get()->version(versionUrn);
+    return version ? timeOf(Ks::CloudBrowser::FileVersion(*version)) : Ks::HString();
+}
+
+bool HistoryControllerUtility::isWorkingOffline() {
+    return Ks::OnlineStatusController::get()->state() == Ks::OnlineState::eOffline;
+}
+
+Ks::Comp::ComponentInstance* HistoryControllerUtility::selectedInstance() {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const auto* const selected =
+        selection && !selection->isEmpty()
+            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
+            : nullptr;
+    return selected ? selected->componentInstance() : nullptr;
+}
+
+void HistoryControllerUtility::showCouldNotOpenAlert(const Ks::HString& utcTime,
+                                                     const Ks::HString& changeType) {
+    const Ks::IString kind =
+        changeType == "VersionCreatedHistoryChange"    ? localizedString("Version", "version")
+        : changeType == "RevisionCreatedHistoryChange" ? localizedString("Revision", "revision")
+                                                       : localizedString("Change", "change");
+    Ks::Status status;
+    status.addError(
+        localizedString("History_CouldNotOpen", "Unable to open the %1% dated %2%. Please try again later.",
+                        kind, Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(utcTime))));
+    AlertMessage::pushAlert(ActiveAssetUtils::assetSession(), status, 0);
 }
 
 }  // namespace Ku::Commands

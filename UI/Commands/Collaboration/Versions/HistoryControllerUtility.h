@@ -4,7 +4,10 @@
 
 namespace Ks {
 class Document;
+namespace Comp {
+class ComponentInstance;
 }
+}  // namespace Ks
 
 namespace Ku::Commands::HistoryControllerUtility {
 
@@ -12,5 +15,18 @@ namespace Ku::Commands::HistoryControllerUtility {
 /// Empty when one can. `document` is null for a design that is not open.
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
+
+/// The ids by which the services behind the history know the current hub and a component of a design.
+Ks::HString getDmAPIHubId();
+Ks::HString getGQLHubid();
+Ks::HString getModelId(const Ks::HString& lineageUrn, const Ks::HString& persistentIdentifier);
+/// When a version was made, as pages write it; empty for an unknown one.
+Ks::HString getMaterializedTime(const Ks::HString& versionUrn);
+
+bool isWorkingOffline();
+/// The first selected object, if it is a component.
+Ks::Comp::ComponentInstance* selectedInstance();
+
+void showCouldNotOpenAlert(const Ks::HString& utcTime, const Ks::HString& changeType);
 
 }  // namespace Ku::Commands::HistoryControllerUtility

@@ -5,6 +5,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -137,12 +138,19 @@ bool takesMilestone(const Ks::Document* document) {
 
 /// The milestone that the running command was given, for the design it names or for all.
 void takeMilestoneFromArguments(const Save& save, CommandContext* context, Ks::Document* document) {
-    if (!context || context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
+    if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
+        context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
         return;
     const Ks::IString lineage = context->argumentAsString(argumentName("extUrn"));
     if (!lineage.empty() && lineage != document->lineageUrl())
         return;
     document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (const auto file = store->fileByPath(Ks::toPath(document->path()))) {
+        const Ks::IString action = context->argumentAsString(argumentName("createVersionAction"));
+        file->openArguments["createVersionAction"] = action.empty() ? document->lineageUrl() : action;
+        store->update(*file);
+    }
     if (save.milestoneWritten)
         *save.milestoneWritten = L"true";
 }

@@ -1,0 +1,248 @@
+// The history of a design, in a dialog or in a panel. Hubs that have opted in get its second form, which knows
+// entries by their time and has more switches.
+import { call, on, ticket } from "../common/bridge.js";
+import { Collection } from "../common/collection.js";
+import { askName, field, showDialog } from "../common/dialog.js";
+import { batched, iconButton, make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { showMenu } from "../common/menu.js";
+import { abandon, cover, load } from "../common/state.js";
+import { asSystemWrites, format, when, words } from "../common/texts.js";
+import { thumbnail } from "../common/thumbnails.js";
+import { commitOf, rowsOf, sampleHistory, timestampOf } from "./rows.js";
+
+const isSecondForm = location.pathname.includes("/history-v2/");
+const isUnitTest = new URLSearchParams(location.search).get("mode") === "unitTest";
+const nothing = { name: "", versions: [] };
+
+const firstConfig = call("getCDEConfig");
+const texts = await call("getLocalizeStrings");
+let input = {};
+let config = {};
+let design = nothing;
+let onlyMilestones = false;
+const ungrouped = new Set();
+
+const isOn = (key) => config[key] === "true";
+const isInPanel = () => "appType" in input;
+const mayEdit = () => (isSecondForm ? input.userPermissionType === "Edit" : isOn("enable-milestone"));
+const isChoice = () => input.appType === "ChooseCommit";
+
+/** The second form is told a time, and nothing for the newest entry. */
+function isInUse(version) {
+    if (!isSecondForm) return input.inUseRowKey.replace(/:milestone$/, "") === version.versionUrn;
+    return input.inUseRowKey ? input.inUseRowKey === timestampOf(version) : version.versionUrn === design.versions[0].versionUrn;
+}
+
+// ---- what the user can do
+
+const canOpen = (row) =>
+    !isInPanel() || (input.appType === "History" ? !isInUse(row) : isChoice() && !isSecondForm);
+const canUse = (row) => isChoice() && !input.isParentDocumentReadOnly && !isInUse(row);
+
+async function open(row, userActionKey) {
+    const commit = { ...commitOf(row), extUrn: input.sourceAssetUrn, userActionKey };
+    await call("openHistoryCommitStart");
+    call("openHistoryCommit", commit);
+}
+
+const use = (row, userActionKey) => call("choose_commit", { ...commitOf(row), userActionKey });
+
+/** What the main button and a double click do. */
+const mainAction = () => (isChoice() ? { title: texts.use, can: canUse, take: use } : { title: texts.open, can: canOpen, take: open });
+
+async function run(id, row, more) {
+    const about = { extUrn: input.sourceAssetUrn, fileUri: row.versionUrn, name: design.name, fileType: input.fileType ?? "" };
+    call("sendAnalyticsReport", { commandName: id, type: "History", attributes: isInPanel() ? { cdeSelectedItemUrn: row.versionUrn } : {} });
+    if (await call("run", { id, arguments: { ...about, ...more } })) fill(true);
+}
+
+/** Why a version can't get a name; empty when it can. Only the newest one has to do with the open design. */
+function whyNoMilestone(row) {
+    if (row.milestone) return texts.isMilestone;
+    return isSecondForm && row.isTip && !input.isCreateVersionEnabled ? texts[input.createVersionStatusCode] : "";
+}
+
+const createMilestone = (row) => run(isSecondForm && row.isTip ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand", row);
+
+function renameMilestone(row) {
+    const name = make("input", { value: row.milestone, required: true, maxLength: 1000 });
+    const description = make("textarea", { value: row.milestoneDescription, rows: 3, maxLength: 2000 });
+    showDialog({
+        title: texts.renameMilestone,
+        content: [field(texts.name, name), field(texts.description, description)],
+        confirm: texts.save,
+        work: () => run("DashboardUpdateMilestoneCommand", row, { milestoneName: name.value, milestoneDesc: description.value }),
+    });
+    name.select();
+}
+
+function describe({ versionUrn: id, description: name }) {
+    const work = (description) => ticket("describe_version", { id, description }).then(() => fill(true));
+    askName({ title: texts.describe, label: texts.description, name, confirm: texts.save, work });
+}
+
+function ungroup({ id }) {
+    ungrouped.add(id);
+    draw();
+}
+
+function showRowMenu([row], anchor) {
+    const entry = (title, work, more) => ({ title, run: () => work(row, "HistoryContextMenu"), ...more });
+    const why = whyNoMilestone(row);
+    const edits = [
+        row.milestone ? entry(texts.renameMilestone, renameMilestone) : isOn("enable-milestone") && entry(texts.createMilestone, createMilestone, { disabled: Boolean(why), tooltip: why }),
+        entry(texts.describe, describe),
+    ];
+    showMenu(anchor, [
+        [
+            isChoice() && entry(texts.use, use, { disabled: !canUse(row) }),
+            !(isChoice() && isSecondForm) && entry(texts.open, open, { disabled: !canOpen(row) }),
+            row.grouped > 0 && entry(texts.ungroup, ungroup),
+        ],
+        mayEdit() ? edits : [],
+    ]);
+}
+
+function goToDate({ target }) {
+    const end = new Date(`${target.value}T23:59:59.999`).getTime();
+    const row = list.items.find(({ created }) => created <= end) ?? list.items.at(-1);
+    if (row && target.value) list.select(row.id);
+}
+
+// ---- what is shown
+
+const badge = (text) => make("span", { className: "badge" }, text);
+
+const list = new Collection({
+    label: texts.title,
+    view: "entries",
+    glyph: () => "design",
+    picture: ({ versionUrn }) => thumbnail(versionUrn),
+    caption: ({ shown, created, createdBy, grouped }) => [
+        make("div", { className: "clipped description", title: shown }, shown),
+        make(
+            "div",
+            { className: "clipped", title: asSystemWrites(input.dateAndTime, created) },
+            `${when(created)} · ${createdBy}`,
+            grouped > 0 && ` · ${format(texts.grouped, grouped)}`,
+        ),
+    ],
+    badges: (row) => [
+        row.isFlagged && icon(row.category === "revision" ? "check" : "flag", row.category === "revision" ? texts.revision : texts.milestone),
+        isInPanel() && isInUse(row) ? badge(texts.inUse) : row.isTip && badge(texts.latest),
+    ],
+    onOpen: (row) => mainAction().can(row) && mainAction().take(row, "HistoryRowActivated"),
+    onMenu: showRowMenu,
+    onSelect([row]) {
+        drawFooter();
+        if (row && isInPanel()) call("setSelectedCommit", { ...commitOf(row), extraInfo: { id: row.versionUrn, version: row.number } });
+    },
+});
+const header = make("header");
+const place = make("div", { className: "place" }, list.element);
+const footer = make("footer", { className: "bar" });
+document.body.prepend(header, place, footer);
+
+function drawHeader() {
+    const focused = header.contains(document.activeElement) && document.activeElement.id;
+    const tip = design.versions.length > 0 && { ...design.versions[0], isTip: true };
+    const why = tip && whyNoMilestone(tip);
+    const filter = () => {
+        onlyMilestones = !onlyMilestones;
+        cover(place, draw());
+    };
+    const create = { id: "create", disabled: Boolean(why), title: why, onclick: () => createMilestone(tip) };
+    put(
+        header,
+        make(
+            "div",
+            { className: "bar" },
+            make("h1", { className: "grow clipped" }, design.name || input.documentName),
+            tip && iconButton("flag", texts.onlyMilestones, filter, { id: "filter", "aria-pressed": onlyMilestones }),
+            isSecondForm && !isOn("data-enable-history-eventing") && iconButton("refresh", texts.refresh, () => fill(true), { id: "refresh" }),
+            tip && isOn("enable-milestone") && make("button", create, texts.createMilestone),
+        ),
+        tip && isOn("data-enable-datepicker-history-panel") && make("input", { id: "date", type: "date", "aria-label": texts.goToDate, onchange: goToDate }),
+        tip && input.isDocumentDirty && make("div", { className: "caption" }, texts.unsaved),
+    );
+    if (focused) document.getElementById(focused)?.focus();
+}
+
+/** The panel has a button of its own, unless there is a date picker. */
+function drawFooter() {
+    const [row] = list.selection;
+    const { title, can, take } = mainAction();
+    footer.hidden = !design.versions.length || (isInPanel() && !isOn("data-enable-datepicker-history-panel"));
+    put(footer, make("button", { className: "main", disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") }, title));
+}
+
+/** Returns what stands in place of an empty list. */
+function draw() {
+    const interval = Number(config["data-history-records-grouping-interval"] ?? 0) * 60_000;
+    const consolidated = isOn("data-consolidate-history-records");
+    list.show(rowsOf(design.versions, { consolidated, onlyMilestones, interval, ungrouped, isKept: isInUse }));
+    drawHeader();
+    drawFooter();
+    if (!list.items.length) return { icon: "flag", text: texts.noMilestones };
+}
+
+function clear() {
+    abandon(place);
+    design = nothing;
+    draw();
+}
+
+function show(answer) {
+    const isFirst = design === nothing;
+    design = answer;
+    const state = draw();
+    const used = list.items.find(({ id }) => id === input.inUseRowKey) ?? list.items.find(isInUse);
+    if (isFirst && used) list.select(used.id);
+    return state;
+}
+
+/** A history that can no longer be had does not stay on the screen. */
+function showFailure({ message }) {
+    call("historyV2Error", { operation: "getHistory" });
+    design = nothing;
+    draw();
+    return { icon: "warning", title: texts.noHistory, text: message, action: { title: words.tryAgain, run: fill } };
+}
+
+const fetchHistory = () => (isUnitTest ? sampleHistory() : ticket("get_current_history", { id: input.sourceAssetUrn }).catch((error) => error));
+
+/** With `quiet`, the list stays while it is fetched again. */
+async function fill(quiet) {
+    if (!input.sourceAssetUrn || input.workingOffline) {
+        clear();
+        const reason = input.sourceAssetUrn ? { icon: "offline", text: texts.offline } : { icon: "info", text: texts.neverSaved };
+        cover(place, { title: texts.noHistory, ...reason });
+    } else {
+        await load(place, fetchHistory, (answer) => (answer instanceof Error ? showFailure(answer) : show(answer)), { quiet });
+    }
+    call("CDEDataLoadFinished");
+}
+
+function take({ inputData, commonConfig, featureConfig }) {
+    const isSame = inputData.sourceAssetUrn === input.sourceAssetUrn;
+    input = inputData;
+    config = { ...commonConfig, ...featureConfig };
+    if (!isSame) clear();
+    fill(isSame);
+}
+
+const refill = batched(() => input.sourceAssetUrn && call("getCDEConfig").then(take));
+on("historyChanged", () => (!isSecondForm || isOn("data-enable-history-eventing")) && refill());
+on("CDERefresh", () => call("getCDEConfig").then(take));
+on("CDEClose", () => {
+    clear();
+    input = {};
+    onlyMilestones = false;
+    ungrouped.clear();
+    document.querySelector("dialog")?.close();
+});
+addEventListener("keydown", ({ key }) => key === "Escape" && call("closeCDEUI"));
+
+take(await firstConfig);
+list.focus();

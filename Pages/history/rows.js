@@ -1,0 +1,55 @@
+// The rows of the history, made from a design's versions.
+
+/** What the page shows in its own tests, in place of a design. */
+export const sampleHistory = () => ({
+    name: "Sample",
+    versions: [5, 4, 3, 2, 1].map((number) => ({
+        versionUrn: `urn:varn.local:file:vf.sample1?version=${number}`,
+        number,
+        description: `descsample ${number}`,
+        createdBy: "Sample",
+        created: Date.UTC(2026, 0, number),
+    })),
+});
+
+export const timestampOf = ({ created }) => new Date(created).toISOString();
+
+/** An entry as the application wants it named. */
+export function commitOf(row) {
+    const kind = row.category === "revision" ? "RevisionCreated" : row.milestone ? "VersionCreated" : "Saved";
+    return {
+        fileUri: row.versionUrn,
+        fileUrn: row.versionUrn,
+        isTip: Boolean(row.isTip),
+        timestamp: timestampOf(row),
+        historyChangeId: row.id,
+        changeType: `${kind}HistoryChange`,
+    };
+}
+
+/**
+ * The newest first. Unless they are `consolidated`, a milestone has a row of its own before its version. Saves of one
+ * person that follow each other within `interval` milliseconds hide behind the newest of them, which counts them as
+ * `grouped`, unless its id is among the `ungrouped`. The version for which `isKept` holds never hides.
+ */
+export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungrouped, isKept }) {
+    const rows = [];
+    let head;
+    versions.forEach((version, index) => {
+        const row = { ...version, id: version.versionUrn, isTip: index === 0, grouped: 0 };
+        const name = `V${version.number}`;
+        if (version.milestone) {
+            const own = !consolidated || onlyMilestones;
+            const description = version.milestoneDescription || (consolidated ? version.description : "");
+            rows.push({ ...row, id: own ? `${row.id}:milestone` : row.id, name: `${name} ${version.milestone}`, shown: description, isFlagged: true });
+            if (!own) return void (head = undefined);
+        }
+        if (onlyMilestones) return;
+        const newer = versions[index - 1];
+        const follows = head && !version.milestone && newer.createdBy === version.createdBy && newer.created - version.created < interval;
+        if (follows && !ungrouped.has(head.id) && !isKept(version)) return void ++head.grouped;
+        rows.push(Object.assign(row, { name, shown: version.description }));
+        if (!follows || isKept(version)) head = row;
+    });
+    return rows;
+}

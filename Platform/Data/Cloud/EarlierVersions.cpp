@@ -1,0 +1,209 @@
+#include "Platform/Data/Cloud/EarlierVersions.h"
+
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace fs = std::filesystem;
+
+namespace Ks::EarlierVersions {
+
+namespace {
+
+using CloudService::CloudFile;
+using CloudService::CloudFileStore;
+
+constexpr wchar_t pinnedAttribute[] = L"Pinned";
+
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("KsData", key, english);
+}
+
+std::unique_ptr<CloudFile> recordOf(const Document& document) {
+    return CloudFileStore::get()->fileByPath(toPath(document.path()));
+}
+
+/// The folders of earlier versions end in ".v" and their number.
+bool isWorkingCopy(const CloudFile& file) {
+    return !file.localPath.parent_path().has_extension();
+}
+
+/// The record that the design's working copy has, or would have.
+CloudFile workingCopyOf(CloudFile file) {
+    if (const auto known = CloudFileStore::get()->fileById(file.lineageUrn); known && isWorkingCopy(*known))
+        return *known;
+    file.localPath = file.localPath.parent_path().replace_extension() / file.localPath.filename();
+    return file;
+}
+
+int tipOf(const HString& lineageUrn) {
+    return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
+}
+
+/// Whatever showed the one document shows the other from now on.
+void relink(const Document* from, Document* to) {
+    const auto* const documents = DocumentMgr::get();
+    for (int i = 0; i < documents->documents(); ++i) {
+        Document* const holder = documents->document(i);
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() != from)
+                continue;
+            link->resolveToDocument(to);
+            const EntityChange change(Comp::rootComponentOf(holder->activeAsset()));
+        }
+    }
+}
+
+/// Empty when exactly this version can't be had.
+fs::path fetch(const HString& versionUrn) {
+    CloudFileStore& store = *CloudFileStore::get();
+    std::error_code error;
+    if (const auto cached = store.fileById(versionUrn); cached && fs::exists(cached->localPath, error))
+        return cached->localPath;
+    try {
+        auto downloaded = CloudFileStore::cloudError;
+        const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
+        return file && file->versionUrn == versionUrn ? file->localPath : fs::path();
+    } catch (const std::runtime_error&) {
+        return {};
+    }
+}
+
+/// The open working copy, if the newest version is going to replace its file.
+StrongRef<Document> overtakenBy(const HString& versionUrn) {
+    const HString lineage = Store::lineageOfVersion(versionUrn);
+    const auto working = CloudFileStore::get()->fileById(lineage);
+    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < tipOf(lineage))
+        return {};
+    Document* const open = DocumentMgr::get()->document(working->localPath);
+    return open && open->url() != ToIString(versionUrn) ? open : nullptr;
+}
+
+}  // namespace
+
+bool isEarlierVersion(const Document& document) {
+    const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
+    return file && file->versionNumber < tipOf(file->lineageUrn);
+}
+
+Status checkCanBecomeLatest(const Document& document) {
+    const auto file = recordOf(document);
+    const Document* const open =
+        file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
+    if (!open || open == &document || !open->isDirty())
+        return {};
+    return StatusCode::makeError(
+        text("LatestHasChanges",
+             "The latest state of this design is open with unsaved changes. Save or close it first."),
+        "LATEST_CHANGED");
+}
+
+bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
+    const auto earlier = recordOf(document);
+    if (!earlier)
+        return save();
+    status += checkCanBecomeLatest(document);
+    const CloudFile working = workingCopyOf(*earlier);
+    // A record never stands without its file.
+    if (std::error_code error; status.isOk() && !fs::exists(working.localPath, error)) {
+        status += CloudService::copyFile(earlier->localPath, working.localPath);
+        if (status.isOk())
+            status += CloudFileStore::get()->update(working);
+    }
+    if (status.isError())
+        return false;
+
+    const StrongRef<Document> replaced = DocumentMgr::get()->document(working.localPath);
+    const IString path = document.path(), name = document.documentName();
+    OS::platformRemoveReadOnly(working.localPath);
+    document.path(ToIString(working.localPath));
+    document.setDocumentNameSilently(working.name);
+    if (!save()) {
+        document.path(path);
+        document.setDocumentNameSilently(name);
+        return false;
+    }
+    DocumentMgr::get()->documentTimestamp(&document, {});
+    if (replaced && replaced.get() != &document) {
+        relink(replaced.get(), &document);
+        replaced->close();
+    }
+    DocumentEvent renamed(&document, Event::after);
+    DocumentEventSource::get()->fireDocumentRenamed(renamed);
+    return true;
+}
+
+bool isPinned(const LinkInfo& link) {
+    return !link.attributeValue(pinnedAttribute).empty() && !link.versionUrn().empty();
+}
+
+Document* openForReference(const HString& versionUrn, Status& status) {
+    const StrongRef<Document> stale = overtakenBy(versionUrn);
+    if (stale && (stale->isDirty() || !stale->openedForReference())) {
+        status.addError(text("OlderStateOpen",
+                             "An older state of this design is open for editing. Save or close it first."));
+        return nullptr;
+    }
+    const fs::path path = fetch(versionUrn);
+    if (path.empty()) {
+        status.addError(text("VersionDownload",
+                             "This version can't be downloaded now. Check the connection and try again."));
+        return nullptr;
+    }
+    auto* const documents = DocumentMgr::get();
+    if (stale)
+        stale->close();
+    if (Document* const open = documents->document(path))
+        return open;
+    Document* const document = documents->open(ToIString(path), true, false, status);
+    if (stale)
+        relink(stale.get(), document);
+    if (!document)
+        return nullptr;
+    document->openedForReference(true);
+    // To change an earlier version would undo the work of the later ones.
+    if (Store::numberOfVersion(versionUrn) < tipOf(Store::lineageOfVersion(versionUrn))) {
+        document->isCloudTipVersion(false);
+        OS::platformMakeReadOnly(path);
+    }
+    return document;
+}
+
+Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
+    const StrongRef<Document> kept = &holder;
+    const auto chosen = std::make_shared<LinkInfo>(link);
+    if (link.toDocument() && link.toDocument()->isDirty())
+        return StatusCode::makeError(
+            text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
+    if (const auto missing = MissingXRefUtil::whyMissing(versionUrn))
+        return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
+    Status status;
+    Document* const component = openForReference(versionUrn, status);
+    if (!component || !holder.isOpen())
+        return status;
+    // That version may be from a time when it was the other way round.
+    for (const Document* inner : Utility::getTopologicallySortedChildren(component)) {
+        if (inner->lineageId() == holder.lineageId())
+            return StatusCode::makeError(
+                text("VersionCircle", "This version contains the open design, and can't be a part of it."));
+    }
+    const bool isNewest = Store::numberOfVersion(versionUrn) >= tipOf(Store::lineageOfVersion(versionUrn));
+    chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
+    chosen->versionUrn(ToIString(versionUrn));
+    chosen->toPath(component->path());
+    chosen->resolveToDocument(component);
+    TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
+    holder.linkMgr()->addLink(chosen);
+    step.commit();
+    return status;
+}
+
+}  // namespace Ks::EarlierVersions

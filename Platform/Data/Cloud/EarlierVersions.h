@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Data/Documents/Links.h"
+
+/// The cache keeps one working copy of a design, which saves go to, and read-only copies of earlier versions
+/// beside it. On the user-interface thread.
+namespace Ks::EarlierVersions {
+
+/// Whether the document is a read-only copy of a version that has later ones.
+bool isEarlierVersion(const Document& document);
+
+/// An error while the design's working copy is open beside this version, with changes that would be lost.
+Status checkCanBecomeLatest(const Document& document);
+/// Runs `save` with the document in the place of the working copy, and closes that if it is open. After a
+/// failure the document is the earlier version again.
+bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save);
+
+/// Whether the link stays at the version that the user chose. Others follow the newest one.
+bool isPinned(const LinkInfo& link);
+/// Opens a version for the designs that show it. Null, with the reason, when exactly this one can't be had.
+Document* openForReference(const HString& versionUrn, Status& status);
+/// Has a design show another version of a component, as one step of its history. Choosing the newest one
+/// makes it follow again.
+Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
+
+}  // namespace Ks::EarlierVersions

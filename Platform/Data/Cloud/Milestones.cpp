@@ -1,0 +1,133 @@
+#include "Platform/Data/Cloud/Milestones.h"
+
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
+
+namespace Ks {
+
+namespace {
+
+constexpr const char* serviceName = "PIMGQLXS";
+
+LocalService& service() {
+    return *LocalService::get();
+}
+
+IString text(const HString& key, const char* english, const char* rebranded = nullptr) {
+    return rebranded && Utility::isVersionRebrandingEnabled()
+               ? StringTable::getLocalizedString("KsData", key + "_ccy", rebranded)
+               : StringTable::getLocalizedString("KsData", key, english);
+}
+
+/// `exists` says whether the version has to be a milestone already, or must not be one.
+Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
+    const HString plain = ToHString(Strings::trimmed(ToIString(name)));
+    if (plain.empty())
+        return StatusCode::makeError(text("NoName", "Enter a name."), "INVALID_NAME");
+    return service().atomically([&]() -> Status {
+        if (MilestoneDataCache::isMilestoneversionUrn(versionUrn) == exists)
+            return service().setMilestone(versionUrn, plain, description);
+        return StatusCode::makeError(
+            exists ? text("NoMilestone", "This version is no milestone.", "This change is no version.")
+                   : text("MilestoneExists",
+                          "This version is a milestone already. You can rename it in the history.",
+                          "This change is a version already. You can rename it in the history."));
+    });
+}
+
+Status storeAndWait(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
+    Status status = CloudBrowser::requireOnline();
+    if (status.isError())
+        return status;
+    LongWork::run(text("SavingMilestone", "Saving the milestone", "Saving the version"),
+                  [&](Progress& progress) {
+                      status = service().answer(serviceName);
+                      if (status.isOk())
+                          status = progress.isCancelled() ? LongWork::cancelled()
+                                                          : store(versionUrn, name, description, exists);
+                  });
+    return status;
+}
+
+class MilestoneWatcher : private LocalServiceEventSite {
+public:
+    MilestoneWatcher() { LocalServiceEventSource::get()->subscribe(this); }
+
+private:
+    void serviceChanged(LocalServiceEvent& news) override {
+        if (news.kind != LocalServiceEvent::version || news.action != LocalServiceEvent::changed ||
+            !service().isOpen() || !MilestoneDataCache::isMilestoneversionUrn(news.id))
+            return;
+        MilestoneEvent event(news.placeId);
+        MilestoneEventSource::get()->fireMilestoneDataUpdated(event);
+    }
+};
+
+[[maybe_unused]] const auto* const watcher = new MilestoneWatcher;
+
+}  // namespace
+
+HString milestoneCategory(const Store::Version& version) {
+    // Later versions may inherit the properties, so these name the one that was released.
+    return JSONNode(version.properties)["revision"].asInt() == version.number ? "revision" : "standard";
+}
+
+std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HString& lineageUrn) {
+    std::vector<Store::Version> versions = service().versions(lineageUrn);
+    std::erase_if(versions, [](const Store::Version& version) { return version.milestone.empty(); });
+    return versions;
+}
+
+bool MilestoneDataCache::isMilestoneversionUrn(const HString& versionUrn) {
+    return !service().version(versionUrn).value_or(Store::Version()).milestone.empty();
+}
+
+Status MilestoneService::createMilestone(const HString& name, const HString& description,
+                                         const HString& versionUrn) {
+    return storeAndWait(versionUrn, name, description, false);
+}
+
+Status MilestoneService::updateMilestoneByPIM(const HString& name, const HString& description,
+                                              const HString& versionUrn) {
+    return storeAndWait(versionUrn, name, description, true);
+}
+
+bool VersionPluginsService::isServiceAvailable() {
+    return service().answerCode(serviceName) == 200;
+}
+
+void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const HString& name) {
+    CloudBrowser::Browser::get()->laterOnline(
+        serviceName,
+        [=] {
+            return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false);
+        },
+        std::bind_front(reportCreation, lineageUrn, name));
+}
+
+void VersionPluginsService::reportCreation(const HString& lineageUrn, const HString& name,
+                                           const Status& outcome) {
+    const bool failed = outcome.isError();
+    const IString design = ToIString(service().item(lineageUrn).value_or(Store::Item()).name);
+    NotificationInfo notice;
+    notice.id = L"createVersion" + ToIString(lineageUrn);
+    notice.type = failed ? NotificationInfo::error : NotificationInfo::success;
+    notice.presentation = failed ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
+    notice.heading = failed ? text("VersionNotCreated", "The version was not created")
+                            : text("VersionCreated", "Version created");
+    notice.message = Strings::sanitizeName(design + L": " + (failed ? outcome.toString() : ToIString(name)));
+    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+}
+
+MilestoneEventSource* MilestoneEventSource::get() {
+    static auto* instance = new MilestoneEventSource;
+    return instance;
+}
+
+}  // namespace Ks

@@ -1,0 +1,449 @@
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
+#include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
+#include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
+#include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
+
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QMenu>
+#include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
+#include <QtWidgets/QScrollBar>
+
+using namespace Ks;
+using namespace Ku;
+using namespace Ku::Commands;
+using Tests::waitUntil;
+
+namespace {
+
+/// "Bracket" in five versions, of which each has as many bodies as its number says.
+class Versions : public Tests::DesignsInProject {
+protected:
+    Versions() {
+        for (int number = 2; number <= 5; ++number)
+            addVersion(bracket);
+    }
+    ~Versions() override { ServiceServer::get()->stop(); }
+
+    static void addVersion(Document* document) {
+        addBody(document, L"Rib", 2);
+        save(document);
+    }
+    HString urn(int number) const { return Store::versionId(lineage, number); }
+    HString milestone(int number) const { return service.version(urn(number)).value().milestone; }
+    int tip() const { return service.item(lineage).value().tipVersion; }
+    static int bodies(const Document* document) {
+        return document ? int(root(document)->bodies().size()) : -1;
+    }
+
+    static Status start(const wchar_t* id) {
+        return command(id)->executeCommand(CommandContext::activeContext(CommandContext::menu));
+    }
+    static void answerWithName(const wchar_t* name) {
+        DialogScript::get()->add(L"editName", name);
+        click({L"SaveButton"});
+    }
+    HString createMilestone(int number) const {
+        return "Dashboard.CreateMilestoneCmd /o extUrn string::" + lineage +
+               " fileUri string::" + urn(number);
+    }
+
+    static Comp::ComponentInstance* inserted(const Document* assembly) {
+        return root(assembly)->instances().at(0);
+    }
+    static int insertedBodies(const Document* assembly) {
+        return bodies(inserted(assembly)->linkInfo()->toDocument());
+    }
+    static void selectInserted() {
+        SelectionMgr::activeSessionSelectionSet()->set(
+            {LogicalSelection::make(ObjectPath(inserted(shown())))});
+    }
+    /// Starts Choose Version for the design's first component.
+    static CyclonChooseVersionInput* startChooser() {
+        selectInserted();
+        start(L"ChooseVersionCmd");
+        const auto* const running = InteractiveCommandBaseUtil::activeInteractiveCommand();
+        return dynamic_cast<CyclonChooseVersionInput*>(running->commandInputSet()->find(L"ChosenVersion"));
+    }
+    static bool commit() { return InteractiveCommandBaseUtil::activeInteractiveCommand()->commit(); }
+    static void choose(int number) {
+        EXPECT_TRUE(startChooser()->valueFromText(std::to_wstring(number)));
+        EXPECT_TRUE(commit());
+    }
+
+    /// What the panel answers its page; "-" for a message that it leaves alone.
+    static HString say(const HString& message, const HString& arguments = "{}") {
+        HString answer;
+        return ShowHistoryController::get()->handle(message, arguments, answer, nullptr) ? answer : "-";
+    }
+
+    Document* bracket = design("Bracket");
+    const HString lineage = ToHString(bracket->lineageId());
+};
+
+TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
+    Document* const assembly = design("Frame", {bracket});
+    EXPECT_FALSE(isOffered(L"CyclonSaveAsLatestCommand"));
+    Document* const first = open(urn(1));
+    ASSERT_EQ(bodies(first), 1);
+    EXPECT_EQ(first->displayName(), L"Bracket v1");
+    EXPECT_TRUE(isOffered(L"CyclonSaveAsLatestCommand"));
+
+    // Unsaved work on the latest one is never thrown away.
+    addBody(bracket, L"Unsaved", 3);
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
+    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*first));
+    bracket->clearChange();
+
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(tip(), 6);
+    EXPECT_EQ(tabs(), (std::vector<IString>{L"Frame", L"Bracket"}));
+    EXPECT_EQ(insertedBodies(assembly), 1);
+    EXPECT_FALSE(first->isReadOnly());
+    EXPECT_FALSE(isOffered(L"CyclonSaveAsLatestCommand"));
+
+    // It is an ordinary design now, and the version that it came from is still what it was.
+    addVersion(first);
+    EXPECT_NE(open(urn(1)), first);
+    closeAll();
+    for (const auto& [number, count] : {std::pair{1, 1}, {2, 2}, {5, 5}, {6, 1}, {7, 2}})
+        EXPECT_EQ(bodies(open(urn(number))), count) << number;
+}
+
+TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
+    Document* assembly = design("Frame", {bracket});
+    const HString frame = ToHString(assembly->lineageId());
+    startChooser();
+    EXPECT_FALSE(commit()) << "the present version is no choice";
+    choose(2);
+    EXPECT_EQ(insertedBodies(assembly), 2);
+    EXPECT_EQ(bodies(bracket), 5);
+    assembly->transactionMgr()->undo();
+    EXPECT_EQ(insertedBodies(assembly), 5);
+    assembly->transactionMgr()->redo();
+    save(assembly);
+    EXPECT_EQ(service.references(service.item(frame)->tipVersionId()).at(0).toVersion, 2);
+
+    // Neither a later version nor another design that follows the newest one gets mixed up with it.
+    addVersion(bracket);
+    const HString other = ToHString(design("Stand", {bracket})->lineageId());
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    assembly = open(frame);
+    EXPECT_EQ(insertedBodies(assembly), 2);
+    EXPECT_TRUE(inserted(assembly)->linkInfo()->toDocument()->isReadOnly());
+    EXPECT_EQ(insertedBodies(open(other)), 6);
+
+    run("Store.Colleague save Bracket");
+    activate(assembly);
+    choose(7);
+    EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
+    EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+}
+
+TEST_F(Versions, ADerivedDesignIsTakenFromTheChosenVersion) {
+    Document* const casting = design("Casting");
+    ASSERT_TRUE(LinkedDesigns::derive(*casting, lineage).isOk());
+    choose(3);
+    EXPECT_EQ(inserted(casting)->targetComponent()->bodies().size(), 3u);
+    EXPECT_EQ(LinkedDesigns::outOfDateLinks(*casting).size(), 1u);
+}
+
+TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
+    for (int number = 6; number <= 23; ++number)
+        run("Store.Colleague save Bracket");
+    run("Store.Colleague revision Bracket A");
+    ASSERT_TRUE(service.setMilestone(urn(3), "<b>Early", {}).isOk());
+    design("Frame", {bracket});
+    CyclonChooseVersionInput* const chooser = startChooser();
+    Comp::XRefDocFacade::Page first, last, flagged;
+    chooser->xrefDocFacade()->getxRefDocVersionsData(false, 10, 0, first);
+    chooser->xrefDocFacade()->getxRefDocVersionsData(false, 10, 20, last);
+    chooser->xrefDocFacade()->getxRefDocVersionsData(true, 10, 0, flagged);
+    ASSERT_EQ(first.records.size(), 11u);
+    EXPECT_EQ(first.records[0].milestoneKind, VersionRecord::revision);
+    EXPECT_EQ(first.records[1].authorName, L"Robin Berg");
+    EXPECT_TRUE(first.hasNext);
+    EXPECT_EQ(last.records.size(), 5u);
+    EXPECT_FALSE(last.hasNext);
+    EXPECT_EQ(flagged.records.size(), 2u);
+
+    QtWidgetsListView* list = nullptr;
+    for (QWidget* widget : QApplication::allWidgets())
+        list = list ? list : dynamic_cast<QtWidgetsListView*>(widget);
+    ASSERT_TRUE(list);
+    waitUntil([&] { return list->cellOf(1) && !list->cellOf(1)->findChildren<QLabel*>().isEmpty(); });
+    EXPECT_EQ(list->cellOf(0)->accessibleName(), "A");
+    EXPECT_EQ(list->cellOf(1)->accessibleName(), "Change 24");
+    waitUntil([&] {
+        return std::ranges::any_of(list->cellOf(1)->findChildren<QLabel*>(), [](const QLabel* label) {
+            return label->pixmap(Qt::ReturnByValue).width() > 16;
+        });
+    });
+    QTest::mouseClick(list->cellOf(2), Qt::LeftButton);
+    EXPECT_EQ(chooser->valueText(), L"23");
+    EXPECT_TRUE(list->cellOf(2)->isSelected());
+
+    EXPECT_FALSE(chooser->valueFromText(L"99"));
+    EXPECT_TRUE(chooser->valueFromText(L"3"));
+    QScrollBar* const bar = list->findChild<QScrollArea*>()->verticalScrollBar();
+    bar->setValue(bar->maximum());
+    EXPECT_EQ(list->cellOf(22)->accessibleName(), "<b>Early");
+    EXPECT_TRUE(list->cellOf(22)->isSelected());
+    EXPECT_LT(list->findChildren<QLabel*>("versionTitle").size(), 16) << "cells are used again";
+}
+
+TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
+    answerWithName(L"Release 1");
+    run(createMilestone(2));
+    EXPECT_EQ(milestone(2), "Release 1");
+    click({L"CancelButton"});
+    run(createMilestone(3));
+    EXPECT_EQ(milestone(3), "");
+
+    const HString named = " isAccepted int::1 milestoneName string::Other";
+    const auto rename = [&](int number) {
+        return attempt("Dashboard.UpdateMilestoneCmd /o fileUri string::" + urn(number) + named).code;
+    };
+    EXPECT_EQ(attempt(createMilestone(2) + named).code, 1) << "its name would be lost";
+    EXPECT_EQ(rename(3), 1) << "it is no milestone";
+    for (const auto& [trouble, mend] :
+         {std::pair{"Store.Answers 503 0 PIMGQLXS", "Store.Answers good"},
+          {"Store.Colleague role Bracket reader", "Store.Colleague role Bracket editor"}}) {
+        run(trouble);
+        EXPECT_EQ(attempt(createMilestone(3) + named).code, 1) << trouble;
+        EXPECT_EQ(rename(2), 1) << trouble;
+        run(mend);
+    }
+    EXPECT_EQ(milestone(2) + milestone(3), "Release 1");
+    EXPECT_EQ(rename(2), 0);
+    EXPECT_EQ(milestone(2), "Other");
+}
+
+TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
+    const auto told = [&](const IString& text) {
+        waitUntil([&] {
+            return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+                return notice.message.find(text) != text.npos;
+            });
+        });
+    };
+    click({L"SaveButton"});
+    start(L"CreateVersionCommand");
+    told(L"Bracket: Version 1");
+    EXPECT_EQ(milestone(5), "Version 1");
+    click({L"SaveButton"});
+    start(L"CreateVersionCommand");
+    told(L"is a version already");
+
+    addBody(bracket, L"Lug", 3);
+    answerWithName(L"With lug");
+    start(L"CreateVersionCommand");
+    told(L"Bracket: With lug");
+    waitForUploads();
+    EXPECT_EQ(milestone(6), "With lug");
+
+    // The named design is meant, though the active one has changes.
+    addVersion(bracket);
+    Document* const other = design("Other");
+    addBody(other, L"Lug", 3);
+    auto context = CommandContext::activeContext(CommandContext::page);
+    context.argumentsFromJSON(
+        JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(7) + "\"}"));
+    answerWithName(L"From a page");
+    command(L"CreateVersionCommand")->executeCommand(context);
+    told(L"Bracket: From a page");
+    EXPECT_TRUE(other->isDirty());
+
+    run("Store.Answers 503 0 PIMGQLXS");
+    EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+}
+
+TEST_F(Versions, TheBrowsersMenuSaysWhyThereCanBeNoVersion) {
+    design("Frame", {bracket});
+    const auto entry = [](bool inBrowser) -> QString {
+        auto context = CommandContext::activeContext(CommandContext::contextMenu);
+        if (inBrowser)
+            context.addArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG, 1);
+        QMenu menu;
+        Menus::fillContextMenu(&menu, context);
+        const auto* const action = menu.findChild<QAction*>("CreateVersionCommandFromCtxMenu");
+        return !action ? "none" : action->isEnabled() ? "enabled" : action->toolTip().section('\n', 1);
+    };
+    selectInserted();
+    EXPECT_EQ(entry(true), "enabled");
+    EXPECT_EQ(entry(false), "none");
+    choose(2);
+    selectInserted();
+    EXPECT_EQ(entry(true), "This design is out of date and can't be versioned.");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(entry(true), "Unavailable in Offline mode.");
+    Ks::Utility::isBrightwaterOptInEnabledHub.set(false);
+    EXPECT_EQ(entry(true), "none");
+    EXPECT_FALSE(isOffered(L"CreateVersionCommand"));
+}
+
+TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
+    start(L"ShowHistoryCmd");
+    auto* const panel = ShowHistoryController::get();
+    Tests::PageDriver page(panel->webBrowser());
+    page.expect("texts('.item .name')", "V5|V4|V3|V2|V1");
+    page.see(".item img");
+    page.expect("find('.item', 'In use').dataset.index", "0");
+
+    addBody(bracket, L"Lug", 3);
+    page.see("header", "unsaved changes");
+    save(bracket);
+    page.expect("find('.item', 'In use').querySelector('.name').textContent", "V6");
+    run("Store.Colleague save Bracket \"<i>Hers\"");
+    page.see(".item", "<i>Hers");
+    run("Store.Colleague milestone Bracket Final");
+    page.click(".item", "V7 Final", "contextmenu");
+    page.click(".menu button", "Rename Version");
+    page.value("find('dialog input').value = 'Really final'");
+    page.click("dialog .main");
+    page.see(".item", "V7 Really final");
+    page.click("#filter");
+    page.expect("texts('.item .name')", "V7 Really final");
+    page.click("#filter");
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    page.see(".state", "working offline");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    page.see(".item", "V7");
+    run("Store.Colleague role Bracket none");
+    page.see(".state", "no permission");
+    run("Store.Colleague role Bracket editor");
+
+    // Another tab has no panel, and this one has it back.
+    Document* const unsaved = newDesign(L"Sketchy");
+    EXPECT_FALSE(panel->isWebControlVisible());
+    activate(bracket);
+    EXPECT_TRUE(panel->isWebControlVisible());
+    activate(unsaved);
+    start(L"ShowHistoryCmd");
+    page.see(".state", "not in a project yet");
+    addBody(unsaved, L"Block", 1);
+    save(unsaved, "Sketchy");
+    page.expect("texts('.item .name')", "V1");
+
+    activate(bracket);
+    start(L"ShowHistoryCmd");
+    page.see(".item", "In use");
+    page.click(".item", "V2");
+    auto* const button =
+        panel->webBrowser()->getQWidget()->parentWidget()->findChild<QPushButton*>("historyCommit");
+    waitUntil([&] { return button->isEnabled(); });
+    button->click();
+    EXPECT_EQ(bodies(shown()), 2);
+    EXPECT_TRUE(shown()->isReadOnly());
+    EXPECT_FALSE(panel->isWebControlVisible());
+}
+
+TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
+    const Document* const assembly = design("Frame", {bracket});
+    selectInserted();
+    start(L"ShowComponentHistoryCmd");
+    const auto entry = [&](const char* key, int number) {
+        return "{\"" + HString(key) + "\": \"" + urn(number) + "\"}";
+    };
+    EXPECT_EQ(say("openHistoryCommit", entry("fileUri", 2)), "-");
+    EXPECT_EQ(say("setSelectedCommit", entry("fileUrn", 2)), R"({"status":true})");
+    EXPECT_EQ(say("choose_commit"), R"({"status":false})");
+    say("choose_commit", entry("fileUrn", 5));
+    EXPECT_FALSE(assembly->isDirty()) << "neither a broken request nor the present version is taken";
+    say("choose_commit", entry("fileUrn", 3));
+    EXPECT_EQ(insertedBodies(assembly), 3);
+
+    start(L"ShowHistoryCmd");
+    EXPECT_EQ(say("choose_commit", entry("fileUrn", 3)), "-");
+    EXPECT_EQ(JSONNode(say("openHistoryCommit"))["message"].asHString(), "File is not specified");
+    EXPECT_EQ(JSONNode(say("openHistoryCommit", "no JSON"))["message"].asHString(),
+              "Input json argument format error");
+}
+
+TEST_F(Versions, TheDialogShowsBothFormsOfThePageAndOpensVersions) {
+    closeAll();
+    ASSERT_TRUE(service.setMilestone(urn(4), "Fourth", {}).isOk());
+    const auto browser = [] { return CDEHistoryMgr::get()->getCDEWebController()->webBrowser(); };
+    EXPECT_EQ(attempt("Commands.Start HistoryCommand datasets string::[]").code, 1);
+
+    FlagsManager::get()->set("data-history-records-grouping-interval", "60");
+    run("KuCommands.HistoryCmd " + urn(5));
+    {
+        Tests::PageDriver page(browser());
+        page.expect("texts('.item .name')", "V5|V4 Fourth|V3");
+        page.click(".item", "and 2 more", "contextmenu");
+        page.click(".menu button", "Show All");
+        page.click(".item", "V1", "dblclick");
+        waitUntil([] { return shown() != nullptr; }, 30000);
+        EXPECT_EQ(bodies(shown()), 1);
+        EXPECT_FALSE(CDEHistoryMgr::get()->getCDEWebController()->isDialogVisible());
+    }
+
+    Ks::Utility::isBrightwaterOptInEnabledHub.set(false);
+    Ks::Utility::isVersionRebrandingEnabled.set(false);
+    run("KuCommands.HistoryCmd " + urn(4));
+    Tests::PageDriver page(browser());
+    page.expect("texts('.item .name')", "V5|V4 Fourth|V4|V3|V2|V1");
+    page.expect("texts('[aria-selected=true] .name')", "V4 Fourth");
+    click({L"SaveButton"});
+    page.click("#create", "Create Milestone");
+    page.click(".item", "V5 Milestone V5");
+    page.click("footer .main");
+    waitUntil([] { return bodies(shown()) == 5; }, 30000);
+    EXPECT_FALSE(shown()->isReadOnly());
+}
+
+class VersionWidgets : public Tests::OpenWindow {};
+
+TEST_F(VersionWidgets, TheBuiltInTestsOfThePagePass) {
+    for (const char* test : {"CDE_history_load_page", "CDE_history_test_interface"})
+        EXPECT_TRUE(
+            Tests::run(L"Test.Run \"CDE | Acceptance." + ToIString(test) + L"\"").starts_with("passed"));
+}
+
+TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
+    for (const auto& [rebranded, number, title, name] :
+         {std::tuple{false, 5, "Create Milestone", L"Milestone V5"},
+          {false, 0, "Create Milestone", L"Milestone"},
+          {true, 5, "Create Version", L"Version 6"}}) {
+        Ks::Utility::isVersionRebrandingEnabled.set(rebranded);
+        QTCreateMilestoneDialog dialog(number, L"<i>");
+        EXPECT_EQ(dialog.windowTitle(), title);
+        auto* const edit = dialog.findChild<QLineEdit*>("editName");
+        edit->setText(QString(1200, 'x'));
+        EXPECT_EQ(edit->text().size(), rebranded ? 1000 : 1200);
+        if (rebranded)
+            EXPECT_FALSE(dialog.findChild<QLabel*>("warningMessage")->isHidden());
+        else
+            EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")->text().contains("&lt;i&gt; (Version"));
+        edit->setText(" ");
+        dialog.findChild<QPushButton*>("SaveButton")->click();
+        EXPECT_EQ(dialog.nameText(), name);
+    }
+}
+
+TEST(VersionDates, AreShortWhileTheyAreNear) {
+    const QDateTime now({2026, 3, 4}, {9, 0});
+    EXPECT_EQ(relativeDateText(now.addSecs(-7200), now),
+              QLocale().toString(QTime(7, 0), QLocale::ShortFormat));
+    EXPECT_EQ(relativeDateText(now.addSecs(-12 * 3600), now), "Mar 3");
+    EXPECT_EQ(relativeDateText(now.addDays(-400), now), "1/28/2025");
+}
+
+}  // namespace

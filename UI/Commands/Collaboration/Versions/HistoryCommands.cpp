@@ -1,0 +1,173 @@
+// The ways from an open design to its versions, and to those of the designs that it shows.
+
+#include "Platform/Data/Cloud/XRefDocFacade.h"
+#include "Platform/Data/Documents/Components.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
+#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::Comp::ComponentInstance;
+using Ks::Comp::XRefDocFacade;
+
+Ks::ImageSetResource* versionsIcon() {
+    return ClientCommands::Resources::picture(L"Versions");
+}
+
+ComponentInstance* onlySelectedInstance() {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    return selection && selection->size() == 1 ? HistoryControllerUtility::selectedInstance() : nullptr;
+}
+
+void showFailure(const Ks::Status& status) {
+    if (status.isError() && !status.reported())
+        MessageBox::error(status.toString());
+}
+
+// ---- the panel
+
+void showHistory(const CommandContext& context, const ComponentInstance* instance, Ks::Status& status) {
+    if (!context.asset())
+        return status.addError(
+            localizedString("HistoryOfWhat", "Open the design whose history you want to see."));
+    Ks::Document* const design = context.asset()->document();
+    ShowHistoryController::Request request{.session = context.assetSession(), .selectedDocument = design};
+    const Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
+    if (component && !instance->isRootComponentInstance()) {
+        request.selectedDocument = component->asset()->document();
+        request.persistentIdentifier = component->persistentIdentifier();
+        request.isInternalComponent = !instance->isXDocumentRef();
+        request.isGrandXrefDocument = instance->asset() != context.asset();
+        request.isParentDocumentReadOnly = design->isReadOnly();
+    }
+    if (const auto facade = component && instance->isXDocumentRef() ? XRefDocFacade::of(instance) : nullptr) {
+        request.appType = ShowHistoryController::appTypeChooseCommit;
+        request.use = [facade](const Ks::HString& versionUrn) {
+            Ks::Status outcome;
+            facade->changeToVersion(Ks::Store::numberOfVersion(versionUrn), outcome);
+            showFailure(outcome);
+        };
+    }
+    ShowHistoryController::get()->showHistory(std::move(request));
+}
+
+const SimpleCommands historyCommands{
+    {"ShowHistoryCmdDef",
+     []() -> CommandDeclaration {
+         return {.id = "ShowHistoryCmd",
+                 .name = localizedString("HistoryCommand", "Show History"),
+                 .icon = versionsIcon(),
+                 .undisturbing = true,
+                 .applies = [](const CommandContext& context) { return context.asset() != nullptr; },
+                 .run = [](const CommandContext& context,
+                           Ks::Status& status) { showHistory(context, nullptr, status); }};
+     }},
+    {"ShowComponentHistoryCmdDef", []() -> CommandDeclaration {
+         return {
+             .id = "ShowComponentHistoryCmd",
+             .name = localizedString("HistoryCommand", "Show History"),
+             .icon = versionsIcon(),
+             .undisturbing = true,
+             .inContextMenu = true,
+             .applies = [] { return onlySelectedInstance() && onlySelectedInstance()->targetComponent(); },
+             .run = [](const CommandContext& context,
+                       Ks::Status& status) { showHistory(context, onlySelectedInstance(), status); }};
+     }}};
+
+// ---- the version of an inserted or derived design
+
+std::shared_ptr<XRefDocFacade> selectedReference(const CommandContext& context) {
+    const ComponentInstance* const instance = onlySelectedInstance();
+    return instance && instance->asset() == context.asset() ? XRefDocFacade::of(instance) : nullptr;
+}
+
+class ChooseVersionCmd : public InteractiveCommand,
+                         private Ks::SelectionSetEventSite,
+                         private MilestoneDataUIEventSite {
+public:
+    ChooseVersionCmd(CommandDefinition* definition, const CommandContext& context)
+        : InteractiveCommand(definition, context) {
+        createCommandInputs();
+        Ks::SelectionSetEventSource::get()->subscribe(this);
+        MilestoneDataUIEventSource::get()->subscribe(this);
+    }
+
+private:
+    CommandInputSet* onCreateCommandInputs() override {
+        CommandInputSet* const inputs = CommandInputSet::make(this);
+        milestonesOnly_ = BoolValueCommandInput::make(inputs, 0, &filterInfo_);
+        milestonesOnly_->visible(Ks::CloudBrowser::MilestoneCloudUtil::enabled());
+        chooser_ = CyclonChooseVersionInput::make(inputs, 1, &chooserInfo_);
+        return inputs;
+    }
+
+    void onExecute(Ks::Status&) override { list(selectedReference(commandContext())); }
+
+    void list(std::shared_ptr<XRefDocFacade> facade) {
+        chooser_->setXrefDocFacade(std::move(facade));
+        chooser_->updateVersionsData(milestonesOnly_->value());
+    }
+
+    void onCommandInputEventSink(CommandInputEvent& event) override {
+        if (event.commandInput() == milestonesOnly_)
+            chooser_->updateVersionsData(milestonesOnly_->value());
+    }
+
+    void selectionSetChanged(Ks::SelectionSetEvent&) override {
+        if (const auto facade = isEnded() ? nullptr : selectedReference(commandContext()))
+            list(facade);
+    }
+
+    void onRelatedMilestoneChanged(MilestoneEvent& event) override {
+        const auto facade = chooser_->xrefDocFacade();
+        if (!isEnded() && facade && facade->getLineageUri() == event.lineageUri())
+            chooser_->updateVersionsData(milestonesOnly_->value());
+    }
+
+    bool onValidateInputs(CommandInputStatus&) const override { return chooser_->hasSelectedValidVersion(); }
+
+    void onExecuteRequest(bool, Ks::Status& status) override {
+        chooser_->confirmSelectedVersion(status);
+        showFailure(status);
+    }
+
+    Info filterInfo_{L"MilestonesOnly", worded("History_onlyMilestones", "Milestones only", "Versions only")};
+    Info chooserInfo_{L"ChosenVersion", localizedString("VeltraVersionsList", "Versions")};
+    BoolValueCommandInput* milestonesOnly_ = nullptr;
+    CyclonChooseVersionInput* chooser_ = nullptr;
+};
+
+class ChooseVersionCmdDef : public CommandDefinition {
+public:
+    ChooseVersionCmdDef() : CommandDefinition(info(), true) { joinCommandGroup(CommandGroup::ModifyGroup); }
+    static Info* info() {
+        static Info info{L"ChooseVersionCmd", localizedString("ChooseVersionCmd", "Choose Version"),
+                         versionsIcon()};
+        return &info;
+    }
+
+private:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return context && context->isModelingAsset() && context->asset()->document()->linkMgr()->hasLinks();
+    }
+    bool onIsEIPSupported() const override { return false; }
+    bool onAddToContextMenu(const CommandContext* context) const override {
+        return bool(selectedReference(*context));
+    }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return context.asset() ? std::make_unique<ChooseVersionCmd>(this, context) : nullptr;
+    }
+};
+KU_ADDIN_MEMBER(ChooseVersionCmdDef);
+
+}  // namespace
+}  // namespace Ku::Commands

@@ -1,0 +1,247 @@
+#include "UI/Commands/Collaboration/Versions/HistoryPage.h"
+
+#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Milestones.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Web/WebBrowser.h"
+#include "UI/Commands/CDE/CDEDataCollector.h"
+#include "UI/Commands/CDE/CDEStatus.h"
+#include "UI/Commands/CDE/PageCommandList.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+
+#include <QtCore/QLocale>
+#include <QtGui/QCursor>
+#include <QtGui/QGuiApplication>
+
+namespace Ku {
+
+namespace {
+
+namespace History = Commands::HistoryControllerUtility;
+using Ks::Utility::isBrightwaterOptInEnabledHub;
+
+const char* textOfFlag(bool value) {
+    return value ? "true" : "false";
+}
+
+class CDEHistoryDef : public CDEComponentDef {
+public:
+    CDEHistoryDef() : CDEComponentDef(L"history") {}
+
+private:
+    void onInitConfig() override {
+        onUpdateConfig();
+        setConfig("reuseBrowser", true);
+    }
+    void onUpdateConfig() override {
+        setFeatureConfig("get-data-from-veltra", "false");
+        setFeatureConfig("design-config-versions-ondemand",
+                         textOfFlag(Ks::Utility::isConfigVersionsOnDemandEnabled()));
+    }
+};
+
+class CDEHistory2Def : public CDEComponentDef {
+public:
+    CDEHistory2Def() : CDEComponentDef(L"history-v2") {}
+
+private:
+    void onInitConfig() override {
+        onUpdateConfig();
+        setCommonConfig("fss-endpoint", Ks::ToHString(Ks::ApplicationOptions::tryGet(L"fssUrl")));
+        setConfig("reuseBrowser", true);
+    }
+    void onUpdateConfig() override {
+        const auto* const flags = Ks::FlagsManager::get();
+        for (const char* flag : {"data-consolidate-history-records", "process-bom-quantity-override",
+                                 "data-enable-history-eventing", "data-enable-datepicker-history-panel"})
+            setFeatureConfig(flag, textOfFlag(flags->isOn(flag)));
+        constexpr const char* interval = "data-history-records-grouping-interval";
+        setFeatureConfig(interval, flags->text(interval));
+    }
+    bool shouldBeLoadedFromVcdr() const override {
+        return Ks::FlagsManager::get()->isOn("data-decouple-history-2-release");
+    }
+};
+
+CDEHistoryDef historyDef;
+CDEHistory2Def history2Def;
+
+struct PageText {
+    const char* name;
+    const char* english;
+    const char* rebranded = nullptr;
+};
+
+constexpr PageText pageTexts[] = {
+    {"title", "History"},
+    {"open", "Open"},
+    {"use", "Use"},
+    {"save", "Save"},
+    {"name", "Name"},
+    {"description", "Description"},
+    {"latest", "Latest"},
+    {"inUse", "In use"},
+    {"unsaved", "There are unsaved changes."},
+    {"refresh", "Refresh"},
+    {"goToDate", "Go to a date"},
+    {"grouped", "and %d more"},
+    {"ungroup", "Show All"},
+    {"describe", "Edit Description"},
+    {"milestone", "Milestone", "Version"},
+    {"revision", "Revision Milestone", "Revision"},
+    {"onlyMilestones", "Milestones only", "Versions only"},
+    {"createMilestone", "Create Milestone", "Create Version"},
+    {"renameMilestone", "Rename Milestone", "Rename Version"},
+    {"noMilestones", "This design has no milestones yet.", "This design has no versions yet."},
+    {"isMilestone", "The latest version is a milestone already.", "The latest change is a version already."},
+    {"noHistory", "No history to show"},
+    {"neverSaved", "This design is not in a project yet. Its history begins when it is saved there."},
+    {"offline", "You are working offline. Go online to see the history."},
+    {"CV_UNSUPPORTED", "This is not possible for this design."},
+    {"CV_NEEDSAVE", "Save the design first."},
+    {"CV_UPLOADING", "The design is still being uploaded."},
+    {"CV_HISTORICAL", "An earlier state of the design is open."},
+};
+
+Ks::JSONNode localizedTexts() {
+    const Ks::JSONNode texts;
+    for (const PageText& text : pageTexts)
+        texts[text.name] =
+            Commands::worded(Ks::HString("History_") + text.name, text.english, text.rebranded);
+    return texts;
+}
+
+std::optional<bool> runCommand(const Ks::JSONNode& request) {
+    static const Commands::PageCommandList commands{
+        L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"};
+    return commands.run(request);
+}
+
+}  // namespace
+
+HistoryCommit HistoryCommit::from(const Ks::JSONNode& arguments, const char* urnKey) {
+    return {arguments[urnKey].asHString(), arguments["isTip"].asBool(), arguments["timestamp"].asHString(),
+            arguments["historyChangeId"].asHString()};
+}
+
+void HistoryCommit::open(const Ks::IString& extUrn, bool exactly) const {
+    using Open = Commands::CyclonOpenAttachmentCmdDef;
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.executeImmediately(false);
+    context.addArgument(Open::fileUri(), Ks::ToIString(urn));
+    if (!extUrn.empty())
+        context.addArgument("extUrn", extUrn);
+    if (exactly && Ks::Utility::useGraphQLForPropertyReadWritesAndEventing()) {
+        context.addArgument("timestamp", isTip ? Ks::IString() : Ks::ToIString(timeStamp));
+        context.addArgument("historyChangeId", Ks::ToIString(historyChangeId));
+    }
+    if (exactly && !isTip) {
+        context.addArgument("openVersion", L"true");
+        context.addArgument("readOnly", L"true");
+    }
+    CommandMgr::getActiveCommandManager(-1)->executeCommand(Open::info()->key(), context);
+}
+
+HistoryPage::HistoryPage(const char* jsObjectIdentifier)
+    : CDEWebController(currentDefinition(), Ks::UniqueString::find(jsObjectIdentifier, true)) {
+    on("getLocalizeStrings", localizedTexts);
+    on("run", runCommand);
+    on("historyV2Error",
+       [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
+    // Scripts wait for the page too, not only tests and recordings.
+    on("CDEDataLoadFinished", [this] {
+        if (webBrowser())
+            webBrowser()->toHtml(CDEDataCollector::get());
+    });
+    on("CDEITTestFinished", [this](const Ks::JSONNode& result) {
+        CDEDataCollector::get()->setInterfaceTestResult(cdeDef()->cdeId(), textOf(result));
+    });
+    Ks::LocalServiceEventSource::get()->subscribe(this);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+}
+
+CDEComponentDef* HistoryPage::currentDefinition() {
+    return isBrightwaterOptInEnabledHub() ? static_cast<CDEComponentDef*>(&history2Def) : &historyDef;
+}
+
+Ks::IString HistoryPage::historyType() {
+    return isBrightwaterOptInEnabledHub() ? L"TimeBasedHistory" : L"VersionHistory";
+}
+
+void HistoryPage::attach(const Ks::HString& lineageUrn) {
+    cdeDef(currentDefinition());
+    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineageUrn);
+    const bool isReadOnly = file && (file->isReadOnly() || file->isSample());
+    cdeDef()->setCommonConfig("enable-milestone",
+                              textOfFlag(Ks::CloudBrowser::MilestoneCloudUtil::enabled() && !isReadOnly));
+}
+
+void HistoryPage::onInputDataChange() {
+    if (shownLineage().empty())
+        return;
+    attach(shownLineage());
+    const Ks::JSONNode input;
+    onGetInputData(input);
+    updateData(input.stringify());
+}
+
+void HistoryPage::showBusy(bool busy) {
+    if (std::exchange(isBusy_, busy) != busy)
+        busy ? QGuiApplication::setOverrideCursor(Qt::BusyCursor) : QGuiApplication::restoreOverrideCursor();
+}
+
+void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
+    const Ks::HString lineage = shownLineage();
+    if (lineage.empty())
+        return;
+    // Each change of a version is also one of its item.
+    if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage)
+        sendEventToCDEApp("historyChanged", "{}");
+    else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder)
+        onInputDataChange();
+}
+
+std::optional<Ks::HString> HistoryPage::refusalOf(const Ks::JSONNode& arguments) {
+    if (arguments.isObject() && arguments.exists("fileUri"))
+        return {};
+    const Ks::IString reason =
+        arguments.isObject()
+            ? Commands::localizedString("CDE.FileNotSpecfiedError", "File is not specified")
+            : Commands::localizedString("CDE.JsonFormatError", "Input json argument format error");
+    return CDEStatus(CDEStatusType::error, Ks::ToHString(reason)).toJsonString();
+}
+
+void HistoryPage::addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn) {
+    const bool hasOwnRow =
+        !isBrightwaterOptInEnabledHub() && Ks::MilestoneDataCache::isMilestoneversionUrn(versionUrn);
+    json["sourceAssetUrn"] = Ks::LinkUtility::versionURItoLineageURI(versionUrn);
+    json["inUseRowKey"] = hasOwnRow ? versionUrn + ":milestone" : versionUrn;
+    json["dateAndTime"] = QLocale::system().dateTimeFormat(QLocale::ShortFormat).toStdString();
+}
+
+void HistoryPage::addHubData(const Ks::JSONNode& json, const Ks::HString& persistentIdentifier) {
+    json["workingOffline"] = History::isWorkingOffline();
+    json["modelId"] = History::getModelId(json["sourceAssetUrn"].asHString(), persistentIdentifier);
+    json["dmAPIHubId"] = History::getDmAPIHubId();
+    json["gqlHubId"] = History::getGQLHubid();
+    json["isNowRowActionable"] = true;
+}
+
+void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode) {
+    json["isDocumentDirty"] = isDirty;
+    json["isCreateVersionEnabled"] = stateCode.empty();
+    json["createVersionStatusCode"] = stateCode;
+}
+
+bool HistoryPage::hasChanges(Ks::Document* document) {
+    return Ks::DocumentMgr::get()->isValid(document) &&
+           (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+}
+
+}  // namespace Ku

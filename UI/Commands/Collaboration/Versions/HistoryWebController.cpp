@@ -1,0 +1,212 @@
+#include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/CDE/CDEDataCollector.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku {
+
+namespace History = Commands::HistoryControllerUtility;
+namespace Actions = Ks::CloudBrowser::Actions;
+using Ks::CloudBrowser::Browser;
+
+HistoryWebController::HistoryWebController() : HistoryPage("HistoryWebControllerIdentifier") {
+    on("openHistoryCommitStart", [this] {
+        setWebBrowserVisible(false);
+        showBusy(true);
+    });
+    on("openHistoryCommit", this, &HistoryWebController::openCommit);
+}
+
+void HistoryWebController::versionUrn(const Ks::HString& urn) {
+    versionUrn_ = urn;
+    attach(Ks::Store::lineageOfVersion(urn));
+}
+
+void HistoryWebController::showModalDialog() {
+    CDEDataCollector::get()->setCDEDataLoadStatus(cdeDef()->cdeId(), false);
+    if (showDialog(false) && viewer_)
+        viewer_->showModal(true);
+}
+
+Ks::HString HistoryWebController::shownLineage() const {
+    return isDialogVisible() ? Ks::Store::lineageOfVersion(versionUrn_) : Ks::HString();
+}
+
+QTCDEWebViewer* HistoryWebController::createWebViewer() {
+    auto* const viewer =
+        QTCDEWebViewer::createViewer(this, Commands::localizedString("ChangeCDETitleHistory", "HISTORY"));
+    viewer->setCDEDialogSize(500, 650);
+    viewer->setMinCDEDialogSize(450, 550);
+    viewer->showScrollBar(true);
+    viewer->createDialog();
+    return viewer;
+}
+
+void HistoryWebController::onGetInputData(const Ks::JSONNode& json) {
+    addCommonInputData(json, versionUrn_);
+    if (!Ks::Utility::isBrightwaterOptInEnabledHub())
+        return;
+    const Ks::IString url = Ks::ToIString(versionUrn_);
+    const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
+    const bool isEdited = active && active->url() == url && !active->isReadOnly();
+    json["inUseRowKey"] = isEdited ? Ks::HString() : History::getMaterializedTime(versionUrn_);
+    addHubData(json, {});
+    json["enableFooter"] = false;
+
+    // A file that is gone is no fault of the program: the page tells the user.
+    const auto file = Browser::get()->getCachedFileById(Ks::Store::lineageOfVersion(versionUrn_));
+    const bool mayWrite = file && file->permission(Actions::WRITE_ACTION);
+    json["subTypes"] = file ? file->subType() : "";
+    json["documentName"] = file ? file->name() : "Document";
+    json["fileType"] = file ? file->extension() : "v3d";
+    json["mimeType"] = file ? file->mimeType() : "";
+    json["userPermissionType"] = mayWrite                                         ? "Edit"
+                                 : file && file->permission(Actions::READ_ACTION) ? "Read"
+                                                                                  : "View";
+    if (!mayWrite)
+        return addVersionState(json, false, {});
+    const auto open = Ks::DocumentMgr::get()->documentsByUrl(url);
+    Ks::Document* const document = open.empty() ? nullptr : open.front();
+    const bool isDirty = hasChanges(document);
+    addVersionState(json, isDirty,
+                    History::getCurrentVersionState(document, false, isDirty, file->subType()));
+}
+
+Ks::HString HistoryWebController::openCommit(const Ks::JSONNode& arguments) {
+    showBusy(false);
+    if (const auto refusal = refusalOf(arguments))
+        return *refusal;
+    const HistoryCommit commit = HistoryCommit::from(arguments, "fileUri");
+    if (commit.urn.empty()) {
+        CommandDefinitionMgr::get()->executeCancelCommand(CommandContext::programCode);
+        History::showCouldNotOpenAlert(commit.timeStamp, arguments["changeType"].asHString());
+    } else {
+        setWebBrowserVisible(false);
+        commit.open(arguments["extUrn"].asIString(),
+                    !arguments.exists("openVersion") || arguments["openVersion"].asBool());
+    }
+    return "{}";
+}
+
+CDEHistoryMgr* CDEHistoryMgr::get() {
+    static CDEHistoryMgr manager;
+    return &manager;
+}
+
+CDEHistoryMgr::CDEHistoryMgr() {
+    // The page's own commands.
+    for (const wchar_t* id :
+         {L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"})
+        addCommandToSkipHiding(id);
+}
+
+HistoryWebController& CDEHistoryMgr::controller() {
+    if (!getCDEWebController())
+        setController(std::make_unique<HistoryWebController>());
+    return static_cast<HistoryWebController&>(*getCDEWebController());
+}
+
+bool CDEHistoryMgr::showDialog(const Ks::HString& versionUrn) {
+    controller().versionUrn(versionUrn);
+    controller().showModalDialog();
+    return true;
+}
+
+namespace Commands {
+namespace {
+
+/// Shows the history of the first item in "datasets", or of the version in the path argument.
+class HistoryCmd : public Command {
+public:
+    HistoryCmd(CommandDefinition* definition, const CommandContext& context) : Command(definition, context) {
+        repeatable(false);
+    }
+
+private:
+    void onExecute(Ks::Status& status) override {
+        const Ks::HString versionUrn = getInputData();
+        if (versionUrn.empty())
+            return status.addError(L"Fail to get selected design for history command!");
+        CDEHistoryMgr::get()->showDialog(versionUrn);
+    }
+
+    Ks::HString getInputData() {
+        CommandContext& context = commandContext();
+        if (Ks::TranscriptMgr::get()->replaying() || !context.hasArgument("datasets"))
+            return Ks::ToHString(context.argumentAsString(CommandContext::pathArgumentName()));
+        const Ks::JSONNode selection(Ks::ToHString(context.argumentAsString("datasets")));
+        if (!selection.isArray() || selection.size() == 0)
+            return {};
+        designId_ = selection[0]["id"].asHString();
+        if (Ks::TranscriptMgr::get()->recording()) {
+            context.addArgument(CommandContext::pathArgumentName(), selection[0]["versionUrn"].asIString());
+            context.argumentTranscriptSupport("datasets", false);
+        }
+        return selection[0]["versionUrn"].asHString();
+    }
+
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override {
+        report.addAttribute(L"HistoryType", HistoryPage::historyType());
+        if (const Ks::IString error = CDEHistoryMgr::get()->getHistoryError(); !error.empty())
+            report.addAttribute(L"Error", error);
+        if (const auto file = Browser::get()->getCachedFileById(designId_)) {
+            report.addAttribute(L"FileType", Ks::ToIString(file->extension()));
+            report.addAttribute(L"FileSubType", Ks::ToIString(file->subType()));
+        }
+    }
+
+    Ks::HString designId_;
+};
+
+class HistoryCmdDef : public CommandDefinition {
+public:
+    HistoryCmdDef() : CommandDefinition(info(), true) {
+        joinCommandGroup(CommandGroup::BaseGroup);
+        joinCommandGroup(CommandGroup::DebugGroup);
+    }
+    static Info* info() {
+        static Info info{L"HistoryCommand", localizedString("HistoryCommand", "Show History"),
+                         Resources::Save()};
+        return &info;
+    }
+
+private:
+    bool onIsVisible(const CommandContext*) const override { return false; }
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<HistoryCmd>(this, context);
+    }
+};
+KU_ADDIN_MEMBER(HistoryCmdDef);
+
+class TextCmdKuCommandsHistoryCmd : public KuCommandsTextCommand {
+public:
+    TextCmdKuCommandsHistoryCmd()
+        : KuCommandsTextCommand("HistoryCmd", "Show History", L"HistoryCommand", "", addVersion) {}
+
+private:
+    static void addVersion(const Ks::TextCommandParameters& parameters, CommandContext& context) {
+        if (parameters.parameters() > 0 && !parameters.hasFlag("o"))
+            context.addArgument(CommandContext::pathArgumentName(), parameters[0]);
+    }
+
+    /// Waits for whichever of the two pages this hub has.
+    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
+        if (status.isError())
+            return Ks::TextCommandResult(status);
+        return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+            L"cde.WaitDataLoadFinish " + HistoryPage::currentDefinition()->cdeId());
+    }
+};
+const TextCmdKuCommandsHistoryCmd historyText;
+
+}  // namespace
+}  // namespace Commands
+}  // namespace Ku

@@ -1,0 +1,454 @@
+// Giving versions names: milestones, and what the newer vocabulary calls creating a version.
+
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/SaveTexts.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/ContextMenuEntry.h"
+#include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Collaboration/Versions/MilestoneUIEvents.h"
+#include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+Ku::MilestoneDataUIEventSource* Ku::MilestoneDataUIEventSource::get() {
+    static auto* instance = new MilestoneDataUIEventSource;
+    return instance;
+}
+
+namespace Ku::Commands {
+
+namespace {
+
+using Ks::HString;
+using Ks::IString;
+using Ks::CloudBrowser::Browser;
+namespace MilestoneCloudUtil = Ks::CloudBrowser::MilestoneCloudUtil;
+namespace History = HistoryControllerUtility;
+
+HString textOf(const CommandContext& context, const char* name) {
+    return Ks::ToHString(context.argumentAsString(name));
+}
+
+HString descriptionIn(const CommandContext& context) {
+    const HString description = textOf(context, "milestoneDesc");
+    return description.find_first_not_of(' ') == HString::npos ? HString() : description;
+}
+
+/// Tells the user when they aren't.
+bool areProjectsAvailable() {
+    const bool available = Browser::get()->areProjectsAvailable().isOk();
+    if (!available)
+        MessageBox::information(Ks::DocumentUtils::infoSynchronizingWithCloud());
+    return available;
+}
+
+/// Asks for the name, and leaves the answer in the context for recordings. Replays and scripts bring theirs.
+bool askForName(CommandContext& context, int versionNumber) {
+    if (!Ks::TranscriptMgr::get()->replaying() && !context.hasArgument("isAccepted")) {
+        QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"));
+        dialog.selectNameText();
+        const bool accepted = dialog.doModal() == QDialog::Accepted;
+        context.addArgument("isAccepted", int(accepted));
+        if (accepted)
+            context.addArgument("milestoneName", dialog.nameText());
+    }
+    return textOf(context, "isAccepted") == "1";
+}
+
+class VersionCommandDefinition : public CommandDefinition {
+protected:
+    explicit VersionCommandDefinition(Info* info) : CommandDefinition(info, true) {
+        joinCommandGroup(CommandGroup::DocumentGroup);
+        joinCommandGroup(CommandGroup::BaseGroup);
+    }
+};
+
+// ---- milestones
+
+/// The service announces what it has changed, to pages and to the definition below alike. After a refusal
+/// pages show the file anew, as it still is.
+class MilestoneCmd : public Command {
+public:
+    MilestoneCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        repeatable(false);
+    }
+
+protected:
+    void finish(const HString& versionUrn, const Ks::Status& outcome, Ks::Status& status) {
+        succeeded_ = outcome.isOk();
+        status += outcome;
+        status.reported(Ks::LongWork::wasCancelled(outcome));
+        if (const auto file = succeeded_ ? nullptr : Browser::get()->getCachedFileById(versionUrn))
+            Ks::CloudBrowser::announceFile(file->id(), file->parentFolderUrn());
+    }
+
+    bool succeeded_ = false;
+};
+
+/// Ids differ wherever a recording is replayed: the active design is meant, or the foreign file that it
+/// shows.
+HString replayDocumentUri() {
+    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    if (!document)
+        return {};
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (link->nonVeltraCADFile())
+            return Ks::ToHString(link->versionUrn());
+    }
+    return Ks::ToHString(document->url());
+}
+
+class CyclonCreateMilestoneCmd : public MilestoneCmd {
+public:
+    using MilestoneCmd::MilestoneCmd;
+
+private:
+    void onExecute(Ks::Status& status) override {
+        CommandContext& context = commandContext();
+        HString version = textOf(context, "fileUri");
+        if (version.empty() || textOf(context, "extUrn").empty() ||
+            !askForName(context, Ks::Store::numberOfVersion(version)))
+            return;
+        if (Ks::TranscriptMgr::get()->replaying() && !replayDocumentUri().empty())
+            version = replayDocumentUri();
+        finish(version,
+               Ks::MilestoneService::createMilestone(textOf(context, "milestoneName"), descriptionIn(context),
+                                                     version),
+               status);
+    }
+
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override {
+        if (!MilestoneCloudUtil::enabled())
+            return;
+        report.setOption(2, succeeded_ ? L"Create Milestone Successfully" : L"Create Milestone Failed",
+                         L"CreateMilestoneFromSidePanel");
+        if (!succeeded_)
+            return;
+        report.misc = commandContext().argumentAsString("fileType");
+        if (const auto hub = Browser::get()->currentTenant()) {
+            report.setOption(0, Ks::ToIString(hub->edition()), L"hubEdition");
+            report.setOption(1, Ks::ToIString(Ks::Analytics::hash_of(hub->id())), L"hubIdHashed");
+        }
+        const auto file = Browser::get()->getCachedFileById(textOf(commandContext(), "fileUri"));
+        if (file && file->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType)
+            report.setOption(3, Ks::ToIString(file->subType()), L"SubTypes");
+    }
+};
+
+class CyclonCreateMilestoneCmdDef : public VersionCommandDefinition, private Ks::MilestoneEventSite {
+public:
+    CyclonCreateMilestoneCmdDef() : VersionCommandDefinition(info()) {
+        Ks::MilestoneEventSource::get()->subscribe(this);
+    }
+    static Info* info() {
+        static Info info{L"DashboardCreateMilestoneCommand",
+                         localizedString("DashboardCreateMilestoneCommand", "Create"),
+                         Resources::CloudSave()};
+        return &info;
+    }
+
+private:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return areProjectsAvailable() ? std::make_unique<CyclonCreateMilestoneCmd>(this, context) : nullptr;
+    }
+
+    void onMilestoneDataUpdated(MilestoneEvent& event) override {
+        const IString lineage = Ks::ToIString(event.lineageUri());
+        Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
+        if (!active)
+            return;
+        // The browser names chosen versions by their milestones.
+        if (std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(active),
+                                [&](const Ks::Document* shown) { return shown->lineageId() == lineage; }))
+            CollaborationUtil::refreshDesignRootCompBrowserEntry(active);
+        for (const auto& [name, link] : active->linkMgr()->allLinkInfos()) {
+            if (link->lineageId() != lineage)
+                continue;
+            MilestoneDataUIEventSource::get()->fireRelatedMilestoneChanged(event);
+            MilestoneDataUIEventSource::get()->fireTimelineUpdated(event);
+        }
+    }
+};
+
+class CyclonUpdateMilestoneCmd : public MilestoneCmd {
+public:
+    using MilestoneCmd::MilestoneCmd;
+
+private:
+    void onExecute(Ks::Status& status) override {
+        const CommandContext& context = commandContext();
+        const HString version = textOf(context, "fileUri");
+        finish(version,
+               Ks::MilestoneService::updateMilestoneByPIM(textOf(context, "milestoneName"),
+                                                          descriptionIn(context), version),
+               status);
+    }
+
+    void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason) override {
+        if (MilestoneCloudUtil::enabled())
+            report.setOption(0, succeeded_ ? L"Update Milestone Successfully" : L"Update Milestone Failed",
+                             L"UpdateMilestoneFromSidePanel");
+    }
+};
+
+class CyclonUpdateMilestoneCmdDef : public VersionCommandDefinition {
+public:
+    CyclonUpdateMilestoneCmdDef() : VersionCommandDefinition(info()) {}
+    static Info* info() {
+        static Info info{L"DashboardUpdateMilestoneCommand",
+                         localizedString("DashboardUpdateMilestoneCommand", "Update"),
+                         Resources::CloudSave()};
+        return &info;
+    }
+
+private:
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<CyclonUpdateMilestoneCmd>(this, context);
+    }
+};
+
+const TranscriptedCommandTextCommand textCommands[] = {
+    {"Dashboard", "CreateMilestoneCmd",
+     "Create milestone tag for a specific version.\nUsage: Dashboard.CreateMilestoneCmd /o extUrn "
+     "string::lineage_urn fileUri string::urn isAccepted int::1 milestoneDesc string::\"description\" "
+     "milestoneName string::\"Milestone name\" name string::\"fie name\"",
+     "", L"DashboardCreateMilestoneCommand"},
+    {"Dashboard", "UpdateMilestoneCmd",
+     "Update milestone information for milestone tag.\nUsage: Dashboard.UpdateMilestoneCmd /o fileUri "
+     "string::urn milestoneDesc string::\"description\" milestoneName string::\"Milestone Name\"",
+     "", L"DashboardUpdateMilestoneCommand"}};
+
+// ---- versions
+
+IString unavailable(const char* key, const char* reason) {
+    return localizedString(key, HString("Create Version (unavailable) \n") + reason);
+}
+
+IString generalTooltip() {
+    return localizedString("CreateVersionTooltip",
+                           "Marks the current state of the design as a significant \niteration.\n\nBy "
+                           "default, the latest version of "
+                           "your design is the \none referenced by other designs. Changes don't \nappear in "
+                           "external references until "
+                           "you create a new \nversion of your design.");
+}
+
+Ks::Document* designToVersion(bool fromSelection) {
+    if (!fromSelection)
+        return ActiveAssetUtils::getActiveDocument();
+    const auto* const instance = History::selectedInstance();
+    const auto* const component = instance ? instance->targetComponent() : nullptr;
+    return component ? component->asset()->document() : nullptr;
+}
+
+bool needsSave(Ks::Document* document) {
+    return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
+}
+
+/// Why no version can be created now; empty when one can.
+IString whyNoVersion(bool fromSelection) {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    if (fromSelection && selection && selection->size() > 1)
+        return unavailable("CreateVersionMultiSelTooltip",
+                           "Cannot create a version for multiple selections.");
+    const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
+    if (!active)
+        return generalTooltip();
+    if (History::isWorkingOffline())
+        return unavailable("CreateVersionOfflineTooltip", "Unavailable in Offline mode.");
+    if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(active))
+        return unavailable("CreateVersionEIPTooltip",
+                           "Cannot create a version when an Edit in Place session \nis active.");
+    Ks::Document* const document = designToVersion(fromSelection);
+    if (!document)
+        return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
+    if (document->path().empty() || (document->openedForReference() && needsSave(document)))
+        return unavailable("CreateVersionDirtyTooltip",
+                           "You must save your design before you can version it.");
+    if (!document->isCloudTipVersion() ||
+        (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
+        return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
+    if (!document->isCloud())
+        return unavailable("CreateVersionLocalTooltip", "Cannot create a version for locally-saved designs.");
+    if (document->isReadOnly() && !document->isConfigMember())
+        return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
+    if (document->isConfiguredDesign())
+        return unavailable("CreateVersionConfigDesignTooltip", "Unavailable for Configured Designs.");
+    return {};
+}
+
+enum class CreateVersionStatus { cancelled = 0, refused = 1 };
+
+void addAnalyticsReport(CreateVersionStatus status, const IString& reason = {}) {
+    Ks::Analytics::Report report(L"CreateVersion");
+    report.addAttribute(L"status", int(status));
+    report.addAttribute(L"reason", reason);
+    Ks::Analytics::trackEvent(report);
+}
+
+class CyclonCreateVersionCmd : public Command {
+public:
+    CyclonCreateVersionCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context), lineage_(textOf(context, "extUrn")) {
+        repeatable(false);
+    }
+
+private:
+    void onExecute(Ks::Status& status) override {
+        CommandContext& context = commandContext();
+        if (!prepare(status))
+            return;
+        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size())))
+            return addAnalyticsReport(CreateVersionStatus::cancelled);
+        const IString name = context.argumentAsString("milestoneName");
+        Ks::Document* const document = openDesign();
+        if (document && context.commandAccessPoint() != CommandContext::programCode && needsSave(document))
+            status = saveWithVersion(document, name);
+        else
+            Ks::VersionPluginsService::createVersionAsync(lineage_, Ks::ToHString(name));
+    }
+
+    bool prepare(Ks::Status& status) const {
+        const auto refuse = [&](const char* key, const char* text, const wchar_t* reason) {
+            status.addError(unavailable(key, text));
+            addAnalyticsReport(CreateVersionStatus::refused, reason);
+            return false;
+        };
+        if (lineage_.empty())
+            return false;
+        if (!Ks::VersionPluginsService::isServiceAvailable())
+            return refuse("CreateVersionPIMTooltip",
+                          "Service unavailable at the moment: please try again later.",
+                          L"Service_Unavailable");
+        if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
+            return refuse("CreateVersionUploadingTooltip",
+                          "Cannot create a version while a file is uploading.", L"Uploading");
+        if (!openDesign() && !Browser::get()->getFileById(lineage_))
+            Ks::appLog(Ks::LogType::information,
+                       "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
+                           ", proceeding with version creation");
+        return !textOf(commandContext(), "fileUri").empty();
+    }
+
+    /// The named design where the user edits it, which need not be the active one.
+    Ks::Document* openDesign() const {
+        for (Ks::Document* document : Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage_))) {
+            if (SessionMgr::documentSession(document) && !document->isReadOnlyOnDisk())
+                return document;
+        }
+        return nullptr;
+    }
+
+    Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {
+        CommandContext saving = CommandContext::activeContext(commandContext().commandAccessPoint());
+        saving.addArgument(CommandContext::documentSessionArgumentName(),
+                           SessionMgr::documentSession(document));
+        // The user has just said what is new.
+        saving.addArgument(CyclonNewItemCmdDef::labelArgument(), name);
+        Utils::DocumentUtils::addMilestoneVersionArguments(saving, name, document->lineageUrl(),
+                                                           document->lineageUrl());
+        return CommandDefinitionMgr::get()->executeCommand(CyclonSaveCmdDef::info()->key(), saving);
+    }
+
+    const HString lineage_;
+};
+
+class CyclonCreateVersionCmdDefUtility : public VersionCommandDefinition {
+protected:
+    CyclonCreateVersionCmdDefUtility(Info* info, bool fromSelection)
+        : VersionCommandDefinition(info), fromSelection_(fromSelection) {}
+    static Info infoOf(const wchar_t* id) {
+        const IString name = localizedString("CreateVersion", "Create Version");
+        return {id, name, Resources::VersionFlag(), ToolTipInfo(name, {}, nullptr, {}, 2)};
+    }
+    bool onIsVisible(const CommandContext*) const override {
+        return Ks::Utility::isBrightwaterOptInEnabledHub();
+    }
+
+private:
+    bool onIsApplicable(const CommandContext* context) const override {
+        return onIsVisible(context) && whyNoVersion(fromSelection_).empty();
+    }
+
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        if (!areProjectsAvailable())
+            return nullptr;
+        CommandContext complete = context;
+        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri") ||
+            !context.hasArgument("name")) {
+            const Ks::Document* const document = designToVersion(fromSelection_);
+            if (!document)
+                return nullptr;
+            // During its first upload a design has no address yet, and the user has to hear that.
+            complete.addArgument("extUrn", document->isCloud() ? document->lineageId() : IString());
+            complete.addArgument("fileUri", document->url());
+            complete.addArgument("name", document->documentName());
+            // A replay has other ids, and finds its design in the same way.
+            for (const char* id : {"extUrn", "fileUri"})
+                complete.argumentTranscriptSupport(id, false);
+        }
+        return std::make_unique<CyclonCreateVersionCmd>(this, complete);
+    }
+
+    const bool fromSelection_;
+};
+
+class CyclonCreateVersionCmdDefFromFileMenu : public CyclonCreateVersionCmdDefUtility {
+public:
+    CyclonCreateVersionCmdDefFromFileMenu() : CyclonCreateVersionCmdDefUtility(info(), false) {}
+    static Info* info() {
+        static Info info = infoOf(L"CreateVersionCommand");
+        return &info;
+    }
+};
+
+class CyclonCreateVersionCmdDefFromCtxMenu : public CyclonCreateVersionCmdDefUtility,
+                                             public IContextMenuEntry {
+public:
+    CyclonCreateVersionCmdDefFromCtxMenu() : CyclonCreateVersionCmdDefUtility(info(), true) {}
+    static Info* info() {
+        static Info info = infoOf(L"CreateVersionCommandFromCtxMenu");
+        return &info;
+    }
+
+    bool standsInContextMenu(const CommandContext& context) override {
+        const auto* const instance = History::selectedInstance();
+        const bool isInBrowser = context.hasArgument(BrowserManager::DISABLE_FINDINBROWSER_FLAG);
+        if (!onIsVisible(&context) || !isInBrowser || !designToVersion(true) ||
+            !(instance->isRootComponentInstance() || instance->isXDocumentRef()))
+            return false;
+        const IString reason = whyNoVersion(true);
+        setTooltipDescription(reason.empty() ? generalTooltip() : reason);
+        return true;
+    }
+};
+
+}  // namespace
+
+KU_ADDIN_MEMBER(CyclonCreateMilestoneCmdDef);
+KU_ADDIN_MEMBER(CyclonUpdateMilestoneCmdDef);
+KU_ADDIN_MEMBER(CyclonCreateVersionCmdDefFromFileMenu);
+KU_ADDIN_MEMBER(CyclonCreateVersionCmdDefFromCtxMenu);
+
+}  // namespace Ku::Commands

@@ -1,0 +1,104 @@
+#include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
+
+#include "UI/Client/Styles/QTStyleSheetMgr.h"
+#include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
+
+#include <QtWidgets/QBoxLayout>
+#include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
+#include <QtWidgets/QPushButton>
+
+namespace Ku {
+
+using Commands::localizedQString;
+using Ks::Utility::isVersionRebrandingEnabled;
+
+static QString worded(const char* key, const char* english, const char* rebranded) {
+    return Ks::toQString(Commands::worded(key, english, rebranded));
+}
+
+QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName)
+    : versionNumber_(versionNumber), name_(new QLineEdit(defaultName())) {
+    setObjectName("QTCreateMilestoneDialog");
+    setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::CreateMilestoneStyle()->asHString(),
+                                           "QTCreateMilestoneDialog"));
+    const QString title =
+        worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version");
+    QVBoxLayout* const column = DialogParts::addHeader(this, title, 402, "CloseButton");
+    findChild<QLabel*>("title_lbl")->setObjectName("titleLabel");
+    if (!isVersionRebrandingEnabled()) {
+        DialogParts::addText(column, localizedQString("dlgCreateMilestoneFrom", "Create a Milestone from ") +
+                                         "<b>" + Ks::toQString(Ks::Strings::sanitizeName(fileName)) + " (" +
+                                         localizedQString("dlgCreateMilestone_Version", "Version") +
+                                         QString::number(versionNumber) + ")</b>")
+            ->setObjectName("fileNameLabel");
+    }
+    const QString word = worded("dlgCreateMilestone_Name", "Milestone Name", "Version Description");
+    DialogParts::addText(
+        column, "<b>" + word + "</b> (" + localizedQString("dlgCreateMilestone_Required", "required") + ")")
+        ->setObjectName("nameLabel");
+    name_->setObjectName("editName");
+    name_->setAccessibleName(word);
+    column->addWidget(name_);
+    if (isVersionRebrandingEnabled())
+        addLimitWarning(column);
+
+    QHBoxLayout* const buttons = DialogParts::addButtonRow(column);
+    connect(DialogParts::addButton(buttons, "CancelButton",
+                                   localizedQString("dlgCreateMilestone_Cancel", "Cancel")),
+            &QPushButton::clicked, this, &QDialog::reject);
+    connect(
+        DialogParts::addButton(buttons, "SaveButton",
+                               worded("dlgCreateMilestone_Save", "Create Milestone", "Create Version"), true),
+        &QPushButton::clicked, this, &QTCreateMilestoneDialog::onSaveButtonClicked);
+    setupUI();
+}
+
+void QTCreateMilestoneDialog::addLimitWarning(QVBoxLayout* column) {
+    name_->setMaxLength(1000);
+    auto* const icon = new QLabel;
+    icon->setObjectName("warningIcon");
+    icon->setPixmap(Theme::get()->picture("error", 16));
+    auto* const message = new QLabel(localizedQString("CreateVersionDescLimitMessage_ccy",
+                                                      "Maximum of 1,000 characters has been reached"));
+    message->setObjectName("warningMessage");
+    auto* const row = new QHBoxLayout;
+    column->addLayout(row);
+    for (QLabel* part : {icon, message}) {
+        row->addWidget(part, part == message);
+        part->hide();
+        connect(name_, &QLineEdit::textChanged, part,
+                [this, part](const QString& text) { part->setVisible(text.size() >= name_->maxLength()); });
+    }
+}
+
+QString QTCreateMilestoneDialog::defaultName() const {
+    const QString word = worded("MilestoneName", "Milestone", "Version");
+    if (isVersionRebrandingEnabled())
+        return word + ' ' + QString::number(versionNumber_ + 1);
+    return versionNumber_ ? word + " V" + QString::number(versionNumber_) : word;
+}
+
+void QTCreateMilestoneDialog::selectNameText() {
+    name_->setFocus();
+    name_->selectAll();
+}
+
+Ks::IString QTCreateMilestoneDialog::nameText() const {
+    return name_->text().toStdWString();
+}
+
+void QTCreateMilestoneDialog::onSaveButtonClicked() {
+    if (name_->text().trimmed().isEmpty())
+        name_->setText(defaultName());
+    accept();
+}
+
+QWidget* QTCreateMilestoneDialog::getQWidget() {
+    return name_;
+}
+
+}  // namespace Ku

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+#include "UI/Client/Dialogs/QTFrameWindow.h"
+
+class QLineEdit;
+class QVBoxLayout;
+
+namespace Ku {
+
+/// Asks for the name of a milestone, or in the newer vocabulary for the description of a version.
+class QTCreateMilestoneDialog : public QTFrameWindow {
+    Q_OBJECT
+public:
+    QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName);
+
+    /// So that typing replaces the default name.
+    void selectNameText();
+    /// Never empty after Save.
+    Ks::IString nameText() const;
+
+private:
+    void addLimitWarning(QVBoxLayout* column);
+    QString defaultName() const;
+    void onSaveButtonClicked();
+    QWidget* getQWidget() override;
+
+    const int versionNumber_;
+    QLineEdit* const name_;
+};
+
+}  // namespace Ku

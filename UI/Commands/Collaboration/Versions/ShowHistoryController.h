@@ -1,0 +1,111 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Layout/PanelEvents.h"
+#include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/Collaboration/Versions/HistoryPage.h"
+#include "UI/Commands/Collaboration/Versions/MilestoneUIEvents.h"
+
+class QPushButton;
+
+namespace Ku {
+
+/// The history in a panel beside the design. It stays while the user goes on working and saving, until an
+/// entry is taken or the panel is closed.
+class ShowHistoryController : public HistoryPage,
+                              private WebControlFactory,
+                              private Ks::DocumentEventSite,
+                              private ApplicationEventSite,
+                              private Ks::NimboEventSite,
+                              private PanelEventSite,
+                              private SessionEventSite,
+                              private Ks::CloudFileStoreEventSite,
+                              private CommandEventSite,
+                              private MilestoneDataUIEventSite {
+public:
+    static constexpr const char* appTypeHistory = "History";
+    static constexpr const char* appTypeChooseCommit = "ChooseCommit";
+
+    /// Whose history is shown, and what for.
+    struct Request {
+        Ks::HString appType = appTypeHistory;
+        /// The tab that the panel belongs to.
+        Ks::PassiveRef<AssetSession> session;
+        /// Its design, or one that is inserted in it.
+        Ks::PassiveRef<Ks::Document> selectedDocument;
+        /// Of the selected component, if there is one.
+        Ks::HString persistentIdentifier;
+        bool isInternalComponent = false;
+        /// Inserted in a design that is inserted itself.
+        bool isGrandXrefDocument = false;
+        bool isParentDocumentReadOnly = false;
+        /// Makes the parent use a version, for "ChooseCommit".
+        std::function<void(const Ks::HString& versionUrn)> use;
+    };
+
+    static ShowHistoryController* get();
+    void showHistory(Request request);
+    void hideHistory();
+    /// Lets a page in another browser talk to the controller; the panel stays away.
+    void setRequest(Request request);
+
+    WebBrowser* webBrowser() const override;
+    bool isWebControlVisible() const;
+
+private:
+    enum EActionType { openEntry = 0, chooseEntry = 1 };
+
+    ShowHistoryController();
+
+    // The panel.
+    void setWebBrowserVisible(bool visible) override;
+    bool loadPage();
+    void setCommitButtonLabel();
+    void destroyControl();
+    bool canCreateWebControl(Area*, const Ks::UniqueString* name) const override;
+    WebControl* createWebControl(Area*, QWidget* parent) override;
+
+    // The page.
+    Ks::HString shownLineage() const override;
+    Ks::HString selectedDesignUrn() const;
+    void onGetInputData(const Ks::JSONNode& json) override;
+    void customizeAnalyticsReport(Ks::Analytics::Report& report) override;
+    std::optional<Ks::HString> openCommitForHistory(const Ks::JSONNode& arguments);
+    std::optional<Ks::JSONNode> chooseCommit(const Ks::JSONNode& arguments);
+    Ks::JSONNode setSelectedCommit(const Ks::JSONNode& arguments);
+    void obtainExtraInfoFromSetSelectedCommit(const Ks::JSONNode& arguments);
+    void setUserActionAndDoCommitForHistory(const Ks::JSONNode& arguments);
+    bool hasSelectedValidCommit() const;
+    void doCommandCommit();
+    void report();
+
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override;
+    void fileUploaded(Ks::CloudFileStoreEvent& event) override;
+    void hubSwitched(Ks::CloudFileStoreEvent&) override;
+    void applicationClosing(ApplicationEvent& event) override;
+    void onLoggedInEvent(Ks::LoggedInEvent& event) override;
+    void panelClosed(PanelEvent& event) override;
+    void commandResetToDefaultLayout(CommandManagerEvent&) override;
+    void sessionPostActivateForAsset(SessionEvent& event) override;
+    void sessionDeactivateForAsset(SessionEvent&) override { setWebBrowserVisible(false); }
+    void sessionEndForAsset(SessionEvent& event) override;
+    void onTimelineUpdated(MilestoneEvent& event) override;
+
+    Request request_;
+    HistoryCommit selectedCommit_;
+    EActionType activeAction_ = openEntry;
+    bool attached_ = false;
+    /// The form of the page that the browser holds; empty without one.
+    Ks::IString loadedPage_;
+    QPointer<QPushButton> commitButton_;
+    /// For the report: how the user took the entry, and what the page said about it.
+    Ks::IString userAction_;
+    std::map<Ks::IString, Ks::IString> dataBag_;
+};
+
+}  // namespace Ku
