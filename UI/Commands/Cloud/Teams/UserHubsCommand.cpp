@@ -93,8 +93,6 @@ protected:
             showMessageWhenSwitchNoAccessHub();
             return true;
         }
-        if (Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false))
-            return true;
         if (auto* jobs = QTJobManagerDlg::get())
             jobs->closeUI();
         appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");
@@ -277,9 +275,13 @@ protected:
     bool onIsApplicable(const CommandContext*) const override { return false; }
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        const Hub hub = findHub(argument(context, "hub"));
+        if (hub && Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false)) {
+            notifyHomeTabSwitchCancelled(context);
+            return nullptr;
+        }
         if (argument(context, "closeDocuments") == L"no")
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
-        const Hub hub = findHub(argument(context, "hub"));
         if (hub && !confirmPersonalHub(hub))
             return nullptr;
         if (closingIsFine())
