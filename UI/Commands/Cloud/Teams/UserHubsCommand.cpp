@@ -101,8 +101,8 @@ protected:
             KS_BUG("status.isOk()");
         if (!fileUrl2Open_.empty()) {
             CommandContext open(CommandContext::programCode);
-            open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
-            CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
+            open.addArgument("url", fileUrl2Open_);
+            CommandMgr::get()->executeCommand(L"EditFileFromUrlCommand", open);
         }
         if (Ks::JobManager::Manager::jobType(queryJobType_) == Ks::JobManager::Job::ProjectTransfer)
             Ks::VeltraDMJobService::get()->queryJobs();
