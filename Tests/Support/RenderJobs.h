@@ -12,7 +12,7 @@ inline Ks::JSONNode renderJob(int width, int height, const char* format = "PNG")
         "SceneInfo": {"SourceDesignInfo": {"DesignId": "knobs"}, "Environment": "Studio"},
         "Renderings": [{
             "CameraOverride": {"View": {"Eye": [0, 40, 30], "At": [0, -0.8, -0.6], "Up": [0, 0, 1]},
-                               "Projection": {"isOrthographic": true, "Extent": 40}},
+                               "Projection": {"isOrthographic": true, "Extent": 30}},
             "ImageInfo": {"Render": {"LocalRenderAdvancedSelected": true, "LocalRenderQuality": 20}}}]}]})");
     const Ks::JSONRef image = job["Scenes"][0]["Renderings"][0]["ImageInfo"]["ImageParams"];
     image["RenderResolutionX"] = width;

@@ -29,10 +29,9 @@ CameraParameters cameraOf(const JSONRef& json, const DrGeMatrix3d& toWorld) {
     camera.target = camera.position + toWorld * vectorOf(json["View"]["At"]);
     camera.up = toWorld * vectorOf(json["View"]["Up"]);
     camera.projection = isOrthographic ? EProjection::orthographic : EProjection::perspective;
-    camera.extentsWidth = isOrthographic ? extent : 2 * std::tan(extent / 2);
-    // A picture of another shape than the view shows more, never less.
-    camera.extentsHeight =
-        camera.extentsWidth / std::max(json["AspectRatio"].asDouble(largestImageSide), 1e-4);
+    const double width = isOrthographic ? extent : 2 * std::tan(extent / 2);
+    // As on a canvas that changes its shape, the shorter side shows what the view's shorter side did.
+    camera.extentsWidth = camera.extentsHeight = width / std::max(json["AspectRatio"].asDouble(), 1.0);
     return camera;
 }
 
