@@ -1,5 +1,6 @@
 #include "Application/Program.h"
 
+#include "Application/Inbox.h"
 #include "Application/Restart.h"
 #include "Application/Script.h"
 #include "Application/ServiceUtility.h"
@@ -27,6 +28,9 @@
 namespace Veltra {
 
 namespace {
+
+/// How long the data folder is waited for: a program that has it may be just closing.
+constexpr int patience = 2000;
 
 const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
 const Ks::CommandLineOption serviceUtility("serviceUtil",
@@ -109,7 +113,11 @@ int Program::run() {
     Ku::ScriptedAnswers::get()->automated(automated_);
     if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
         return runServiceUtility();
-    if (!openData())
+    const bool hasLeftTargets = Inbox::leave(Ks::CommandLineMgr::get()->targets());
+    const Ks::Status data = Ks::LocalService::get()->open({}, patience);
+    if (hasLeftTargets && !automated_ && data.matchingError("ALREADY_RUNNING"))
+        return 0;
+    if (!openData(data))
         return 1;
     clearCaches();
     Ks::Application::get()->start();
@@ -127,16 +135,17 @@ int Program::run() {
     if (automated_)
         script.start();
     // A user who doesn't sign in may have left already.
-    if (!Ks::Application::get()->isExiting())
+    if (!Ks::Application::get()->isExiting()) {
+        const Inbox inbox;
         QApplication::exec();
+    }
     shutDown();
     return script.failed() ? 1 : 0;
 }
 
-/// Takes the data folder, which one program at a time can work with, and opens the service's door for pages.
-bool Program::openData() {
-    constexpr int patience = 2000;  // for a program that is just closing
-    const Ks::Status status = Ks::LocalService::get()->open({}, patience);
+/// Tells how taking the data folder went, which one program at a time can work with, and opens the service's
+/// door for pages.
+bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
         std::cerr << Ks::ToHString(status.toString()) << std::endl;
         Ku::MessageBox::error(Ks::Strings::sanitizeName(status.toString()));

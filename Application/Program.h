@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Status.h"
+
 namespace Veltra {
 
 /// The running program: start-up, main loop and orderly shut-down.
@@ -11,7 +13,7 @@ public:
     int run();
 
 private:
-    bool openData();
+    bool openData(const Ks::Status& status);
     void loadModules();
     void shutDown();
 

@@ -21,8 +21,8 @@ const Ks::CommandLineOption standalone("standaloneKTestStartVeltra",
                                        "Says that the test tool started the program");
 
 void printUsage() {
-    std::cout
-        << "Usage: veltra [OPTION ...] [execute LINE ...]\n\nOptions, besides Qt's own such as -platform:\n";
+    std::cout << "Usage: veltra [OPTION ...] [FILE | LINK ...] [execute LINE ...]\n\nOptions, besides Qt's "
+                 "own such as -platform:\n";
     auto options = Ks::CommandLineMgr::get()->knownOptions();
     std::ranges::sort(options, {}, &Ks::CommandLineOption::name);
     for (const Ks::CommandLineOption* option : options)

@@ -8,7 +8,7 @@ import { forgetThumbnail } from "../common/thumbnails.js";
 import { drawHeader, drawHub, followRole } from "./header.js";
 import { clear, followChanges, goTo, list, makeList, refresh } from "./list.js";
 import { folderId, place } from "./places.js";
-import { app, guarded, readLocalState, readSession, text } from "./session.js";
+import { app, guarded, readLocalState, readSession, run, text } from "./session.js";
 import { drawStatus, followStatus } from "./status.js";
 
 const redraw = batched(() => list.redraw());
@@ -67,7 +67,11 @@ function followApplication() {
 
     on("openProject", guarded(openLastProject));
     on("showInLocation", (steps) => goTo(steps.slice(0, -1), steps.at(-1).id).then(() => list.focus()));
-    on("OpenRelatedItem", ({ lineageUrn }) => void call("showInLocation", { id: lineageUrn }));
+    on("OpenRelatedItem", async ({ lineageUrn, time, historyChangeId }) => {
+        const fileUri = historyChangeId?.startsWith("urn:") ? historyChangeId : lineageUrn;
+        await run("CyclonOpenAttachmentCommand", { fileUri, extUrn: lineageUrn, ...(time && { timestamp: time }) });
+        call("showInLocation", { id: lineageUrn });
+    });
     on("showGoToLocationError", ({ name }) =>
         notify(text("Cannot access %s. It may have been moved or deleted.", name || text("item")), { level: "error" }),
     );

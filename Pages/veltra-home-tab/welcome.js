@@ -12,6 +12,8 @@ const tile = (name, title, text, onclick) =>
 const offer = (text, title, onclick) =>
     make("div", { className: "card bar" }, make("span", { className: "grow" }, text), make("button", { onclick }, title));
 
+const advice = ({ configuration, intent }) => configuration.advice?.[intent] ?? configuration.advice?.default ?? "";
+
 function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
     const makeDefault = () => call("makeHomeTabDefaultExperience").then(() => welcome(place));
     const content = make(
@@ -28,7 +30,8 @@ function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
             tile("project", "Go to your projects", "Everything your team has made.", () => selectPivot("Projects")),
         ),
         // There is something to choose from only where the first launch is configured.
-        user.configuration && offer(`Your focus: ${user.localizedIntentName}`, "Change", () => call("openIntentSelector")),
+        user.configuration &&
+            offer(`Your focus: ${user.localizedIntentName}. ${advice(user)}`, "Change", () => call("openIntentSelector")),
         !isHomeTabDefaultTab && offer("See this tab whenever Veltra starts.", "Start here", makeDefault),
         hometabUrl.startsWith("https:") && make("a", { href: hometabUrl }, "About the home tab"),
     );

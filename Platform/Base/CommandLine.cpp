@@ -50,6 +50,12 @@ std::string_view optionName(std::string_view word) {
     return word.starts_with('-') ? word.substr(word.starts_with("--") ? 2 : 1) : std::string_view();
 }
 
+bool isTarget(const HString& word) {
+    std::error_code ignored;
+    return word.find("://") != word.npos || word.starts_with("urn:") ||
+           std::filesystem::is_regular_file(word, ignored);
+}
+
 const CommandLineOption dataOption("data", "The folder that holds everything the program keeps", true);
 
 }  // namespace
@@ -74,6 +80,7 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     options_.clear();
     action_.clear();
     actionArguments_.clear();
+    targets_.clear();
     mistake_.clear();
     for (int i = 1; i < count; ++i) {
         const HString word = arguments[i];
@@ -85,6 +92,8 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
             actionArguments_.push_back(word);
         else if (isAmong(word, actions))
             action_ = word;
+        else if (name.empty() && isTarget(word))
+            targets_.push_back(word);
         else if (name.empty())
             mistake_ += "Unknown word " + word + ". ";
         else if (!needsValue)

@@ -24,7 +24,8 @@ private:
     const bool takesValue_;
 };
 
-/// What the program was started with: options `-name [value]`, then an action with its own words.
+/// What the program was started with: options `-name [value]`, links and files, then an action with its own
+/// words.
 class CommandLineMgr {
 public:
     static CommandLineMgr* get();
@@ -36,6 +37,8 @@ public:
     /// Whether the program was started for this action: "execute", "fullTest" …
     bool actionInCommandLine(std::string_view name) const;
     const std::vector<HString>& actionArguments() const { return actionArguments_; }
+    /// The links and files to open.
+    const std::vector<HString>& targets() const { return targets_; }
     std::vector<const CommandLineOption*> knownOptions() const;
     /// What is wrong with the options, judged by those that are registered now. Empty when nothing is.
     const HString& mistake() const { return mistake_; }
@@ -45,7 +48,7 @@ private:
     std::vector<std::pair<HString, HString>> options_;
     HString action_;
     HString mistake_;
-    std::vector<HString> actionArguments_;
+    std::vector<HString> actionArguments_, targets_;
 };
 
 }  // namespace Ks

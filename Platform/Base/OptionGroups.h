@@ -25,13 +25,23 @@ public:
         eDrawing = 128
     };
     /// The kind of document that New makes.
-    enum DocumentTypes : std::uint32_t { veltraDesign = 0, electronicsDesign = 1 };
+    enum DocumentTypes : std::uint32_t {
+        veltraDesign = 0,
+        electronicsDesign = 1,
+        partDesign = 2,
+        assemblyDesign = 3,
+        electronicsLibrary = 4
+    };
 
     static GeneralOptionGroup* get();
 
     Option<int> userIntentOption{"FirstLaunchUserIntent", eNotSelectedYet, this};
     Option<int> selectedUserIntentOption{"SelectedUserIntent", eNotSelectedYet, this};
     Option<int> defaultDocumentTypeOption{"DefaultDocument", veltraDesign, this};
+    /// Whether the user has chosen the type, so that it no longer follows the field of work.
+    Option<bool> defaultDocumentTypeOverriden{"DefaultDocumentOverridden", false, this};
+    /// The unit of length of new designs: "mm", "cm", "m", "in" or "ft".
+    Option<IString> generalUnit{"GeneralUnit", L"mm", this};
     Option<int> defaultVeltraStartup{"DefaultVeltraStartup", 0, this};  // 0 home tab, 1 a new document
     Option<bool> homeTabAsStartup{"HometabAsStartupExperience", true, this};
     Option<bool> dontWantAppHomeAsStartUpScreen{"DontWantAppHomeAsStartUpScreen", false, this};
@@ -40,7 +50,8 @@ public:
     Option<int> lastNotificationShown{"LastNotificationShown", 0, this};
     Option<int> loginCount{"LoginCount", 0, this};
     Option<IString> triggeredWorkspaceList{"TriggeredWorkspaces", L"", this};
-    Option<IString> selectedSoftwareSolution{"SelectedSoftwareSolution", L"", this};
+    /// The kind of program that the user comes from: 1 design, 2 electronics, 8 manufacturing; 0 unknown.
+    Option<int> selectedSoftwareSolution{"SelectedSoftwareSolution", 0, this};
     Option<bool> notifyPartAssemblyWorkflow{"NotifyPartAssemblyWorkflow", true, this};
     Option<bool> warnDrawingCopyLimitExceeded{"WarnDrawingCopyLimitExceeded", true, this};
     Option<bool> enableNonDestructiveUpload{"EnableNonDestructiveUpload", true, this};
@@ -57,8 +68,6 @@ public:
 
     std::uint32_t userIntent() const { return std::uint32_t(userIntentOption()); }
     void userIntent(std::uint32_t value) { userIntentOption(int(value)); }
-    void clearUserIntents() { userIntent(eNotSelectedYet); }
-    void addUserIntent(std::uint32_t value) { userIntent(userIntent() | value); }
     std::uint32_t selectedUserIntent() const { return std::uint32_t(selectedUserIntentOption()); }
     void selectedUserIntent(std::uint32_t value) { selectedUserIntentOption(int(value)); }
     /// "Design", for people.
@@ -66,8 +75,6 @@ public:
 
     std::uint32_t defaultDocumentType() const { return std::uint32_t(defaultDocumentTypeOption()); }
     void defaultDocumentType(std::uint32_t value) { defaultDocumentTypeOption(int(value)); }
-    /// Whether the user has chosen the type, so that it no longer follows the field of work.
-    bool defaultDocumentTypeOverriden() const { return !defaultDocumentTypeOption.isDefault(); }
     void syncIntentWithDefaultDocumentType();
     /// The asset type of what New makes.
     const UniqueString* getAssetTypeForSelectedDefaultDocument() const;

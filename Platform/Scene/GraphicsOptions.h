@@ -55,6 +55,9 @@ public:
     /// Short lines show which way the faces point. `Graphics.SurfaceNormals` switches them.
     Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
+    /// Whether the user got a first team at this sign-in.
+    Option<bool> firstTimeUser{"FirstTimeUser", false, this};
+
     static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";
     Option<bool> themedEnvironment{"ThemedEnvironment", true, this};
     Option<IString> environmentID{"EnvironmentID", s_ThemeDefault, this};

@@ -31,6 +31,17 @@ TEST(ServiceJourney, clearing_the_cache_keeps_waiting_uploads_and_recovery_copie
     EXPECT_TRUE(fs::exists(backup));
 }
 
+TEST(ServiceJourney, an_update_chosen_for_the_next_session_is_downloaded_then) {
+    const fs::path data = Tests::newFolder();
+    Tests::execute(
+        {"Service.Update minor", "Test.Answer \"Update Next Session\"", "KuCommands.ExitApplicationCmd"},
+        data);
+    EXPECT_EQ(filesIn(data / "local/updates"), 0);
+    const auto outcome = Tests::execute({"Service.Update minor"}, data);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_EQ(filesIn(data / "local/updates"), 1);
+}
+
 TEST(ServiceJourney, the_service_utility_gathers_logs_and_leaves_the_data_alone) {
     const fs::path data = Tests::newFolder();
     const auto outcome =

@@ -60,9 +60,11 @@ Status write(const Record& record) {
     node["time"] = info.fileSavedTime;
     node["contextFolder"] = info.contextFolderName;
     node["lineage"] = info.lineageID;
+    node["version"] = info.versionUrn;
     node["folder"] = info.docFolderUrn;
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
+    node["offered"] = info.wasOffered;
     node["reference"] = record.isReference;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
@@ -82,14 +84,16 @@ Record read(const fs::path& copy) {
     const JSONNode node = readJSONFile(recordOf(copy));
     return {{.autoSavedFile = ToIString(copy),
              .oriSourceFile = node["original"].asIString(),
-             .fileName = node["name"].asIString(),
-             .fileNameWithExt = node["nameWithExtension"].asIString(),
+             .fileName = node["name"].asIString(ToIString(copy.stem())),
+             .fileNameWithExt = node["nameWithExtension"].asIString(ToIString(copy.filename())),
              .fileSavedTime = node["time"].asIString(),
              .contextFolderName = node["contextFolder"].asIString(),
              .lineageID = node["lineage"].asHString(),
+             .versionUrn = node["version"].asHString(),
              .docFolderUrn = node["folder"].asHString(),
              .docHubId = node["hub"].asHString(),
-             .docHubName = node["hubName"].asIString()},
+             .docHubName = node["hubName"].asIString(),
+             .wasOffered = node["offered"].asBool()},
             node["reference"].asBool()};
 }
 
@@ -105,8 +109,16 @@ std::vector<Record> allRecords() {
     return records;
 }
 
+/// A design may have stayed open while the user went to another hub.
+std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
+    if (!document->isCloud())
+        return nullptr;
+    const auto project = CloudBrowser::Browser::get()->getGroupByIdAsync(ToHString(document->projectId()));
+    return project && project->tenant() ? project->tenant() : CloudBrowser::Browser::get()->currentTenant();
+}
+
 /// The design in whose window the document is worked on: itself, or the one that refers to it.
-const Document* topLevelOf(const Document* document) {
+Document* topLevelOf(Document* document) {
     for (int i = 0; document->openedForReference() && i < DocumentMgr::get()->documents(); ++i) {
         Document* const open = DocumentMgr::get()->document(i);
         if (open->openedForReference())
@@ -144,25 +156,67 @@ AutoSaveController* AutoSaveController::get() {
 
 AutoSaveController::AutoSaveController() : watch_(new Watch(this)) {}
 
-void AutoSaveController::start() {
+static void repeat(const char* name, int seconds, std::function<void()> work) {
     struct Turn : Utility::SchedulerTask {
-        void doExecute() override { AutoSaveController::get()->saveChanged(); }
+        void doExecute() override { work(); }
+        std::function<void()> work;
     };
+    auto turn = std::make_unique<Turn>();
+    turn->work = std::move(work);
+    Utility::Scheduler::get()->addIntervalSchedule(std::move(turn), name, seconds * 1000);
+}
+
+void AutoSaveController::start() {
     // The interval is looked up at each turn, as people may change it any time.
-    constexpr int minute = 60'000;
-    Utility::Scheduler::get()->addIntervalSchedule(std::make_unique<Turn>(), "AutoSave", minute);
+    repeat("AutoSave", 60, [this] { saveChanged(); });
+    resetRecoverySaveScanTime();
+}
+
+void AutoSaveController::setRecoverySaveScanTime(int seconds) {
+    repeat("RecoverySaveScan", seconds, [this] { scan(); });
+}
+
+void AutoSaveController::scan() {
+    std::set<IString> files;
+    for (const AutoSavedFileInfo& info : getAllRecoverFiles())
+        files.insert(info.autoSavedFile);
+    const auto before = std::exchange(scanned_, files);
+    AutoSaveEvent event({}, nullptr, Event::after);
+    if (before != files)
+        AutoSaveEventSource::get()->fireRecoverySavesChanged(event);
+    if (before && !std::ranges::includes(*before, files))
+        AutoSaveEventSource::get()->fireRecoverySavesAvailable(event);
+}
+
+bool AutoSaveController::needToShowDocumentRecoveryDialog() const {
+    return isAutoSaveCrashRecoveryEnabled() &&
+           !std::ranges::all_of(getAllRecoverFiles(), &AutoSavedFileInfo::wasOffered);
+}
+
+void AutoSaveController::recoveryDialogShown() {
+    for (AutoSavedFileInfo info : getAllRecoverFiles()) {
+        if (!std::exchange(info.wasOffered, true))
+            write({info});
+    }
 }
 
 void AutoSaveController::saveChanged() {
     if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
-        !isAutoSaveCrashRecoveryEnabled())
+        inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
         return;
     minutes_ = 0;
-    for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
-        if (DocumentMgr::get()->isValid(document) && document->needsAutoSave() &&
-            !inBackground_.contains(document) && !document->documentSaving() &&
+    const auto backUp = [this](Document* document) {
+        if (!inBackground_.contains(document) && !document->documentSaving() &&
             !document->transactionMgr()->currentTransaction())
             backUpInBackground(document);
+    };
+    for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
+        if (!DocumentMgr::get()->isValid(document) || !document->needsAutoSave())
+            continue;
+        backUp(document);
+        // The copy of a reference is only found through that of its design.
+        if (Document* const top = topLevelOf(document); !own_.contains(top))
+            backUp(top);
     }
 }
 
@@ -198,7 +252,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
 
     const IString name = document->displayName();
-    const auto hub = document->isCloud() ? CloudBrowser::Browser::get()->currentTenant() : nullptr;
+    const auto hub = hubOf(document);
     auto backup = std::make_shared<Backup>();
     backup->document = document;
     backup->changeCount = document->changeCount();
@@ -210,6 +264,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .fileSavedTime = now(),
                        .contextFolderName = DocumentMgr::get()->getContextFolderName(topLevelOf(document)),
                        .lineageID = ToHString(document->lineageId()),
+                       .versionUrn = ToHString(document->url()),
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString()},
@@ -226,6 +281,12 @@ bool AutoSaveController::endBackup(Backup& backup) {
             document->autoSaved();
         own_[document] = file;
         failing_.erase(document);
+        cancelled_.erase(document);
+    } else if (LongWork::wasCancelled(backup.status)) {
+        AutoSaveEvent cancel(file, document, Event::after);
+        AutoSaveEventSource::get()->fireAutoSaveCancelStarted(cancel);
+        cancelled_.insert(document);
+        AutoSaveEventSource::get()->fireAutoSaveCancelFinished(cancel);
     } else {
         appLog(LogType::error,
                L"No recovery copy of " + document->displayName() + L": " + backup.status.toString());
@@ -247,6 +308,14 @@ void AutoSaveController::awaitBackup(const Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     if (!DocumentMgr::get()->isValid(document))
         return false;
+    for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
+        if (reference->openedForReference() && reference->needsAutoSave() && !backUpNow(reference))
+            return false;
+    }
+    return backUpNow(document);
+}
+
+bool AutoSaveController::backUpNow(Document* document) {
     const auto backup = beginBackup(document);
     LongWork::run(
         StringTable::getLocalizedString("Platform", "SavingRecoveryCopy", "Saving a recovery copy of ") +
@@ -297,11 +366,6 @@ std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(
     return files;
 }
 
-void AutoSaveController::getAllSavedFiles(std::set<IString>& files) const {
-    for (const auto& [file, info] : getAutoSavedFiles())
-        files.insert(file);
-}
-
 IString AutoSaveController::getAutoSavedFile(const Document* document) const {
     const auto found = own_.find(document);
     return found == own_.end() ? IString() : found->second;
@@ -314,12 +378,16 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
     own_[document] = file;
     document->isRecoveredFile(true);
+    // It is the backup of an open design now, and no longer one to recover.
+    AutoSaveEvent event(file, document, Event::after);
+    AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
 }
 
 /// The document's work is kept elsewhere, or no longer wanted.
 void AutoSaveController::forget(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
+    cancelled_.erase(document);
     if (const auto own = own_.extract(document)) {
         claimed_.erase(own.mapped());
         deleteARecoveryFile(own.mapped());
@@ -335,7 +403,7 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     const Record record = read(path);
     const bool removed = fs::remove(path, error);
     fs::remove(recordOf(path), error);
-    if (removed && !record.isReference) {
+    if (removed && !record.isReference && !record.info.contextFolderName.empty()) {
         // What was kept for it alone.
         for (const auto& [other, info] : getAutoSavedFiles(record.info.contextFolderName)) {
             if (!isOwn(other))
@@ -344,16 +412,8 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     }
     if (removed) {
         AutoSaveEvent event(file, nullptr, Event::after);
+        AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
         AutoSaveEventSource::get()->fireRecoverySavesChanged(event);
-    }
-    return removed;
-}
-
-bool AutoSaveController::delARecoveryFileByOriFile(const IString& originalPath) {
-    bool removed = false;
-    for (const auto& info : getAllRecoverFiles()) {
-        if (!originalPath.empty() && info.oriSourceFile == originalPath)
-            removed |= deleteARecoveryFile(info.autoSavedFile);
     }
     return removed;
 }

@@ -17,17 +17,19 @@ struct AutoSavedFileInfo {
     IString fileSavedTime;
     IString contextFolderName;
     HString lineageID;
+    /// The version that the work began with; empty outside a project.
+    HString versionUrn;
     HString docFolderUrn;
     HString docHubId;
     IString docHubName;
+    /// The user has seen it in the list, and left it there.
+    bool wasOffered = false;
 };
 
 class AutoSaveEvent : public Event {
 public:
     AutoSaveEvent(IString file, Document* document, int timing)
         : Event(timing), file(std::move(file)), document(document) {}
-    AutoSaveEvent(IString file, Document* document, int timing, IString)
-        : AutoSaveEvent(std::move(file), document, timing) {}
     IString file;
     StrongRef<Document> document;
     Attribute<IString> followUpWorkflow;
@@ -52,6 +54,8 @@ public:
     static AutoSaveEventSource* get();
     void fireAutoSaveStarted(AutoSaveEvent& event) { fire(&Site::autoSaveStarted, event); }
     void fireAutoSaveFinished(AutoSaveEvent& event) { fire(&Site::autoSaveFinished, event); }
+    void fireAutoSaveCancelStarted(AutoSaveEvent& event) { fire(&Site::autoSaveCancelStarted, event); }
+    void fireAutoSaveCancelFinished(AutoSaveEvent& event) { fire(&Site::autoSaveCancelFinished, event); }
     void fireRecoveryFileDeleted(AutoSaveEvent& event) { fire(&Site::autoSavedRecoveryFileDeleted, event); }
     void fireRecoverySavesAvailable(AutoSaveEvent& event) { fire(&Site::recoverySavesAvailable, event); }
     void fireRecoverySavesChanged(AutoSaveEvent& event) { fire(&Site::recoverySavesChanged, event); }
@@ -68,19 +72,15 @@ public:
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
-    /// Writes the document's recovery copy now.
+    /// Writes the document's recovery copy now, and those of its changed references.
     bool forceCrashRecoveryBackup(Document* document);
     /// Writes it while the user goes on working. It holds the design as it is now.
     void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
-    void getAllRecoverFiles(std::vector<AutoSavedFileInfo>& files, bool fromEarlierRuns, bool all) const {
-        files = getAllRecoverFiles(fromEarlierRuns, all);
-    }
     /// By their files' paths; of one context folder, or of all for an empty name.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
-    void getAllSavedFiles(std::set<IString>& files) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
@@ -90,26 +90,31 @@ public:
     /// The copy was opened as `document`. It is kept until the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
     bool deleteARecoveryFile(const IString& file);
-    bool delARecoveryFileByOriFile(const IString& originalPath);
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
-    bool isAutoSaveCancelled(const Document*) const { return false; }
-    void removeAutoSaveCancelledDoc(Document*) {}
+    /// The user has cancelled the document's last backup.
+    bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
+    void removeAutoSaveCancelledDoc(const Document* document) { cancelled_.erase(document); }
+
+    /// Whether a crash has left copies that the user has not seen in the list yet.
+    bool needToShowDocumentRecoveryDialog() const;
+    void recoveryDialogShown();
 
     /// While on, documents are closed from outside and their recovery copies stay.
     Attribute<bool> remoteTermination;
+    /// While on, no backups begin.
     Attribute<bool> inFileRecoveryProcess;
-    /// Each user has a folder of his own, which is looked up whenever it is needed.
-    void switchUserRecoveryFolder() {}
-    void setRecoverySaveScanTime(int) {}
-    void resetRecoverySaveScanTime() {}
-    void clearRecoverySaveAvailableNotifications() {}
+    /// How often the folder is looked at for copies that others put there or take away, in seconds.
+    void setRecoverySaveScanTime(int seconds);
+    void resetRecoverySaveScanTime() { setRecoverySaveScanTime(60); }
 
 private:
     friend class AutoSaveDisabler;
     AutoSaveController();
     void saveChanged();
+    void scan();
+    bool backUpNow(Document* document);
     struct Backup;
     std::shared_ptr<Backup> beginBackup(Document* document);
     bool endBackup(Backup& backup);
@@ -118,7 +123,10 @@ private:
     bool isOwn(const IString& file) const;
 
     std::set<Document*> failing_;
+    std::set<const Document*> cancelled_;
     std::set<IString> claimed_;
+    /// The copies that could be recovered at the last scan.
+    std::optional<std::set<IString>> scanned_;
     std::map<const Document*, IString> own_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;

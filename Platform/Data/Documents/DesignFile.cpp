@@ -3,9 +3,11 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/UnitSettings.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
@@ -284,6 +286,8 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     StrongRef<Document> document = new Document(type);
     Asset* const asset = document->addAsset(assetType, subType);
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
+    if (const IString unit = GeneralOptionGroup::get()->generalUnit(); Units::UnitSystem::find(unit))
+        settings->activeUnitSystem(unit);
     // By name, since the classes of named views are known only where there are scenes.
     Entity* const home =
         asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
@@ -434,6 +438,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
+            // The repair of a damaged flat pattern takes its folder away.
+            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
+                continue;
             if (!assetType || !folder)
                 throw Damage{"a design is missing"};
             Asset* asset =

@@ -175,8 +175,6 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
         remove(opened);
         return nullptr;
     }
-    if (recovered_.erase(path))
-        opened->markDirty(false);
     return opened;
 }
 

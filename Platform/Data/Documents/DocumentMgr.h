@@ -63,8 +63,6 @@ public:
     void remap(const IString& oldPath, const IString& newPath);
     /// The name of the folder that holds the copies of a design's references.
     IString getContextFolderName(const Document* document) const;
-    /// The copy of a reference with unsaved work in it: once opened, it counts as changed.
-    void addRecoveredXRefPath(const IString& path) { recovered_.insert(path); }
     std::vector<Asset*> getAssetsInMemory() const;
     std::vector<Asset*> getLeakedAssetsInMemory() const { return {}; }
 
@@ -89,7 +87,6 @@ private:
     std::vector<StrongRef<Document>> documents_;
     PassiveRef<Document> current_;
     std::map<std::uint32_t, HString> timestamps_;
-    std::set<IString> recovered_;
 };
 
 }  // namespace Ks

@@ -104,6 +104,7 @@ PreferencesDialog::PreferencesDialog(std::string_view pageId) : QTFrameWindow(QA
     list->setObjectName("pages");
     list->setAccessibleName(translated("Groups", "Groups"));
     list->setFixedWidth(148);
+    list->setStyleSheet("QListWidget::item { padding-left: 8px; border: 0; }");
     auto* const stack = new QStackedWidget;
     connect(list, &QListWidget::currentRowChanged, stack, &QStackedWidget::setCurrentIndex);
     for (const PageInfo& info : pages) {

@@ -2,6 +2,7 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/RenderParams.h"
 #include "UI/Client/Dialogs/Preference.h"
+#include "UI/Client/Framework/MousePresets.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -24,25 +25,11 @@ Ks::AutoSaveOptionsGroup& autoSave() {
     return *Ks::AutoSaveOptionsGroup::get();
 }
 
-/// In the order of the modes: whose habits they are, and what the buttons do.
-constexpr std::pair<const char*, const char*> mice[] = {
-    {"Veltra",
-     "Pan: middle button\nOrbit: Shift + middle button\nZoom: Ctrl + Shift + middle button, or the wheel"},
-    {"Contoura",
-     "Pan: Alt + Shift + middle button\nOrbit: Alt + Shift + left button\nZoom: Alt + Shift + right button, "
-     "or the wheel"},
-    {"Artifex", "Pan: F2 + left button\nOrbit: F4 + left button\nZoom: F3 + left button, or the wheel"},
-    {"SolidWorks",
-     "Pan: Ctrl + middle button\nOrbit: middle button\nZoom: Shift + middle button, or the wheel"},
-    {"Buildlet", "Pan: middle button\nOrbit: right button\nZoom: Ctrl + Shift + middle button, or the wheel"},
-    {"Grindel", "Pan: Shift + right button\nOrbit: middle button\nZoom: Ctrl + right button, or the wheel"},
-};
-
 /// The modes, and below them what the chosen one means.
 P::Editor mouseEditor() {
     std::vector<const char*> names;
-    for (const auto& [name, keys] : mice)
-        names.push_back(name);
+    for (const MousePreset& preset : mousePresets)
+        names.push_back(preset.name);
     P::Editor editor =
         P::choice(names, std::clamp(int(ui().mouseNavigationMode()), 0, int(names.size()) - 1),
                   [](int mode) { ui().mouseNavigationMode(UIBaseOptionGroup::eMouseNavigationMode(mode)); });
@@ -50,10 +37,7 @@ P::Editor mouseEditor() {
     box->setObjectName("mouse");
     auto* const explanation = new QLabel;
     explanation->setProperty("look", "caption");
-    const auto explain = [explanation](int mode) {
-        explanation->setText(
-            clientText(Ks::HString("PreferencesMouse") + mice[mode].first, mice[mode].second));
-    };
+    const auto explain = [explanation](int mode) { explanation->setText(mousePresets[mode].explanation()); };
     QObject::connect(box, &QComboBox::currentIndexChanged, explanation, explain);
     explain(box->currentIndex());
 
@@ -107,8 +91,13 @@ const Preference rows[] = {
      }},
     {P::general, "startup", "Start with",
      [] {
-         return P::choice(Ks::GeneralOptionGroup::get()->homeTabAsStartup,
-                          {{true, "The home tab"}, {false, "A new design"}});
+         return P::choice(Ks::GeneralOptionGroup::get()->defaultVeltraStartup,
+                          {{0, "The home tab"}, {1, "A new design"}});
+     }},
+    {P::general, "units", "Units of new designs",
+     [] {
+         return P::choice(Ks::GeneralOptionGroup::get()->generalUnit,
+                          {{L"mm", "mm"}, {L"cm", "cm"}, {L"m", "m"}, {L"in", "in"}, {L"ft", "ft"}});
      }},
 
     {P::navigation, "mouse", "Mouse works as in", mouseEditor},

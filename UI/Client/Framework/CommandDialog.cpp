@@ -6,6 +6,7 @@
 #include "UI/Client/Framework/InputTable.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QSignalBlocker>
@@ -107,6 +108,12 @@ CommandDialog::~CommandDialog() {
         command_->commandInputSet()->removeListener(this);
     // The fields go first: one that loses the focus hands its text to its input.
     delete column_->parentWidget();
+}
+
+/// Only a dialog with a window of its own can be closed.
+void CommandDialog::closeEvent(QCloseEvent*) {
+    if (command_)
+        command_->cancelAndEndCommand();
 }
 
 void CommandDialog::keyPressEvent(QKeyEvent* event) {
@@ -386,7 +393,7 @@ private:
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
         // A window without a place for it.
-        dialog_->setWindowFlag(Qt::Tool);
+        dialog_->setParent(Utility::UI::topLevelWidget(), Qt::Dialog);
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);

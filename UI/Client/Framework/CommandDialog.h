@@ -19,6 +19,7 @@ public:
     InteractiveCommandBase* command() const { return command_.get(); }
 
 protected:
+    void closeEvent(QCloseEvent*) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

@@ -517,8 +517,8 @@ InputField CommandInputBaseUI::inputControl() const {
     if (widget->objectName().isEmpty())
         widget->setObjectName(Ks::toQString(input->info()->key()));
     widget->setAccessibleName(nameOf(input));
-    if (const Ks::IString& tip = input->info()->tooltip().base; !tip.empty())
-        widget->setToolTip(Ks::toQString(tip));
+    if (const ToolTipInfo& tip = input->info()->tooltip(); !tip.base.empty())
+        widget->setToolTip(Ks::toQString(tip.base + L'\n' + tip.description).trimmed());
     if (const QString widest = Ks::toQString(input->ui().widthString); !widest.isEmpty())
         widget->setMinimumWidth(widget->fontMetrics().horizontalAdvance(widest) + 26);
     return {input, widget, showValue};

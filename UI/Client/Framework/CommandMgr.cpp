@@ -164,6 +164,20 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
     if (CommandBase* next = activeCommand(); next && !next->isEnded() && !resting_)
         activate(*next, true);
+    else if (stack_.empty())
+        nominateNext();
+}
+
+void CommandMgr::nominateNext() {
+    CommandManagerEvent event(this);
+    CommandEventSource::get()->fireNextCommand(event);
+    if (const CommandDefinition* next = event.nextCommand ? event.nextCommand : event.defaultCommand)
+        Ks::Application::get()->tasks()->add(
+            [id = next->id()] {
+                if (CommandMgr* const manager = get(); !manager->activeCommand())
+                    manager->executeCommand(id, CommandContext::activeContext(CommandContext::programCode));
+            },
+            "next command");
 }
 
 void CommandMgr::rest(bool value) {

@@ -43,6 +43,8 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
+    /// Asks who wants to run now that no command does.
+    void nominateNext();
     static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 
     AssetSession* const session_;

@@ -41,7 +41,9 @@ public:
     Ks::Option<Ks::IString> lastUnCachedVersionLaunched{"LastUnCachedVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
                                                                   this};
-    Ks::Option<int> userNotificationSettings{"UserNotificationSettings", 0, this};
+    /// The kinds of notices that the user wants, a bit each.
+    static constexpr int shareYourThoughts = 4;
+    Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
 
     // Looking around.

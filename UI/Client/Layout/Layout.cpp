@@ -71,6 +71,7 @@ std::vector<Wish> wishes() {
             {"BrowserWindow", &options->wantToShowBrowser},
             {"NavToolbar", &options->wantToShowNavigationToolbar},
             {"ActivityFeed", &options->wantToShowActivityFeed},
+            {"QuickSetup", &options->gettingStartedPaletteVisible},
             {"TextCommands", &options->wantToShowTextCommands},
             {"PerformanceOverlay", &options->wantToShowPerformanceOverlay},
             {"VeltraGuide", &options->guidePanelVisible}};

@@ -17,6 +17,13 @@ public:
 
     /// Opens the Preferences dialog, at the page with this id if there is one.
     static void showPreferences(std::string_view pageId = {});
+
+    /// Whether the signed-in user works with the program for the first time.
+    static bool firstLaunch() { return firstLaunch_; }
+    static void firstLaunch(bool value) { firstLaunch_ = value; }
+
+private:
+    static inline bool firstLaunch_ = false;
 };
 
 }  // namespace Ku

@@ -368,7 +368,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     action->setEnabled(applicable);
     // Written beside the name only: the window itself reacts to the keys.
     if (!info->shortcut().empty())
-        action->setText(name + '\t' + QString::fromStdString(info->shortcut()));
+        action->setText(name + '\t' + QKeySequence(QString::fromStdString(info->shortcut())).toString());
     if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
         action->setCheckable(true);
         action->setChecked(box->value());

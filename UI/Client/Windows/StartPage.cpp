@@ -21,7 +21,7 @@ StartPage::StartPage(QWidget* parent) : QWidget(parent) {
     row->setSpacing(8);
     row->addStretch(1);
     const std::pair<const wchar_t*, QString> commands[] = {{L"NewDocumentCommand", tr("New Design")},
-                                                           {L"OpenDocumentCommand", tr("Open …")}};
+                                                           {L"OpenDesignCommand", tr("Open …")}};
     for (const auto& command : commands) {
         const Ks::IString id = command.first;
         auto* const button = new QPushButton(command.second, this);

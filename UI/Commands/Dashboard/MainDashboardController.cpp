@@ -1,5 +1,6 @@
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
@@ -10,6 +11,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
@@ -49,12 +51,18 @@ bool hasSession() {
     return store && !store->isBlocking() && store->isSignedIn() && Browser::get()->currentTenant();
 }
 
-/// Copies are offered also after a session that has left its mark, since one that was ended from elsewhere
-/// leaves unsaved work too.
+/// What a crash has left is listed at once. Copies that the user has seen before only get a notice.
 void offerRecovery() {
     std::error_code ignored;
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"AutoSave.NotifyAutoSavedFiles");
+    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
+                      !ScriptedAnswers::get()->automated();
+    Ks::Application::get()->tasks()->add(
+        [asks] {
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
+                                                                        : L"AutoSave.NotifyAutoSavedFiles");
+        },
+        "Ku::AutoSaveRecoveryNotifyTask");
 }
 
 }  // namespace

@@ -8,6 +8,8 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/CDE/CDEMgr.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/HomeCommand.h"
 #include "UI/Commands/HomeTab/HomeTabPage.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
@@ -32,7 +34,7 @@ void HomeTabBaseController::launch() {
     log(isTab ? "Mode: HomeTab" : "Mode: DataPanel");
     if (isTab)
         launchAsTab();
-    // TODO(first launch): schedule NurtureNotificationsLoadTask, once a day.
+    scheduleNurtureNotifications();
     listen(true);
     fileNews_.emplace(*pages().back());
     for (HomeTabPage* page : pages()) {
@@ -41,10 +43,8 @@ void HomeTabBaseController::launch() {
     }
 
     log("Check for First Document.");
-    // TODO(first launch): FirstLaunchMgr::ensureStartupDocument makes the empty design, and answers this.
-    // It also has to follow the start-up preview feature, which "Start here" in the page switches on.
-    const bool startsWithDocument = !isTab || (!forcingManager_->isHomeTabForced() &&
-                                               !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience());
+    const bool startsWithDocument =
+        !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
     if (std::exchange(isFirstLaunch, false) && startsWithDocument)
         side.sendAnalyticsEvent("AppHomePanel_StartUp");
@@ -62,9 +62,10 @@ void HomeTabBaseController::launchAsTab() {
     const bool personalize = HomeTabUtility::shouldLaunchPersonalization();
     forcingManager_->launch(personalize);
     WebShell::ensureWebShell(this);
-    // TODO(first launch): for a new user, open the personalization dialog; forceClose closes it.
-    if (personalize)
+    if (personalize) {
         options->notifyFirstTimeZeroDoc(false);
+        PersonalizationWebController::get()->launchPersonalization();
+    }
 }
 
 void HomeTabBaseController::listen(bool subscribed) {
@@ -91,6 +92,7 @@ void HomeTabBaseController::forceClose() {
         return;
     log("Force closing.", Ks::LogType::detail);
     stopListening();
+    PersonalizationWebController::get()->closeDialog();
     for (HomeTabPage* page : pages()) {
         page->setActive(false);
         page->close();

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/CDE/PageCommandList.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
 #include "UI/Commands/HomeTab/PanelDefinitions.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
@@ -31,17 +32,6 @@ const PageCommandList& offered() {
     static const PageCommandList list{L"NewDocumentCommand", L"OpenDocumentCommand", L"UploadCommand",
                                       L"CyclonOpenAttachmentCommand", L"HistoryCommand"};
     return list;
-}
-
-/// Empty for a combination of several intents.
-const char* userIntentName() {
-    static constexpr const char* names[] = {"eOther",       "eDesign",     "eCAM",       "eGenerative",
-                                            "eElectronics", "eSimulation", "eSurfacing", "eDrawing"};
-    const std::uint32_t intent = Ks::GeneralOptionGroup::get()->userIntent();
-    if (intent == Ks::GeneralOptionGroup::eNotSelectedYet)
-        return "eNotSelectedYet";
-    const auto bit = std::size_t(std::countr_zero(intent));
-    return std::has_single_bit(intent) && bit < std::size(names) ? names[bit] : "";
 }
 
 bool isLeaving() {
@@ -246,7 +236,7 @@ void HomeTabPage::addContentData(const Ks::JSONRef& state, const Ks::JSONRef& re
     state["intentSelectorLaunched"] = HomeTabUtility::shouldLaunchPersonalization();
     state["keepOldSubscriptions"] = true;
     state["isBrightwaterEnabled"] = Ks::Utility::isBrightwaterOptInEnabledHub();
-    rest["currentFirstIntent"] = userIntentName();
+    rest["currentFirstIntent"] = FirstLaunchMgr::getFirstLaunchIntentAsStr();
 }
 
 // ---- where the page is

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabController.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
@@ -111,7 +112,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
     if (runsWithoutPages())
         return false;
     HubCheck& hubs = HubCheck::get();
-    if (!Ks::FlagsManager::get()->isOn("veltra-hometab-uda")) {
+    if (!FirstLaunchMgr::get()->isUdaHomeTabFlagOn()) {
         hubs.setError(Error::FlagDisabled);
     } else if (hubs.passes()) {
         hubs.setError(Error::NoError);
@@ -138,7 +139,7 @@ bool HomeTabSelectionUtility::isOnSingleBrowser() {
     if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab();
         active && active->isLaunched())
         return dynamic_cast<const SingleBrowserHomeTabController*>(active);
-    return Ks::FlagsManager::get()->isOn("data-hometabonsinglebrowser");
+    return FirstLaunchMgr::get()->isHomeTabOnSingleBrowserFlagOn();
 }
 
 bool HomeTabSelectionUtility::isHomeTabShown() {

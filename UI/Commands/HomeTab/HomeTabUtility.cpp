@@ -11,6 +11,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <future>
@@ -87,9 +88,7 @@ void HomeTabUtility::createOrJoinTeam() {
 }
 
 bool HomeTabUtility::shouldLaunchPersonalization() {
-    // TODO(first launch): FirstLaunchMgr decides this.
-    return Ks::GlobalFeatureFlagManager::get()->isSet(L"FirstLaunchPersonalization") &&
-           Ks::GeneralOptionGroup::get()->userIntent() == Ks::GeneralOptionGroup::eNotSelectedYet;
+    return FirstLaunchMgr::get()->shouldLaunchPersonalization();
 }
 
 void HomeTabUtility::describeUserIntent(const Ks::JSONRef& json) {

@@ -39,7 +39,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     EXPECT_EQ(recovered->getCustomFlag("note"), "unsaved");
     controller->claimAutoSave(copies[0].autoSavedFile);
     controller->autoSavedFileOpened(recovered, copies[0].autoSavedFile);
-    EXPECT_FALSE(controller->delARecoveryFileByOriFile(ToIString(file)));
+    EXPECT_FALSE(controller->deleteARecoveryFile(copies[0].autoSavedFile));
     recovered->path(ToIString(file));
     EXPECT_TRUE(recovered->save(status));
     EXPECT_TRUE(controller->getAllRecoverFiles(false, true).empty());

@@ -85,6 +85,25 @@ TEST_F(Updates, AMinorOneIsPutOffInJobStatusAndComesWhenTheDelayIsOver) {
     EXPECT_TRUE(Ks::Application::get()->restartArguments());
 }
 
+TEST_F(Updates, WhereTheyCannotBePutOffAMinorOneComesAtOnce) {
+    Ks::FlagsManager::get()->set("live-update-snooze", false);
+    EXPECT_FALSE(isOffered(L"UpdateNowCommand"));
+    play(L"Service.Update minor");
+    EXPECT_EQ(packages(), 1);
+
+    const std::pair<const wchar_t*, Stage> events[] = {{L"MinorUpdate", Stage::available},
+                                                       {L"UpdateProgress 0.5", Stage::downloading},
+                                                       {L"UpdateComplete", Stage::downloaded},
+                                                       {L"DownloadError", Stage::failed},
+                                                       {L"UpdateNoaction", Stage::none}};
+    for (const auto& [name, stage] : events) {
+        play(std::wstring(L"DebugCommands.") + name);
+        settle();
+        EXPECT_EQ(service.stage(), stage);
+    }
+    EXPECT_FALSE(isExiting());
+}
+
 TEST_F(Updates, TheExitAsksAboutAWaitingOneAndGoesOn) {
     play(L"Service.Update minor");
     answer(L"Update Next Session");
@@ -143,8 +162,7 @@ TEST_F(Updates, AHubThatNeedsANewerProgramIsNotEntered) {
     play(L"Service.HubVersion 2.0");
     answer(L"Do not switch hubs");
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    EXPECT_TRUE(Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false));
-    finishTasks();
+    play(L"Commands.Start UserHubsCommand hub string::" + Ks::ToIString(hub->hubUrl()));
     EXPECT_THAT(asked(), HasSubstr("To switch to this hub"));
     EXPECT_FALSE(isExiting());
 

@@ -46,7 +46,8 @@ protected:
         page->see("h1", "Recent");
     }
     static void useForm(bool onePage) {
-        FlagsManager::get()->set("data-hometabonsinglebrowser", onePage);
+        run(IString(L"Test.OverrideLaunchParameters HomeEnabledInSingleBrowser ") +
+            (onePage ? L"on" : L"off"));
         if (onePage != inOnePage())
             run(L"CDE.udahometab reload");
         EXPECT_EQ(inOnePage(), onePage);
@@ -434,7 +435,7 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     FeaturePacks::FeaturePack::enable("general.home-tab-default-startup-preview", false);
     side->click("#MyVeltra");
     page->click(".welcome button", "Start here");
-    page->expect("Boolean(find('.tile')) && !find('.welcome .card')");
+    page->expect("Boolean(find('.tile')) && !find('.welcome .card', 'Start here')");
 }
 
 TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {

@@ -63,7 +63,7 @@ TEST_F(HomeTabController, ThereIsNoneForHubsThatItCannotShow) {
         Browser::get()->getLatestTenants();
         EXPECT_EQ(whyNot(), HString("CDE.udahometab ") + each.text);
     }
-    FlagsManager::get()->set("veltra-hometab-uda", false);
+    Tests::run(L"Test.OverrideLaunchParameters HomeAvailable off");
     EXPECT_EQ(whyNot(), "CDE.udahometab is disabled.");
     EXPECT_FALSE(GeneralOptionGroup::get()->homeTabAsStartupExperience());
 }

@@ -3,6 +3,7 @@
 #include "Platform/Scene/GraphicsCard.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Application/Sites.h"
@@ -116,12 +117,19 @@ private:
         group_ = CommandInputGroup::makeGroup(inputSet_, 0, info, 5);
         report_ += (report_.empty() ? L"[" : L"\n[") + reportHeading + L"]\n";
     }
-    StringCommandInput* addNameValue(Info* info, const IString& value) {
-        auto* const row = add<StringCommandInput>(info);
-        row->readOnly(true);
-        row->value(value, false);
+    TextAreaCommandInput* addNote(Info* info, const IString& richText) {
+        auto* const note = add<TextAreaCommandInput>(info);
+        note->readOnly(true);
+        note->setTextPlain(false);
+        note->ui().presentationStyle = CommandInputUI::iconOnly;
+        note->value(richText, false);
+        return note;
+    }
+    void addNameValue(Info* info, const IString& value, bool isAlarming = false) {
+        const IString text = Ks::Strings::sanitizeName(value);
+        const IString red = Theme::get()->color("error").name().toStdWString();
+        addNote(info, isAlarming ? L"<font color='" + red + L"'>" + text + L"</font>" : text);
         report_ += info->name() + L": " + value + L"\n";
-        return row;
     }
     void addButton(Info* info, std::function<void()> action) {
         actions_[add<ButtonCommandInput>(info)] = std::move(action);
@@ -166,18 +174,19 @@ private:
                      card_.driverVersion.empty() ? localizedString("GenralValueUnknown", "Unknown")
                                                  : card_.driverVersion);
         const QDate& date = card_.driverDate;
-        auto* const row = addNameValue(
-            named("GPUDriverDate", "GPU Driver Date"),
+        const bool isOutdated = !date.isValid() || card_.isDriverTooOld();
+        Info* const row = named("GPUDriverDate", "GPU Driver Date");
+        addNameValue(
+            row,
             date.isValid()
                 ? date.toString(userLanguage() == L"zh-CN" ? "yyyy.MM.dd" : "MM/dd/yyyy").toStdWString()
-                : localizedString("DriverDateUnkownUserName", "Unknown"));
-        if (!date.isValid() || card_.isDriverTooOld()) {
-            row->info()->tooltip(
-                {localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
-                 localizedString("OutdatedDriverDescription",
-                                 "Download the latest drivers for optimal performance. Click on "
-                                 "\"Learn More\" for instructions to update drivers.")});
-            // LOOK
+                : localizedString("DriverDateUnkownUserName", "Unknown"),
+            isOutdated);
+        if (isOutdated) {
+            row->tooltip({localizedString("OutdatedDriverBase", "Graphics driver is out-of-date"),
+                          localizedString("OutdatedDriverDescription",
+                                          "Download the latest drivers for optimal performance. Click on "
+                                          "\"Learn More\" for instructions to update drivers.")});
             addLearnMore();
         }
         addLink(named("checkUpdateLinkText", "Check for GPU driver update"), driverDownloadUrl(card_.vendor));
@@ -226,16 +235,11 @@ private:
     }
 
     void addLowMemoryMessage() {
-        auto* const message = add<TextAreaCommandInput>(
-            named("GraphicsDiagCmdEffectSettingsInformation",
-                  "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
-                  "effects by "
-                  "clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option."));
-        message->value(message->info()->name(), false);
-        message->readOnly(true);
-        message->setTextPlain(false);
-        message->ui().numRows = 3;
-        message->ui().presentationStyle = CommandInputUI::fullWidth | CommandInputUI::iconOnly;
+        Info* const message = named(
+            "GraphicsDiagCmdEffectSettingsInformation",
+            "<b>Attention:</b> Some effects are disabled due to low GPU memory. You can enable these "
+            "effects by clicking \"Manage Graphics Settings\" button and turning off \"Dynamic\" option.");
+        addNote(message, message->name())->ui().presentationStyle |= CommandInputUI::fullWidth;
     }
 
     const GraphicsCard card_ = GraphicsCard::current();

@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Commands/Application/Updates/UpdateDialogs.h"
+#include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -73,6 +74,9 @@ std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const Comman
         Ks::LiveUpdateBase::get()->requestRestart(false);
         return nullptr;
     }
+    if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired") &&
+        !isSet(context, "NoSurvey"))
+        showNPSSurveyIfNeeded();
     return std::make_unique<ExitApplicationCmd>(this, context);
 }
 
@@ -132,6 +136,8 @@ void Ku::Utility::UI::exitApplication(AfterExit then) {
     CommandContext context(CommandContext::programCode);
     context.addArgument("RestartRequired", int(then != AfterExit::nothing));
     context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches));
+    // It was the program that wanted to leave.
+    context.addArgument("NoSurvey", 1);
     context.postponeToDeferQueue(true);
     CommandMgr::get()->executeCommand(Commands::ExitApplicationCmdDef::info()->key(), context);
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -194,12 +195,14 @@ void Commands::UpdateDialogs::promptOnExit() {
 UpdateProgressDialog::UpdateProgressDialog()
     : QTFrameWindow(Utility::UI::topLevelWidget()), bar_(new QProgressBar) {
     setObjectName("UpdateProgressDialog");
-    auto* const column =
-        DialogParts::addHeader(this, localizedQString("UpdateProgressTitle", "Updating %1%", product()), 380);
+    auto* const column = DialogParts::addHeader(
+        this, localizedQString("UpdateProgressTitle", "Downloading the new %1%", product()), 380);
     DialogParts::addText(
-        column, localizedQString("UpdateProgressText",
-                                 "The new version is being downloaded. Then you are asked about unsaved "
-                                 "work, and the program restarts."));
+        column,
+        localizedQString("UpdateProgressText",
+                         "When it has arrived, you are asked about unsaved work and the program restarts. "
+                         "It is not installed: you find it in %1%.",
+                         Ks::Strings::sanitizeName(Ks::ToIString(Ks::LiveUpdateBase::packageFolder()))));
     column->addWidget(bar_);
     auto* const button = DialogParts::addButton(DialogParts::addButtonRow(column), "hide",
                                                 localizedQString("UpdateProgressHide", "Hide"), true);

@@ -21,8 +21,8 @@
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Help/Guide/Guide.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -281,7 +281,7 @@ bool CloudSessionManager::ensureSessionAndActivateUI() {
         return false;
     }
     log(": Authenticated, activating home tab if needed");
-    Commands::HomeTabSelectionUtility::showHomeTab(false);
+    FirstLaunchMgr::get()->zeroDocLaunch(false, false);
     log(": END - Success");
     return true;
 }

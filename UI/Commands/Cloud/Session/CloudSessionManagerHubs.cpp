@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/VeltraTeamManager.h"
+#include "Platform/Scene/GraphicsOptions.h"
 #include "UI/Client/Cloud/UsageConsent.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Support/UIApplication.h"
@@ -141,6 +142,7 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors,
     if (needsRepair && !repair(check, errors))
         return false;
     if (status == eReady || status == eSkipCheckAndUseChache) {
+        Ks::Scene::GraphicsOptionGroup::get()->firstTimeUser(needsRepair);
         Ks::ThreadPool::sharedThreadPool()->push([] {
             const Ks::NamedThread thread("VeltraTeamManager::getPublicShareStatus");
             Ks::VeltraTeamManager::get()->getPublicShareStatus();

@@ -99,7 +99,6 @@ void CloudSessionManager::whenSignedIn() {
     Ks::IString name;
     if (network->lastFullUserName().empty() && service->getUserName(name))
         network->lastFullUserName(name);
-    Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     userIdUpdated();
     Ks::OfflineFileCache::get()->reinitOfflineCache();
 }
@@ -154,7 +153,6 @@ void CloudSessionManager::whenSignedOut() {
     Ks::OfflineFileCache::get()->saveCurrentOfflineCache();
     OptionFileUtility::setUserId({});
     Ks::AppLogMgr::get()->clearHidden();
-    Ks::AutoSaveController::get()->switchUserRecoveryFolder();
     Ks::AutoSaveController::get()->remoteTermination(false);
     Ks::OldNotificationCenter::get()->removeAll();
     // The other notices, too, name this user's designs and teams.

@@ -93,8 +93,6 @@ protected:
             showMessageWhenSwitchNoAccessHub();
             return true;
         }
-        if (Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false))
-            return true;
         if (auto* jobs = QTJobManagerDlg::get())
             jobs->closeUI();
         appLog(LogType::information, "ClientDelivery Side :: Hub Switch : SwitchUserHubTask::onExecute");
@@ -103,8 +101,8 @@ protected:
             KS_BUG("status.isOk()");
         if (!fileUrl2Open_.empty()) {
             CommandContext open(CommandContext::programCode);
-            open.addArgument(CommandContext::lineageArgumentName(), fileUrl2Open_);
-            CommandMgr::get()->executeCommand(L"OpenDocumentCommand", open);
+            open.addArgument("url", fileUrl2Open_);
+            CommandMgr::get()->executeCommand(L"EditFileFromUrlCommand", open);
         }
         if (Ks::JobManager::Manager::jobType(queryJobType_) == Ks::JobManager::Job::ProjectTransfer)
             Ks::VeltraDMJobService::get()->queryJobs();
@@ -277,9 +275,13 @@ protected:
     bool onIsApplicable(const CommandContext*) const override { return false; }
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        const Hub hub = findHub(argument(context, "hub"));
+        if (hub && Ks::HubCompatibilityMgr::get()->triggerUpdateBuildIfNeed(hub->hubId(), false)) {
+            notifyHomeTabSwitchCancelled(context);
+            return nullptr;
+        }
         if (argument(context, "closeDocuments") == L"no")
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
-        const Hub hub = findHub(argument(context, "hub"));
         if (hub && !confirmPersonalHub(hub))
             return nullptr;
         if (closingIsFine())

@@ -1,5 +1,6 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
@@ -18,9 +19,7 @@ constexpr char preferenceKey[] = "saveAsPreference";
 constexpr char sheetMetal[] = "SheetMetal";
 constexpr char standard[] = "Standard";
 
-Ks::Option<int>& preferredKind() {
-    return Ks::GeneralOptionGroup::get()->option<int>("PreferredDesignKind", 0);
-}
+using Options = Ks::GeneralOptionGroup;
 
 /// What is said about a kind, and whether it comes as sheet metal too.
 struct Kind {
@@ -32,19 +31,46 @@ struct Kind {
     const char* description;
     bool hasPartTypes;
     Ks::ImageSetResource* (*icon)();
+    Options::DocumentTypes preference;
 };
 
 const Kind kinds[] = {
     {1, BaseDocumentCreationInfo::BaseDocumentType::part, Ks::EDocumentStructureType::part, "PartDesign",
-     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign},
+     "Part", "One component on its own. Parts are put together in assemblies.", true, &Resources::PartDesign,
+     Options::partDesign},
     {2, BaseDocumentCreationInfo::BaseDocumentType::assembly, Ks::EDocumentStructureType::assembly,
      "AssemblyDesign", "Assembly",
      "Several components that belong together. They may come from other designs.", false,
-     &Resources::AssemblyDesign},
+     &Resources::AssemblyDesign, Options::assemblyDesign},
     {3, BaseDocumentCreationInfo::BaseDocumentType::other, Ks::EDocumentStructureType::hybrid, "HybridDesign",
      "Part and Assembly", "Components that are made here, beside others that come from other designs.", false,
-     &Resources::HybridDesign},
+     &Resources::HybridDesign, Options::veltraDesign},
 };
+
+/// The option's initial value is a preference only once the user has chosen it.
+bool isPreferred(const Kind& kind) {
+    const auto* const options = Options::get();
+    return options->defaultDocumentType() == kind.preference &&
+           (kind.preference != Options::veltraDesign || options->defaultDocumentTypeOverriden());
+}
+
+void prefer(const Kind* kind) {
+    Options::get()->defaultDocumentType(kind ? kind->preference : Options::veltraDesign);
+    Options::get()->defaultDocumentTypeOverriden(kind != nullptr);
+}
+
+Preference::Editor kindEditor() {
+    std::vector<const char*> titles{"No preference"};
+    int current = 0;
+    for (const Kind& kind : kinds) {
+        current = isPreferred(kind) ? int(titles.size()) : current;
+        titles.push_back(kind.title);
+    }
+    return Preference::choice(titles, current,
+                              [](int index) { prefer(index > 0 ? &kinds[index - 1] : nullptr); });
+}
+
+const Preference preferredKind{Preference::general, "designKind", "Kind of new designs", kindEditor};
 
 class KindPanel : public BaseRightPanelWidget {
 public:
@@ -95,7 +121,7 @@ public:
     }
 
     void initialise() override {
-        setPreselected(preferredKind()() == kind_.id);
+        setPreselected(isPreferred(kind_));
         saveAsPreferences(preselected());
     }
     Ks::IString getAssetType() const override { return Ks::ToIString(Ks::veltraAssetType); }
@@ -123,10 +149,8 @@ public:
 
     void onSelected() override { updatePreferences(); }
     void updatePreferences() const override {
-        if (saveAsPreferences())
-            preferredKind()(kind_.id);
-        else if (preferredKind()() == kind_.id)
-            preferredKind().reset();
+        if (saveAsPreferences() || isPreferred(kind_))
+            prefer(saveAsPreferences() ? &kind_ : nullptr);
     }
 
     bool updateDocument(const Ks::Document* document, AssetSession*) const override {

@@ -4,16 +4,30 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
+#include "UI/Commands/Documents/New/QTPartAssemblyGuideDlg.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
 
 namespace {
 
+void showPartAssemblyGuideIfNeeded() {
+    auto& wanted = Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow;
+    QWidget* const window = Utility::UI::topLevelWidget();
+    if (!wanted() || !window || !FirstLaunchUtils::isAttended())
+        return;
+    wanted(false);
+    const QPointer guide(new QTPartAssemblyGuideDlg(window));
+    guide->doModal();
+    delete guide;
+}
+
 QPointer<QTDocumentTypeSelectorDialog> makeDialog(const DocumentTypeSelectorDialog::Infos& infos) {
-    // TODO(first launch): the guide to parts and assemblies comes before the first choice.
+    showPartAssemblyGuideIfNeeded();
     const auto title = Commands::localizedString("DocumentTypeSelectorTitle", "What do you want to design?");
     auto* const parent = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
     return new QTDocumentTypeSelectorDialog(Ks::toQString(title), infos, parent);

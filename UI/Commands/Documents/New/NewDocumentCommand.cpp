@@ -170,6 +170,9 @@ Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
         return Ks::veltraAssetType;
     if (type.empty()) {
         type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
+        // The preference may name a kind whose module isn't installed.
+        if (!Ks::AssetTypeMgr::get()->assetType(type))
+            type = Ks::veltraAssetType;
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));
         selected = true;
     }

@@ -324,9 +324,10 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
             return true;
         }
     }
-    auto* const widget = qobject_cast<QWidget*>(watched);
-    const bool outside = filterInstalled_ && event->type() == QEvent::MouseButtonPress && widget &&
-                         isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
+    const bool isPress = filterInstalled_ && event->type() == QEvent::MouseButtonPress;
+    auto* const widget = isPress ? qobject_cast<QWidget*>(watched) : nullptr;
+    const bool outside =
+        widget && isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();

@@ -6,11 +6,10 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/BaseAuth.h"
-#include "UI/Client/Framework/CommandContext.h"
-#include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/QTProductTutorial.h"
 
 namespace Ku::Commands {
 
@@ -40,16 +39,15 @@ bool ShowTutorialsTask::onExecute() {
     static Ks::IString lastUser;
     Ks::IString user;
     Ks::BaseAuth::globalInstance()->getUserId(user);
-    auto* const showPanel =
-        CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShowLearningPaletteCommand");
-    if (Ks::Test::TestMgr::testing() || !showPanel || user == lastUser ||
-        !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
+    if (Ks::Test::TestMgr::testing() || QTProductTutorial::IsLearningPaletteCommandUnavailable() ||
+        user == lastUser || !UIBaseOptionGroup::get()->gettingStartedPaletteVisible())
         return true;
 
     lastUser = user;
-    Ks::Analytics::trackEvent(
-        Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
-    showPanel->executeCommand(CommandContext::activeContext(CommandContext::programCode));
+    if (!QTProductTutorial::LearningPanelVisible())
+        Ks::Analytics::trackEvent(
+            Ks::Analytics::Report(L"Show", {}, L"GettingStarted", L"Preference Value/New User"));
+    QTProductTutorial::ShowLearningPanel();
     rememberFirstDisplay();
     return true;
 }

@@ -7,6 +7,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -25,7 +26,8 @@ namespace {
 
 bool localFilesAllowed() {
     return Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() || Ks::Test::TestMgr::testing() ||
-           UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+           UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
+           Ks::AutoSaveController::get()->inFileRecoveryProcess();
 }
 
 }  // namespace
@@ -56,7 +58,8 @@ ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 
 /// Designs live in projects; plain files are opened by scripts, and by those who look for faults.
 bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
-    return UIBaseOptionGroupDI::get()->displayDebugEnvironment();
+    return UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
+           Ks::AutoSaveController::get()->inFileRecoveryProcess();
 }
 
 std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandContext& context) {

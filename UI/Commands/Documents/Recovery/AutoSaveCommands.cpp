@@ -4,14 +4,17 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -33,13 +36,17 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
     return files;
 }
 
-/// For a backup that has failed.
+/// For a backup that has failed, and for the user who wants one now.
 void repeatBackup(const CommandContext& context) {
     Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
     if (!document)
         return;
     auto* const autoSave = Ks::AutoSaveController::get();
-    autoSave->forceCrashRecoveryBackup(document);
+    const Ks::ClockPerfLog clock("AutoSaveCmd::clockTime Auto Save");
+    const Ks::AutoSaveDisabler noOtherBackups;
+    appLog(LogType::information, L"Initiating force auto save for: " + document->displayName());
+    if (document->isDirty() || Ks::Utility::hasDirtyXRefs(document))
+        autoSave->forceCrashRecoveryBackup(document);
     const bool failed = document->needsAutoSave();
     appLog(failed ? LogType::warning : LogType::information,
            (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +
@@ -55,10 +62,14 @@ void showRecoveryDialog() {
     if (active || unwanted || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return;
     const QScopedValueRollback<bool> guard(active, true);
+    auto* const autoSave = Ks::AutoSaveController::get();
+    Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(
+        autoSave->needToShowDocumentRecoveryDialog() ? L"Automatic recovery dialog" : L"File menu");
     const QPointer<QTFileRecovery> dialog(
         new QTFileRecovery(qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))));
     DialogScript::get()->run(*dialog);
     delete dialog;
+    autoSave->recoveryDialogShown();
 }
 
 }  // namespace
@@ -69,6 +80,7 @@ public:
     AutoSaveCmdDef()
         : SimpleCommand({.id = "AutoSaveFilesCommand",
                          .name = localizedString("AutoSaveFilesCommand", "AutoSave"),
+                         .shortcut = "Ctrl+Shift+S",
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
                          .applies = [](const CommandContext& context) { return context.assetSession(); },
                          .run = repeatBackup}) {
@@ -85,6 +97,22 @@ private:
                L"Nominating force auto save as next command. Current Document: " + document->displayName());
         event.defaultCommand = this;
     }
+
+    /// A backup that the user has cancelled is made up for after the next change, without holding him up.
+    void commandEnd(CommandEvent& event) override {
+        const Ks::Asset* const asset = event.command()->commandContext().asset();
+        auto* const autoSave = Ks::AutoSaveController::get();
+        if (event.commandDefinition()->readonly() || !asset ||
+            !autoSave->isAutoSaveCancelled(asset->document()))
+            return;
+        autoSave->removeAutoSaveCancelledDoc(asset->document());
+        Ks::Application::get()->tasks()->add(
+            [autoSave, document = Ks::PassiveRef<Ks::Document>(asset->document())] {
+                if (document && document->isOpen() && document->needsAutoSave())
+                    autoSave->backUpInBackground(document.get());
+            },
+            "Ks::AutoSaveInterruptTask");
+    }
 };
 
 class NotifyAutoSaveFilesCmdDef : public SimpleCommand,
@@ -93,16 +121,21 @@ class NotifyAutoSaveFilesCmdDef : public SimpleCommand,
                                   private ApplicationEventSite {
 public:
     NotifyAutoSaveFilesCmdDef()
-        : SimpleCommand({.id = "NotifyAutoSaveFilesCommand",
-                         .name = label(0),
-                         .scriptable = false,
-                         .repeatable = true,
-                         .run = showRecoveryDialog}) {
+        : SimpleCommand(
+              {.id = "NotifyAutoSaveFilesCommand",
+               .name = localizedString("NotifyAutoSaveFilesCommand", "Open Recovered Documents (%1%)", 0),
+               .tooltip = {{},
+                           localizedString("NotifyAutoSaveFilesCommand4",
+                                           "Press <b>%1%</b> to manually back up data in the active design",
+                                           L"Ctrl+Shift+S")},
+               .scriptable = false,
+               .repeatable = true,
+               .run = showRecoveryDialog}) {
+        Ks::AutoSaveWorkflowTracker::get();
         Ks::NotificationsEventSource::get()->subscribe(this);
         Ks::AutoSaveEventSource::get()->subscribe(this);
         ApplicationEventSource::get()->subscribe(this);
     }
-    static Ks::IString notificationClientID() { return L"AutoSaveNotification"; }
 
     /// Tells the user once, with a link to the list.
     static Ks::TextCommandResult notify() {
@@ -112,11 +145,12 @@ public:
         Ks::IString names;
         for (const auto& file : recoverableFiles())
             names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(file.fileName);
+        QTFileRecovery::clearRecoverySaveAvailableNotifications();
         if (!names.empty())
             Ks::OldNotificationCenter::get()->sendNotification(
                 localizedString("FileRecovery", "File Recovery"), names,
                 localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
-                notificationClientID(),
+                QTFileRecovery::notificationClientID,
                 Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
         return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
     }
@@ -128,7 +162,6 @@ protected:
             const_cast<NotifyAutoSaveFilesCmdDef*>(this)->changeAppearance(label(count));
         return count > 0 && Ks::AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
-    bool onIsVisible(const CommandContext* context) const override { return onIsApplicable(context); }
 
 private:
     static Ks::IString label(std::size_t count) {
@@ -138,17 +171,18 @@ private:
     void applicationReady(ApplicationEvent&) override { Ks::AutoSaveController::get()->start(); }
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
         if (!Ks::OldNotificationCenter::get()->exists(event.notification()) ||
-            event.notification()->contextInfo().clientID() != notificationClientID())
+            event.notification()->contextInfo().clientID() != QTFileRecovery::notificationClientID)
             return;
         executeCommand(CommandContext::activeContext(CommandContext::programCode));
         event.handled(false);
     }
-    void recoverySavesChanged(Ks::AutoSaveEvent&) override {
-        std::vector<Ks::Notification*> notices;
-        Ks::OldNotificationCenter::get()->notificationsByClientID(notificationClientID(), notices);
-        if (!notices.empty() && recoverableFiles().empty())
-            Ks::OldNotificationCenter::get()->remove(notices.front());
+    void recoverySavesAvailable(Ks::AutoSaveEvent&) override { notify(); }
+    void autoSavedRecoveryFileDeleted(Ks::AutoSaveEvent&) override {
+        if (Ks::AutoSaveController::get()->getAllRecoverFiles().empty())
+            QTFileRecovery::clearRecoverySaveAvailableNotifications();
     }
+    void autoSaveCancelStarted(Ks::AutoSaveEvent& event) override { autoSaveStarted(event); }
+    void autoSaveCancelFinished(Ks::AutoSaveEvent& event) override { autoSaveFinished(event); }
     void autoSaveStarted(Ks::AutoSaveEvent&) override { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
     void autoSaveFinished(Ks::AutoSaveEvent&) override { QGuiApplication::restoreOverrideCursor(); }
 

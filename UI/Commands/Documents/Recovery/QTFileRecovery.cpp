@@ -1,16 +1,22 @@
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtGui/QShortcut>
+#include <QtGui/QTextDocument>
 #include <QtWidgets/QHeaderView>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QStyle>
 #include <QtWidgets/QTableWidget>
 #include <QtWidgets/QVBoxLayout>
 
@@ -31,6 +37,28 @@ QPushButton* makeButton(const char* objectName, const QString& caption, const QS
 
 const char openTip[] = "Opens the selected recovery document(s)";
 
+/// Empty for a design that is in no hub.
+Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
+    if (info.docHubId.empty())
+        return {};
+    if (const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(info.docHubId))
+        return Ks::ToIString(hub->name());
+    return info.docHubName.empty()
+               ? localizedString("OtherHub", "Other (Hub ID: %1%)", Ks::ToIString(info.docHubId))
+               : info.docHubName;
+}
+
+/// Returns how many were opened.
+std::size_t openAll(const std::vector<Ks::AutoSavedFileInfo>& copies) {
+    auto& isRecovering = Ks::AutoSaveController::get()->inFileRecoveryProcess;
+    isRecovering(true);
+    const auto guard = qScopeGuard([&] { isRecovering(false); });
+    return std::size_t(std::ranges::count_if(copies, [](const Ks::AutoSavedFileInfo& copy) {
+        Ks::Status status;
+        return OpenDocumentUtil::openRecoveryFile(copy, status) != nullptr;
+    }));
+}
+
 }  // namespace
 
 QTFileRecovery::QTFileRecovery(QWidget* parent)
@@ -45,13 +73,16 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
     setWindowTitle(localizedQString("DocumentRecovery", "Recovered Documents"));
     setMinimumSize(580, 360);
     auto* const heading = new QLabel(windowTitle());
+    heading->setObjectName("HeaderLabel");
     heading->setProperty("look", "title");
     auto* const explanation = new QLabel(localizedQString(
         "CrashRecoveryFailureNotice",
         "<b>The following unsaved documents are available. Select a document to open or delete it.</b>"));
+    explanation->setObjectName("BodyLabel");
     explanation->setWordWrap(true);
     auto* const hint = new QLabel(
         localizedQString("recoveryInfo", "To access later, select<b> File > Recover Documents.</b>"));
+    hint->setObjectName("BodyLabel2");
     auto* const close = makeButton("CloseButton2", localizedQString("Close", "Close"));
     makeTable();
 
@@ -76,7 +107,20 @@ QTFileRecovery::QTFileRecovery(QWidget* parent)
         connect(new QShortcut(key, table_), &QShortcut::activated, this, &QTFileRecovery::deleteFile);
     connect(this, &QTFileRecovery::updateList, this, &QTFileRecovery::onUpdateList, Qt::QueuedConnection);
     Ks::AutoSaveEventSource::get()->subscribe(this);
+    Ks::AutoSaveController::get()->setRecoverySaveScanTime(1);
     onUpdateList();
+}
+
+QTFileRecovery::~QTFileRecovery() {
+    clearRecoverySaveAvailableNotifications();
+    Ks::AutoSaveController::get()->resetRecoverySaveScanTime();
+}
+
+void QTFileRecovery::clearRecoverySaveAvailableNotifications() {
+    std::vector<Ks::Notification*> notices;
+    Ks::OldNotificationCenter::get()->notificationsByClientID(notificationClientID, notices);
+    for (Ks::Notification* notice : notices)
+        Ks::OldNotificationCenter::get()->remove(notice);
 }
 
 void QTFileRecovery::makeTable() {
@@ -86,6 +130,7 @@ void QTFileRecovery::makeTable() {
     table_->setEditTriggers(QAbstractItemView::NoEditTriggers);
     table_->setShowGrid(false);
     table_->verticalHeader()->hide();
+    table_->horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     table_->horizontalHeader()->setStretchLastSection(true);
     table_->setHorizontalHeaderLabels({localizedQString("crashRecoveryFileColumn", "File Name"),
                                        localizedQString("crashRecoveryRecoveryDateColumn", "Recovered Date"),
@@ -95,28 +140,47 @@ void QTFileRecovery::makeTable() {
 }
 
 void QTFileRecovery::onUpdateList() {
-    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    auto* const browser = Ks::CloudBrowser::Browser::get();
+    const auto selected = selectedRows();
+    table_->clearSelection();
     rows_.clear();
     for (const Ks::AutoSavedFileInfo& info : Ks::AutoSaveController::get()->getAllRecoverFiles())
-        rows_.push_back({info, info.docHubId.empty() || !hub || info.docHubId == hub->id()});
+        rows_.push_back({info, info.docHubId.empty() || !browser->currentTenant() ||
+                                   info.docHubId == browser->currentHubId()});
     table_->setRowCount(int(rows_.size()));
-    const QString elsewhere =
-        localizedQString("RecoveryDocumentHubSwitchTooltip",
-                         "The recovered document is in a different hub than the one you're currently working "
-                         "in. Opening it will close all open documents and switch to the other hub.");
+    const auto personal = browser->getPersonalHub();
     for (int i = 0; i < int(rows_.size()); ++i) {
         const auto& [info, inCurrentHub] = rows_[std::size_t(i)];
-        const Ks::IString cells[] = {info.fileNameWithExt,
-                                     OpenDocumentUtil::formatSavedTime(info.fileSavedTime), info.docHubName};
-        for (int column = 0; column < 3; ++column) {
-            auto* const cell = new QTableWidgetItem(Ks::toQString(cells[column]));
-            if (!inCurrentHub)
-                cell->setToolTip(elsewhere);
-            table_->setItem(i, column, cell);
+        const Ks::IString time = OpenDocumentUtil::formatSavedTime(info.fileSavedTime),
+                          hub = resolveHubName(info);
+        const auto cell = [&](int column, const Ks::IString& text) {
+            table_->setItem(i, column, new QTableWidgetItem(Ks::toQString(text)));
+            return table_->item(i, column);
+        };
+        const Ks::IString tip =
+            hub.empty()
+                ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", info.fileNameWithExt, time)
+                : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%",
+                                  info.fileNameWithExt, time, hub);
+        cell(0, info.fileNameWithExt)->setToolTip(Qt::convertFromPlainText(Ks::toQString(tip)));
+        cell(1, time);
+        const bool isPersonal = personal && personal->id() == info.docHubId;
+        auto* const hubCell =
+            cell(2, isPersonal ? localizedString("SingleUserTeam", "Single-user team: %1%", hub) : hub);
+        if (!inCurrentHub) {
+            hubCell->setIcon(style()->standardIcon(QStyle::SP_MessageBoxWarning));
+            hubCell->setToolTip(localizedQString(
+                "RecoveryDocumentHubSwitchTooltip",
+                "The recovered document is in a different hub than the one you're currently working "
+                "in. Opening it will close all open documents and switch to the other hub."));
         }
+        // A change of the folder must not turn the user's choice into another one.
+        if (std::ranges::count(selected, rows_[std::size_t(i)].info.autoSavedFile,
+                               [](const Row& row) { return row.info.autoSavedFile; }))
+            table_->setRangeSelected({i, 0, i, 2}, true);
     }
     table_->resizeColumnsToContents();
-    if (!rows_.empty())
+    if (!rows_.empty() && selected.empty())
         table_->selectRow(0);
     EnableDisableActionButtons();
 }
@@ -141,11 +205,14 @@ void QTFileRecovery::EnableDisableActionButtons() {
     deleteButton_->setEnabled(!selected.empty());
 }
 
-void QTFileRecovery::switchHub(const std::vector<Row>& rows) {
+void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
     Ks::IString names;
-    for (const Row& row : rows)
+    std::vector<Ks::AutoSavedFileInfo> copies;
+    for (const Row& row : rows) {
         names += L"<br><b>" + Ks::Strings::sanitizeName(row.info.fileName) + L"</b> (" +
-                 Ks::Strings::sanitizeName(row.info.docHubName) + L")";
+                 Ks::Strings::sanitizeName(resolveHubName(row.info)) + L")";
+        copies.push_back(row.info);
+    }
     MessageBox box;
     box.title(localizedString("RecoveryDocumentInDifferentTeam", "Recovery document in different team"));
     box.text(localizedString(
@@ -158,28 +225,42 @@ void QTFileRecovery::switchHub(const std::vector<Row>& rows) {
     const int change =
         box.addButton(localizedString("RecoveryDocumentInDifferentTeamSwitchButtonTitle", "Switch"));
     const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(rows.front().info.docHubId);
-    if (box.show() != change || !hub)
+    if (box.show() != change)
         return;
-    CommandContext context = CommandContext::activeContext(CommandContext::menu);
-    context.addArgument("hub", Ks::ToIString(hub->hubUrl()));
-    context.addArgument("name", Ks::ToIString(hub->name()));
-    CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
-    // The switch begins when the dialog is out of the way; it can be opened again from the menu.
-    reject();
+    // The work of a user who has lost the hub still opens, as new designs.
+    if (hub) {
+        CommandMgr::get()->executeCommand(L"CloseAllDocumentsCommand",
+                                          CommandContext::activeContext(CommandContext::programCode));
+        if (std::ranges::any_of(SessionMgr::documentSessions(),
+                                [](const auto& session) { return session->document()->isDirty(); }))
+            return;
+        Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch STARTED");
+        CommandContext context = CommandContext::activeContext(CommandContext::menu);
+        context.addArgument("hub", Ks::ToIString(hub->hubUrl()));
+        context.addArgument("name", Ks::ToIString(hub->name()));
+        CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
+    }
+    // The command only queues the switch. This task runs behind it.
+    Ks::Application::get()->tasks()->add(
+        [copies, hub] {
+            if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
+                openAll(copies);
+            else
+                Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch Failed");
+        },
+        "Recover in another hub");
+    accept();
 }
 
 void QTFileRecovery::openFile() {
     const auto selected = selectedRows();
-    if (selected.empty())
+    if (selected.empty() || !openButton_->isEnabled())
         return;
     if (!selected.front().inCurrentHub)
-        return switchHub(selected);
-    std::size_t opened = 0;
-    for (const Row& row : selected) {
-        Ks::Status status;
-        opened += OpenDocumentUtil::openRecoveryFile(row.info, status) != nullptr;
-    }
-    if (opened == selected.size())
+        return switchToDocumentHub(selected);
+    std::vector<Ks::AutoSavedFileInfo> copies;
+    std::ranges::transform(selected, std::back_inserter(copies), &Row::info);
+    if (openAll(copies) == copies.size())
         accept();
     else
         onUpdateList();
@@ -212,8 +293,11 @@ void QTFileRecovery::deleteFile() {
         const bool deleted = Ks::AutoSaveController::get()->deleteARecoveryFile(info.autoSavedFile);
         Ks::appLog(deleted ? Ks::LogType::information : Ks::LogType::error,
                    (deleted ? L"Deleted recovery file: " : L"Could not delete recovery file: ") +
-                       info.autoSavedFile);
-        if (!deleted)
+                       info.fileName + L". Backup file: " + info.autoSavedFile + L". Original file: " +
+                       info.oriSourceFile);
+        if (deleted)
+            Ks::AutoSaveWorkflowTracker::get()->sendAnalyticsForCRFileDeleted();
+        else
             MessageBox::error(localizedString("RecoveryFileNotDeleted", "%1% could not be deleted.",
                                               Ks::Strings::sanitizeName(info.fileName)));
     }

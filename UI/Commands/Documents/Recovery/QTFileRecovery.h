@@ -13,6 +13,11 @@ class QTFileRecovery : public QTFrameWindow, private Ks::AutoSaveEventSite {
     Q_OBJECT
 public:
     explicit QTFileRecovery(QWidget* parent);
+    ~QTFileRecovery() override;
+
+    /// Of the notice that leads to this dialog.
+    static constexpr const wchar_t* notificationClientID = L"AutoSaveNotification";
+    static void clearRecoverySaveAvailableNotifications();
 
 Q_SIGNALS:
     void updateList();
@@ -34,7 +39,7 @@ private:
     void makeTable();
     std::vector<Row> selectedRows() const;
     /// Offers to go to the hub of designs that can't be opened in this one.
-    void switchHub(const std::vector<Row>& rows);
+    void switchToDocumentHub(const std::vector<Row>& rows);
 
     QTableWidget* const table_;
     QPushButton* openButton_;

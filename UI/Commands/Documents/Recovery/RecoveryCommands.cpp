@@ -12,12 +12,12 @@ using Text = Ks::TextCommandFunction;
 
 /// [count]: opens the copies that a crash has left, or so many of them.
 Result recover(const Parameters& parameters) {
-    const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     if (copies.empty())
         return {};
     int left = parameters.parameters() ? parameters.parameterAsInt(0) : -1;
     Ks::Status status;
-    for (const auto& [file, copy] : copies) {
+    for (const Ks::AutoSavedFileInfo& copy : copies) {
         if (left-- == 0)
             break;
         OpenDocumentUtil::openRecoveryFile(copy, status);
@@ -27,18 +27,16 @@ Result recover(const Parameters& parameters) {
 }
 
 Result recoverByName(const Parameters& parameters) {
-    const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     if (copies.empty())
         return {0, L"There is no auto-saved file for recovery"};
     if (!parameters.parameters())
         return {1, L"File name is not present in the parameter"};
-    const auto named = std::find_if(copies.begin(), copies.end(), [&](const auto& entry) {
-        return entry.second.fileName == parameters[0];
-    });
+    const auto named = std::ranges::find(copies, parameters[0], &Ks::AutoSavedFileInfo::fileName);
     if (named == copies.end())
         return {1, L"Given file is not present in the AutoSaved list"};
     Ks::Status status;
-    if (!OpenDocumentUtil::openRecoveryFile(named->second, status))
+    if (!OpenDocumentUtil::openRecoveryFile(*named, status))
         return {1, status.toString()};
     return {0, L"Recovery process of auto-saved file is successful"};
 }

@@ -1,15 +1,21 @@
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
+#include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
@@ -25,62 +31,41 @@ bool inScript() {
     return transcripts->recording() || transcripts->replaying();
 }
 
-/// A recovery copy takes the place of its file: the next save goes there.
-void takeOver(Ks::Document* document, const Ks::AutoSavedFileInfo& copy, const Ks::IString& original) {
-    document->path(original);
-    document->onDisk(!original.empty());
-    document->setDocumentNameSilently(copy.fileName);
-    document->markDirty(true);
-    Ks::AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
+void report(bool success, bool declined, const Ks::IString& reason = {}) {
+    Ks::AutoSaveWorkflowTracker::get()->crashRecoveryAnalyticsReporter(success, declined, reason);
 }
 
-/// While it lives, references of a recovered design lead to the recovery copies that were made with it.
-class RecoveredReferences : public Ks::LinkResolverBase {
-public:
-    explicit RecoveredReferences(const Ks::IString& contextFolder)
-        : copies_(Ks::AutoSaveController::get()->getAutoSavedFiles(contextFolder)) {
-        Ks::LinkResolverMgr::get()->setHighestPriorityLinkResolver(this);
-    }
+/// Null for a design that is in no project, or no longer in the cache.
+auto cloudFileOf(const Ks::IString& path) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    return store && !path.empty() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+}
 
-    bool onGetFullPath(const std::shared_ptr<Ks::LinkInfo>& link, Ks::IString& path) override {
-        for (const auto& [file, copy] : copies_) {
-            if (copy.lineageID.empty() || copy.lineageID != Ks::ToHString(link->lineageId()))
-                continue;
-            Ks::Status status;
-            Ks::Document* const document = Ks::DocumentMgr::get()->open(file, true, false, status);
-            if (Ks::LongWork::wasCancelled(status))
-                return false;
-            if (!document) {
-                Ks::appLog(Ks::LogType::error,
-                           L"The changes of " + copy.fileName + L" are lost: " + status.toString());
-                return false;
-            }
-            document->openedForReference(true);
-            document->path(copy.oriSourceFile);
-            opened_.emplace_back(document, copy);
-            link->resolveToDocument(document);
-            path = document->path();
-            return true;
-        }
-        return false;
-    }
-
-    /// Only once the design is open: should it fail, its references close again and their copies stay.
-    void takeAllOver() const {
-        for (const auto& [document, copy] : opened_)
-            takeOver(document.get(), copy, copy.oriSourceFile);
-    }
-
-private:
-    const std::map<Ks::IString, Ks::AutoSavedFileInfo> copies_;
-    std::vector<std::pair<Ks::StrongRef<Ks::Document>, Ks::AutoSavedFileInfo>> opened_;
-};
+/// Fetches what the design referred to when it was saved. The graph leads the references only if they have
+/// stayed the same since. Without one the copy opens all the same: it may hold the only state of the work.
+void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocumentParams& params) {
+    const auto original = cloudFileOf(params.filePath);
+    const auto links = Ks::LinkMgr::readLinksFromDisk(recoveryFile);
+    params.relationshipGraph = nullptr;
+    if (!original || !original->isReady() || links.empty() ||
+        !Ks::Utility::openCrashRecoveryWithRGEnabled() || !Ks::CloudBrowser::Browser::get()->isOnline())
+        return;
+    const auto [graph, response] =
+        Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {.workflowId = "open recovery"});
+    if (!graph)
+        return Ks::appLog(Ks::LogType::warning,
+                          L"Failed to create RG for recovery file: " + response.status.toString());
+    const auto isInGraph = [&graph = graph](const auto& link) {
+        return link->linkType() == Ks::LinkInfo::own || graph->node(Ks::ToHString(link->versionUrn()));
+    };
+    if (std::ranges::all_of(links, isInGraph))
+        params.relationshipGraph = graph;
+}
 
 /// Of this file, else of another version of the same design.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto file = store ? store->fileByPath(Ks::toPath(path)) : nullptr;
+    const auto file = cloudFileOf(path);
     const auto find = [&](const auto& matches) {
         const auto found = std::find_if(copies.begin(), copies.end(), matches);
         return found != copies.end() ? std::optional(*found) : std::nullopt;
@@ -113,43 +98,106 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }
 
-Ks::Document* openCopy(const Ks::AutoSavedFileInfo& copy, const OpenDocumentParams& params,
-                       Ks::Status& outcome) {
+/// `params.filePath` is the file whose place the copy takes.
+Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params,
+                                        Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
-    Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
-    RecoveredReferences references(copy.contextFolderName);
+    checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
+    Ks::CrashRecoveryLinkResolver references(copy.contextFolderName);
     Ks::Status status;
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {
+        Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
         references.takeAllOver();
-        takeOver(document, copy, params.filePath);
+        Ks::takeOver(document, copy, params.filePath);
+        Ks::appLog(Ks::LogType::information, L"Recovered document: " + copy.fileName + L". Backup file: " +
+                                                 copy.autoSavedFile + L". Original file: " + params.filePath);
+        report(true, false);
         return document;
     }
     if (Ks::LongWork::wasCancelled(status)) {
         outcome += status;
         return nullptr;
     }
+    report(false, false, L"Failed to open");
+    Ks::appLog(Ks::LogType::error, L"Failed in opening the document: " + status.toString() + L".");
     // It is kept: somebody may still be able to read it.
-    const auto text = localizedString("CrashRecoveryFailureCouldntOpen",
-                                      "Auto recovery failed. Could not open the recovered file %1%.");
-    Ku::MessageBox::error((boost::wformat(text) % Ks::Strings::sanitizeName(copy.fileName)).str() + L"<br>" +
-                          status.toString());
+    Ku::MessageBox::error(localizedString("CrashRecoveryFailureCouldntOpen",
+                                          "Auto recovery failed. Could not open the recovered file %1%.",
+                                          Ks::Strings::sanitizeName(copy.fileName)) +
+                          L"<br>" +
+                          localizedString("CrashRecoveryKept", "It is kept as %1%.",
+                                          Ks::Strings::sanitizeName(copy.autoSavedFile)));
     return nullptr;
 }
 
+void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInfo& copy) {
+    auto* const browser = Ks::CloudBrowser::Browser::get();
+    const auto file = document->isCloud() && browser->isOnline()
+                          ? browser->getFileById(Ks::ToHString(document->lineageUrl()))
+                          : nullptr;
+    if (!file || document->url().empty() || Ks::ToIString(file->tipVersionUrn()) == document->url())
+        return;
+    const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
+                      time = formatSavedTime(copy.fileSavedTime);
+    Ku::MessageBox::warning(
+        Ks::Utility::isVersionRebrandingEnabled()
+            ? localizedString("CrashRecoveryInputWarning_ccy",
+                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. "
+                              "Use \" Save As Latest \" if you want to save it as the latest change.",
+                              name, time)
+            : localizedString("CrashRecoveryInputWarning",
+                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. "
+                              "Use \" Save As Latest \" if you want to save it as the latest version.",
+                              name, time));
+}
+
+Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
+    params.document = openFileFromCrashRecovery(copy, params, status);
+    if (!params.document)
+        return nullptr;
+    params.openedFromRecovery = true;
+    const Ks::StrongRef<Ks::Document> document = completeOpen(params, status);
+    if (document)
+        warnOfNewerVersion(document.get(), copy);
+    return document && document->isOpen() ? document.get() : nullptr;
+}
+
+/// The file of a copy; one that has left the cache is fetched again. Empty when it can't be had.
+Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
+    std::error_code ignored;
+    if (copy.oriSourceFile.empty() || std::filesystem::exists(Ks::toPath(copy.oriSourceFile), ignored))
+        return copy.oriSourceFile;
+    if (!copy.versionUrn.empty() && Ks::CloudBrowser::Browser::get()->isOnline()) {
+        if (const auto graph = Ks::RelationshipGraphMgr::get()
+                                   ->create(copy.versionUrn, {.workflowId = "open recovery"})
+                                   .first)
+            return Ks::ToIString(graph->getRootNode()->filePath());
+    }
+    if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {
+        report(false, false, L"OriginalFileNotFound");
+        Ku::MessageBox::error(localizedString("CrashRecoveryFailureNonexist",
+                                              "Auto recovery failed. Original file for %1% doesn't exist.",
+                                              Ks::Strings::sanitizeName(copy.fileName)) +
+                              L"<br>" +
+                              localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
+    }
+    return {};
+}
+
 /// The recovered design needs the place of one that is open. False: the user keeps that one.
-bool makeWay(Ks::Document* open) {
+bool resolveConflictWithOpenDocument(Ks::Document* open) {
     Ku::MessageBox box;
-    box.title(localizedString("RecoveryConflictTitle", "Recovery conflicts with open document"));
+    box.title(localizedString("RecoveryDocumentConflictWithOpen", "Recovery conflicts with open document"));
     box.text(
-        localizedString("RecoveryConflict",
+        localizedString("RecoveryDocumentConflictMsg",
                         "This recovered save conflicts with an open document. Do you wish to close the open "
                         "document to continue recovery?"));
     box.icon(Ku::MessageBox::warningIcon);
     box.addButton(Ku::MessageBox::cancel, true);
-    const int recover = box.addButton(localizedString("Recover", "Recover"));
+    const int recover = box.addButton(localizedString("RecoveryDocumentButtonTitle", "Recover"));
     return box.show() == recover &&
            Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
 }
@@ -157,17 +205,27 @@ bool makeWay(Ks::Document* open) {
 }  // namespace
 
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status) {
-    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(copy.oriSourceFile);
-        open && !makeWay(open))
+    const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName);
+    if (!copy.docHubId.empty() && !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
+        report(false, false, L"LoginRequired");
+        Ku::MessageBox::warning(localizedString(
+            "CrashRecoveryFailureLogin",
+            "Auto recovery failed. Please login before trying to recover the file %1%.", name));
         return nullptr;
-    std::error_code ignored;
-    const bool hasFile = std::filesystem::exists(Ks::toPath(copy.oriSourceFile), ignored);
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    OpenDocumentParams params(hasFile ? copy.oriSourceFile : Ks::IString(), copy.fileName,
-                              hasFile && store && store->isCloudFile(Ks::toPath(copy.oriSourceFile)));
-    params.document = openCopy(copy, params, status);
-    params.openedFromRecovery = true;
-    return params.document ? completeOpen(params, status) : nullptr;
+    }
+    if (copy.fileSavedTime.empty()) {
+        report(false, false, L"RecoveryFileInfoError");
+        Ku::MessageBox::warning(
+            localizedString("CrashRecoveryFailureInfo",
+                            "Auto recovery failed. Could not get recovery file information for %1%.", name) +
+            L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
+    }
+    const Ks::IString original = originalOf(copy);
+    if (Ks::Document* const open = original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
+        open && !resolveConflictWithOpenDocument(open))
+        return nullptr;
+    OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
+    return recover(copy, params, status);
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
@@ -177,6 +235,7 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     const auto copy = asks ? findRecoveryFile(params.filePath) : std::nullopt;
     if (!copy)
         return nullptr;
+    Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");
     switch (ask(*copy)) {
         case Answer::open:
             break;
@@ -184,13 +243,19 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
             params.declinedRecoveryFile = copy->autoSavedFile;
             [[fallthrough]];
         case Answer::later:
+            report(false, true);
             return nullptr;
     }
-    params.document = openCopy(*copy, params, status);
-    if (!params.document)
-        return nullptr;
-    params.openedFromRecovery = true;
-    return completeOpen(params, status);
+    Ks::appLog(Ks::LogType::information, L"User chose to open the document " + copy->fileNameWithExt +
+                                             L" from the crash recovery folder");
+    // The copy may be of an earlier version than the one that was asked for. It goes on from its own.
+    OpenDocumentParams own = params;
+    if (const Ks::IString original = originalOf(*copy); !original.empty())
+        own.filePath = original;
+    Ks::Document* const document = recover(*copy, own, status);
+    if (document)
+        params = own;
+    return document;
 }
 
 }  // namespace OpenDocumentUtil

@@ -1,8 +1,15 @@
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
+
+#include <QtCore/QUuid>
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
 
@@ -58,31 +65,76 @@ Result activate(const Parameters& parameters) {
     return {};
 }
 
-Ks::IString describe(const Ks::Asset& asset) {
-    const auto* const subType = asset.assetSubType();
-    Ks::IString line = L"\r\nAsset name: " + asset.name() + L", Type: " + asset.assetTypeName() +
-                       L", Sub-type: " + (subType ? subType->name_ : Ks::IString()) + L", Document name: " +
-                       asset.document()->displayName();
-    if (asset.document()->activeAsset() == &asset)
-        line += L" [Active]";
-    line += SessionMgr::assetSession(&asset) ? L" [Visible]" : L" [Hidden]";
-    if (asset.isDirty())
-        line += L" [Dirty]";
-    if (asset.isSmudge())
-        line += L" [Smudge]";
-    if (asset.refdAssets() > 0)
-        line += L", " + std::to_wstring(asset.refdAssets()) + L" refdAssets: ";
-    for (int i = 0; i < asset.refdAssets(); ++i) {
-        const Ks::Asset* const other = asset.refdAsset(i);
-        line += L" [Asset: " +
-                (other ? other->name() + L", Document: " + other->document()->displayName() : L"Not loaded") +
+/// Designs that were closed, and that something still holds on to.
+class LeakedAssets : public Ks::DocumentEventSite {
+public:
+    LeakedAssets() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+    void appendTo(std::vector<Ks::Asset*>& assets) const {
+        for (const auto& document : closed_) {
+            for (int i = 0; document && i < document->assets(); ++i)
+                assets.push_back(document->asset(i));
+        }
+    }
+
+private:
+    void documentClosed(Ks::DocumentEvent& event) override {
+        std::erase_if(closed_, [](const auto& document) { return !document; });
+        closed_.emplace_back(event.document());
+    }
+
+    std::vector<Ks::PassiveRef<Ks::Document>> closed_;
+};
+LeakedAssets leakedAssets;
+
+/// An asset is known by its document and its name.
+Ks::IString guidOf(const Ks::Asset& asset) {
+    const QUuid document(Ks::toQString(to_string(asset.document()->identifier())));
+    return QUuid::createUuidV5(document, Ks::toQString(asset.name()))
+        .toString(QUuid::WithoutBraces)
+        .toStdWString();
+}
+
+Ks::IString describeReferences(const Ks::Asset& asset) {
+    Ks::IString text;
+    for (const auto& [name, link] : asset.document()->linkMgr()->allLinkInfos()) {
+        if (link->linkType() == Ks::LinkInfo::own || link->linkType() == Ks::LinkInfo::derived)
+            continue;
+        const Ks::Document* const target = link->toDocument();
+        text += L" [Asset: " +
+                (target ? target->activeAsset()->name() + L", Document: " + target->displayName()
+                        : L"Not loaded. Asset GUID: " + link->lineageId() + L" , link name: " + name) +
                 L"] ";
     }
-    return line;
+    return text;
+}
+
+Ks::IString describe(const Ks::Asset& asset) {
+    const Ks::Document* const document = asset.document();
+    const auto* const subType = asset.assetSubType();
+    const bool isLeaked = !document->isOpen();
+    const auto flag = [](bool isSet, const wchar_t* text) { return isSet ? text : L""; };
+    Ks::IString line = L"\r\nAsset name: " + asset.name() + L", Type: " + asset.assetTypeName() +
+                       L", Sub-type: " + (subType ? subType->name_ : Ks::IString()) + L", Document name: " +
+                       (isLeaked ? Ks::IString() : document->displayName()) + L", AssetGuid: " +
+                       guidOf(asset) + flag(!isLeaked && document->activeAsset() == &asset, L" [Active]") +
+                       flag(asset.segments() > 0, L" [SegmentsLoaded]");
+    if (!isLeaked && SessionMgr::assetSession(&asset))
+        line += L" [Visible]";
+    else
+        line += L" [Hidden], Parent: " + (subType ? document->asset(0)->name() : L"*Unknown*");
+    line = line + flag(asset.isDirty(), L" [Dirty]") + flag(asset.isSmudge(), L" [Smudge]") +
+           flag(!asset.adapter(), L" [AddInMissing]");
+    if (isLeaked)
+        return line + L" [Leaked]";
+    return asset.refdAssets() > 0 ? line + L", " + std::to_wstring(asset.refdAssets()) + L" refdAssets: " +
+                                        describeReferences(asset)
+                                  : line;
 }
 
 Result list(const Parameters&) {
-    const auto assets = Ks::DocumentMgr::get()->getAssetsInMemory();
+    auto assets = Ks::DocumentMgr::get()->getAssetsInMemory();
+    leakedAssets.appendTo(assets);
     if (assets.empty())
         return {1, L"There are no assets in memory."};
     Ks::IString text = L"Here are the assets in memory:";
@@ -132,7 +184,56 @@ Result removeReference(const Parameters& parameters) {
     return {0, L"Removed the reference"};
 }
 
+Result listTypes(const Parameters&) {
+    Ks::IString text;
+    for (int i = 0; i < Ks::AssetTypeMgr::get()->assetTypes(); ++i) {
+        const Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(i);
+        text += (i > 0 ? L"\n" : L"") + Ks::ToIString(type->identifier()) + L"\t" + type->name();
+    }
+    return {0, text};
+}
+
+/// What the commands for tests work on in place of the active asset.
+Ks::PassiveRef<Ks::Asset> assetForTesting;
+
+Result useForTesting(const Parameters& parameters) {
+    const bool stops = parameters.hasFlag("Stop");
+    if (!stops && !activeAsset())
+        return {1, L"There is no active asset to use"};
+    assetForTesting = stops ? nullptr : activeAsset();
+    return {};
+}
+
+Result addFlatPattern(const Parameters& parameters) {
+    const Ks::Asset* const design =
+        assetForTesting && assetForTesting->document()->isOpen() ? assetForTesting.get() : activeAsset();
+    if (!design)
+        return {1, L"There is no active asset to use"};
+    const auto bodies = Ks::visibleBodies(design);
+    if (bodies.empty())
+        return {1, L"The design has no visible body."};
+    Ks::Asset* const pattern =
+        design->document()->addAsset(design->assetType(), "FlatPatternAssetSubType", L"Flat Pattern");
+    if (!parameters.hasFlag("damaged")) {
+        Ks::BBox box;
+        for (const auto& [x, y, z] : bodies.front().mesh->points)
+            box.add({x, y, z});
+        const auto size = box.size();
+        pattern->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(pattern), L"Plate")
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {size.x, size.y, 0.1}));
+    }
+    pattern->markDirty(true);
+    return {};
+}
+
 const Text texts[] = {
+    {"AssetMgt", "AssetTypes", "Lists the identifiers and names of the asset types", "", listTypes},
+    {"AssetMgt", "UseForTesting",
+     "[/Stop] Use (or stop using) the current asset for some simple test commands", "", useForTesting},
+    {"AssetMgt", "AddFlatPattern",
+     "[/damaged] For tests: adds a flat pattern, a plate as large as the first body's footprint. A damaged "
+     "one lacks its geometry",
+     "", addFlatPattern},
     {"Asset", "Activate",
      "<asset name> [<document path>] Activates the passed asset in the passed or current document", "",
      activate},

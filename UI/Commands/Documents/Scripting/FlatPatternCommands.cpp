@@ -44,12 +44,17 @@ bool isAnythingOpen() {
 }
 
 /// Copies of repaired designs would bring the damage back.
-void clearReferences(const fs::path& folder) {
+bool clearReferences(const fs::path& folder) {
     std::error_code ignored;
     for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
         Ks::OS::platformRemoveReadOnly(entry.path());
-    for (const auto& entry : fs::directory_iterator(folder, ignored))
-        fs::remove_all(entry.path(), ignored);
+    bool cleared = true;
+    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+        std::error_code error;
+        fs::remove_all(entry.path(), error);
+        cleared &= !error;
+    }
+    return cleared;
 }
 
 Result findDamage(const Ks::TextCommandParameters& parameters) {
@@ -85,8 +90,8 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
     }
     if (files.empty())
         return {0, L"No corrupt data found!"};
-    if (repair)
-        clearReferences(cache / Ks::toPath(Ks::LinkUtility::xRefFolderName));
+    if (repair && !clearReferences(cache / Ks::toPath(Ks::LinkUtility::xRefFolderName)))
+        return {1, L"Exception: Failed to delete xRefs folder"};
     const Ks::IString outcome = repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and "
                                          L"save new version. \n Note: Please "
                                          L"recreate required flat pattern."

@@ -5,6 +5,7 @@
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
 #include "UI/Commands/HomeTab/Handlers/HomeTabEventHandlers.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/HomeTab/HomeTabUtility.h"
@@ -113,7 +114,7 @@ AppStateEventHandler::AppStateEventHandler(HomeTabPage& page) : IHomeTabEventHan
         if (arguments.exists("expandedUrns"))
             page_.pageState["currentExpandedUrns"] = arguments["expandedUrns"];
     });
-    // TODO(first launch): "openIntentSelector" opens the intent selector of PersonalizationWebController.
+    page.on("openIntentSelector", [] { PersonalizationWebController::get()->launchIntentSelector(); });
 }
 
 Ks::JSONNode AppStateEventHandler::handleGetInitializationInfo() {

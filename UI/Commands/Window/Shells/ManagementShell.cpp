@@ -4,7 +4,7 @@
 #include "UI/Client/Windows/ShellMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/StepLog.h"
 
@@ -34,14 +34,13 @@ void ManagementShell::onPostActivate() {
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
     log.quickStep(slowStep, 160);
-    // The home tab takes its place, where there is one.
-    HomeTabSelectionUtility::showHomeTab(false);
+    // The home tab or a new design takes its place; then nothing more has to be built here.
+    FirstLaunchMgr::get()->zeroDocLaunch(false, false);
     if (shellManager()->activeShell() != this)
         return;
     showArrangement();
     log.quickStep(slowStep, 170);
     Shell::onPostActivate();
-    // TODO(first launch): a start without a design asks what to begin with.
 }
 
 void ManagementShell::onPreDeactivate(Shell* next) {

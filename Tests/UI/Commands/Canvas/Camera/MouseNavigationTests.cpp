@@ -98,7 +98,7 @@ TEST_F(MouseNavigation, FollowsTheHabitsThatTheUserPrefers) {
 
 TEST_F(MouseNavigation, ThePreferencesSayWhoseHabitsTheMouseHas) {
     Tests::run(L"Test.Dialog pages Navigation");
-    Tests::run(L"Test.Dialog mouse SolidWorks");
+    Tests::run(L"Test.Dialog mouse SOLIDWORKS");
     Tests::run(L"Test.Dialog reverseZoom click");
     Tests::run(L"Test.Dialog okButton click");
     Tests::run(L"Commands.Start PreferencesCommand");

@@ -1,0 +1,109 @@
+#include "Tests/Application/Veltra.h"
+
+#include <QtCore/QRandomGenerator>
+#include <QtCore/QRegularExpression>
+
+namespace {
+
+QStringList onData(const std::filesystem::path& data, const QStringList& words) {
+    return QStringList{"-data", QString::fromStdString(data.string())} + words;
+}
+
+QString program() {
+    return QCoreApplication::applicationDirPath() + "/veltra";
+}
+
+}  // namespace
+
+/// VELTRA_KILLS says how often; the target `killtest` takes longer over it.
+TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_killed) {
+    const auto data = Tests::newFolder();
+    const QStringList designs{"Loose", "Holder", "Far"};
+    // Each number is printed after its backup is on the disk.
+    const auto edits = [&](int from, int to) {
+        QStringList lines;
+        for (int number = from; number < to; ++number) {
+            for (const QString& name : designs)
+                lines << "Document.Activate " + name
+                      << QString("Document.PartNumber new-%1-%2").arg(name).arg(number)
+                      << "Commands.Start AutoSaveFilesCommand" << QString("Document.PartNumber")
+                      << "Document.Path";
+        }
+        return lines;
+    };
+    const QString tree = QString::fromStdString(
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+                        "Store.PersonalHub 1", "Commands.Start UserHubsCommand hub string::personal",
+                        "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Far", "Store.Tree"},
+                       data)
+            .output);
+    const auto lineage = [&](const QString& name) {
+        return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"').match(tree).captured(1);
+    };
+    QStringList start{"Dashboard.OpenAttachmentCmd " + lineage("Far"),
+                      "Commands.Start UserHubsCommand hub string::alexs-team closeDocuments string::no",
+                      "Document.Create VeltraAssetType",
+                      "Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage("Pin"),
+                      "Dashboard.SaveCmd First Holder",
+                      "Document.Create VeltraAssetType",
+                      "Document.Rename Loose"};
+    std::map<QString, int> kept;
+    const int kills = std::max(1, qEnvironmentVariable("VELTRA_KILLS", "18").toInt() / 6);
+    for (int round = 0; round <= kills; ++round) {
+        QProcess run;
+        run.start(program(),
+                  onData(data, QStringList("execute") + start + edits(round * 100, round * 100 + 100)));
+        QString output;
+        const auto printed = [&](const QString& name, int number) {
+            return output.count(QString("new-%1-%2\n").arg(name).arg(number));
+        };
+        while (printed("Far", round * 100) < 2 && run.waitForReadyRead(120000))
+            output += run.readAllStandardOutput();
+        ASSERT_EQ(printed("Far", round * 100), 2)
+            << output.toStdString() << run.readAllStandardError().toStdString();
+        for (const auto& [name, number] : kept) {
+            const int found = QRegularExpression("new-" + name + "-(\\d+)").match(output).captured(1).toInt();
+            EXPECT_TRUE(found == number || found == number + 1)
+                << name.toStdString() << " " << number << " " << found;
+        }
+        EXPECT_TRUE(round == 0 || output.contains("Document: Pin")) << output.toStdString();
+
+        QThread::msleep(QRandomGenerator::global()->bounded(400));
+        run.kill();
+        run.waitForFinished();
+        output += run.readAllStandardOutput();
+        start = QStringList{"AutoSave.Recovery", "Asset.List"};
+        for (const QString& name : designs) {
+            for (kept[name] = round * 100; printed(name, kept[name] + 1) == 2;)
+                ++kept[name];
+            start << "Document.Activate " + name << "Document.PartNumber";
+        }
+    }
+}
+
+TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
+    const auto data = Tests::newFolder();
+    const QString file = QString::fromStdString((Tests::newFolder() / "Gehäuse 1.v3d").string());
+    ASSERT_EQ(
+        Tests::execute({"Document.Create VeltraAssetType", "Document.Save \"" + file + "\""}, data).status,
+        0);
+    QStringList lines{"execute", "Document.Create VeltraAssetType", "Document.PartNumber ready"};
+    for (int i = 0; i < 60; ++i)
+        lines << "Transcripting.WaitWithEvents 1"
+              << "Document.Path";
+    QProcess first;
+    first.start(program(), onData(data, lines));
+    QString output;
+    const auto prints = [&](const QString& text) {
+        while (!output.contains(text) && first.waitForReadyRead(120000))
+            output += first.readAllStandardOutput();
+        return output.contains(text);
+    };
+    ASSERT_TRUE(prints("ready")) << first.readAllStandardError().toStdString();
+    EXPECT_EQ(QProcess::execute(
+                  program(), onData(data, {"-platform", "offscreen", QUrl::fromLocalFile(file).toString()})),
+              0);
+    EXPECT_TRUE(prints("Gehäuse 1")) << first.readAllStandardError().toStdString();
+    first.kill();
+    first.waitForFinished();
+}

@@ -1,0 +1,156 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
+
+#include <QtCore/QRandomGenerator>
+#include <QtNetwork/QTcpServer>
+#include <QtNetwork/QTcpSocket>
+
+using namespace Ks;
+using CloudBrowser::Browser;
+
+namespace {
+
+class UrlProtocol : public Tests::DesignsInProject {
+protected:
+    static bool follow(const HString& query, const wchar_t* answer = nullptr) {
+        if (answer)
+            Ku::ScriptedAnswers::get()->add(answer);
+        const bool handled =
+            Ku::Commands::Utils::DocumentUtilsUI::openFromNimbo(ToIString("veltra://" + query));
+        IString left;
+        EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "nothing was asked for " << query;
+        return handled;
+    }
+    static HString to(const HString& lineage) {
+        return "lineageUrn=" + Uri::urlencode(lineage) +
+               "&documentName=Lever&hubUrl=" + Uri::urlencode(Browser::get()->currentTenant()->hubUrl());
+    }
+    bool shows(const HString& lineage) const { return shown() && ToHString(shown()->lineageId()) == lineage; }
+};
+
+}  // namespace
+
+TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
+    const HString lever = ToHString(design("Lever")->lineageId()), link = "host/?" + to(lever) + "/";
+    closeAll();
+    EXPECT_TRUE(follow(link));
+    Tests::waitUntil([&] { return shows(lever); }, 60000);
+    closeAll();
+
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    Browser::get()->getLatestTenants();
+    run("Commands.Start UserHubsCommand hub string::" + other.id);
+    Tests::waitUntil([&] { return Browser::get()->currentHubId() == other.id; });
+    follow("command=open&" + link.substr(6), L"Cancel");
+    follow("lineageUrn=x&hub=https://elsewhere.invalid", L"OK");
+    follow(link + "&userEmail=somebody@example.com", L"Cancel");
+    EXPECT_EQ(Browser::get()->currentHubId(), other.id);
+    follow(link, L"OK");
+    Tests::waitUntil([&] { return shows(lever); }, 60000);
+
+    EXPECT_FALSE(follow(link + "&userEmail=somebody@example.com", L"OK"));
+    Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
+    EXPECT_FALSE(follow(link));
+}
+
+TEST_F(UrlProtocol, OpensACopyOfAFileAndDownloadsOnlyWithConsent) {
+    const Document* const lever = design("Lever");
+    const HString file = ToHString(lever->path()), version = ToHString(lever->url());
+    const HString content = *FileUtil::readTextFile(file);
+    closeAll();
+    follow("command=open&file=" + Uri::urlencode(file) + "&properties=PartName%3DNut");
+    ASSERT_TRUE(shown() && shown()->isDirty() && shown()->path().empty() && !shown()->isCloud());
+    EXPECT_EQ(shown()->displayName(), L"Nut");
+    closeAll();
+
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    int requests = 0;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket* const client = server.nextPendingConnection();
+        client->waitForReadyRead();
+        const HString answer = "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(content.size()) +
+                               "\r\n\r\n" + content.substr(0, ++requests == 1 ? 100 : content.npos);
+        client->write(answer.data(), qsizetype(answer.size()));
+        client->disconnectFromHost();
+    });
+    const HString link =
+        "command=open&file=http://127.0.0.1:" + std::to_string(server.serverPort()) + "/..%252F..%252Fa.v3d";
+    follow(link, L"Cancel");
+    EXPECT_EQ(requests, 0);
+    follow(link, L"Download");
+    EXPECT_FALSE(shown()) << "the download was cut off";
+    follow(link, L"Download");
+    ASSERT_TRUE(shown());
+    closeAll();
+
+    follow(link + "&urn=" + Browser::toBase64(version, false));
+    EXPECT_EQ(requests, 2);
+    EXPECT_TRUE(shows(Store::lineageOfVersion(version))) << "the user has the original";
+}
+
+TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
+    const HString pin = ToHString(design("Pin")->lineageId()),
+                  other = ToHString(design("Other")->lineageId());
+    Document* const holder = design("Holder");
+    follow("command=insert&file=" + pin);
+    follow("command=insert&file=" + pin + "&project=a." + Browser::toBase64("hub#", false));
+    follow("command=insert&file=" + pin + "&DashboardImportFile=" + other + "&assetSession=1&project=a." +
+           Browser::toBase64("hub#" + ownProject().id, false));
+    Tests::waitUntil([&] { return !root(holder)->instances().empty(); });
+    ASSERT_EQ(root(holder)->instances().size(), 1u);
+    EXPECT_EQ(ToHString(root(holder)->instances()[0]->linkInfo()->lineageId()), pin);
+
+    const auto secret = Tests::newFolder() / "secret", disguised = Tests::newFolder() / "design.v3z";
+    FileUtil::writeFile(secret, "password");
+    std::filesystem::create_symlink(secret, disguised);
+    for (const auto& file : {secret, disguised})
+        EXPECT_FALSE(follow("command=openAssembly&file=" + file.string(), L"OK"));
+    EXPECT_TRUE(follow("command=openAssembly&file=" + ToHString(holder->path()), L"Cancel"));
+}
+
+TEST_F(UrlProtocol, RandomLinksChangeNothing) {
+    const Document* const lever = design("Lever");
+    const HString before = service.tree();
+    const char* const keys[] = {"command", "file",       "urn",          "hub",  "lineageUrn", "userEmail",
+                                "project", "properties", "documentName", "path", "",           "%"};
+    const char* const values[] = {"open",
+                                  "insert",
+                                  "openAssembly",
+                                  "",
+                                  "%",
+                                  "%00",
+                                  "%ff%fe",
+                                  "/dev/zero",
+                                  "/",
+                                  "../..",
+                                  "a.",
+                                  "a.====",
+                                  "urn:",
+                                  "urn:varn.local:lineage:x",
+                                  "urn:varn.local:file:vf.x?version=99999999999",
+                                  "<a href='x'>%1%</a>",
+                                  "http://",
+                                  "ftp://[",
+                                  "%251%",
+                                  "{\"PartName\":1}"};
+    QRandomGenerator random(1);
+    for (int i = 0; i < 3000; ++i) {
+        if (i == 2500)
+            run("KuCommands.WorkOffline 1");
+        HString query = i % 4 ? HString("command=") + values[random.bounded(3)] : "";
+        for (int fields = random.bounded(5); fields > 0; --fields)
+            query += HString("&") + keys[random.bounded(int(std::size(keys)))] + "=" +
+                     values[random.bounded(int(std::size(values)))];
+        follow(query);
+    }
+    waitFor([] { return false; }, 200);
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_FALSE(lever->isDirty());
+    EXPECT_EQ(service.tree(), before);
+}

@@ -1,0 +1,153 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+
+using namespace Ks;
+using CloudBrowser::Browser;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Recovery : public Tests::DesignsInProject {
+protected:
+    /// Leaves the copies as a killed program does.
+    void crash(Document* changed) {
+        activate(changed);
+        run("Commands.Start AutoSaveFilesCommand");
+        autoSave->remoteTermination(true);
+        closeAll();
+        autoSave->remoteTermination(false);
+        const auto aside = Tests::newFolder() / "left";
+        fs::create_directories(aside);
+        // Under new names, so that this program doesn't know them as its own.
+        for (const auto& entry : fs::directory_iterator(folder))
+            fs::rename(entry, aside / ("x" + entry.path().filename().string()));
+        fs::copy(aside, folder);
+    }
+    Document* openFromDialog(std::initializer_list<const wchar_t*> answers = {}) {
+        for (const wchar_t* answer : answers)
+            Ku::ScriptedAnswers::get()->add(answer);
+        click({L"OpenButton"});
+        run("AutoSave.ShowCrashRecoveryDialog");
+        waitFor([] { return false; }, 50);
+        return shown();
+    }
+    static void edit(Document* design, const char* number) {
+        activate(design);
+        run(HString("Document.PartNumber ") + number);
+    }
+
+    AutoSaveController* const autoSave = AutoSaveController::get();
+    const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
+};
+
+}  // namespace
+
+TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
+    Document* const holder = design("Holder", {design("Pin")});
+    const HString id = ToHString(holder->lineageId());
+    run("Document.NewComponentInPlace Cap");
+    edit(holder, "H-2");
+    crash(holder);
+    EXPECT_TRUE(autoSave->needToShowDocumentRecoveryDialog());
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+
+    Document* const back = openFromDialog();
+    ASSERT_TRUE(back && back->isDirty() && back->isCloud());
+    EXPECT_EQ(PartNumbers::of(*back), L"H-2");
+    ASSERT_EQ(root(back)->instances().size(), 2u);
+    for (const auto* instance : root(back)->instances())
+        EXPECT_TRUE(instance->targetComponent());
+    EXPECT_EQ(save(back), id);
+    EXPECT_EQ(service.versions(id).size(), 2u);
+    EXPECT_THAT(names(home), testing::ElementsAre("Cap", "Holder", "Pin"));
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
+    Document* const lever = design("Lever");
+    const IString path = lever->path(), version = lever->url();
+    edit(lever, "L-2");
+    crash(lever);
+    fs::remove(toPath(path));
+    run("Store.Colleague save Lever");
+    Document* const back = openFromDialog({L"OK"});
+    ASSERT_TRUE(back && back->isCloud());
+    EXPECT_EQ(back->url(), version);
+    EXPECT_EQ(PartNumbers::of(*back), L"L-2");
+    IString left;
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+}
+
+TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {
+    Document* const lever = design("Lever");
+    const HString first = Browser::get()->currentHubId();
+    edit(lever, "L-2");
+    crash(lever);
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    Browser::get()->getLatestTenants();
+    run("Commands.Start UserHubsCommand hub string::" + other.id);
+    Tests::waitUntil([&] { return Browser::get()->currentHubId() == other.id; });
+
+    EXPECT_FALSE(openFromDialog({L"Cancel"}));
+    EXPECT_EQ(Browser::get()->currentHubId(), other.id);
+    EXPECT_FALSE(autoSave->needToShowDocumentRecoveryDialog()) << "the user has seen it";
+    openFromDialog({L"Switch"});
+    Tests::waitUntil([&] { return shown() != nullptr; });
+    EXPECT_EQ(Browser::get()->currentHubId(), first);
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+}
+
+TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
+    Document* const loose = newDesign(L"Loose");
+    edit(loose, "1");
+    crash(loose);
+    const fs::path copy = toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile);
+    FileUtil::writeFile(copy, "damaged");
+    EXPECT_FALSE(openFromDialog({L"OK"}));
+    for (const wchar_t* answer : {L"No", L"Yes"}) {
+        EXPECT_TRUE(fs::exists(copy));
+        Ku::ScriptedAnswers::get()->add(answer);
+        click({L"DeleteButton"});
+        run("AutoSave.ShowCrashRecoveryDialog");
+    }
+    EXPECT_TRUE(fs::is_empty(folder));
+}
+
+TEST_F(Recovery, ABackupThatFailedIsTriedAgainAfterTheNextCommand) {
+    Document* const loose = newDesign(L"Loose");
+    edit(loose, "1");
+    fs::remove_all(folder);
+    FileUtil::writeFile(folder, "in the way");
+    EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
+    fs::remove(folder);
+    run("Commands.Start FitCommand");
+    Tests::waitUntil([&] { return !loose->needsAutoSave(); });
+}
+
+TEST_F(Recovery, ADamagedFlatPatternIsFoundAndRepaired) {
+    Document* const sound = design("Sound");
+    run("AssetMgt.AddFlatPattern");
+    save(sound);
+    Document* const sheet = design("Sheet");
+    run("AssetMgt.UseForTesting");
+    activate(sound);
+    run("AssetMgt.AddFlatPattern /damaged");
+    EXPECT_EQ(sheet->assets(), 2);
+    EXPECT_THAT(run("Asset.List"), HasSubstr("[Hidden], Parent: " + ToHString(sheet->asset(0)->name())));
+    const HString id = save(sheet);
+    closeAll();
+
+    const HString found = run("Options.FindFPDataCorruption");
+    EXPECT_EQ(std::ranges::count(found, '\n'), 2) << found;
+    EXPECT_THAT(run("Options.FindFPDataCorruption /repair"), HasSubstr("Repaired on disk"));
+    EXPECT_EQ(run("Options.FindFPDataCorruption"), "No corrupt data found!");
+    const Document* const repaired = open(id);
+    ASSERT_TRUE(repaired);
+    EXPECT_EQ(repaired->assets(), 1);
+}

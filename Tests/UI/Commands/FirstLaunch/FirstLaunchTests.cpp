@@ -1,0 +1,368 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "Platform/Scene/GraphicsOptions.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/Support/SignedIn.h"
+#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+#include "UI/Client/Windows/QTProductTutorial.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Documents/New/NewDocumentHandler.h"
+#include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/FirstLaunch/OrientExperience.h"
+#include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QComboBox>
+
+using namespace Ks;
+using namespace Ku;
+using Commands::HomeTabSelectionUtility;
+using testing::HasSubstr;
+using Tests::PageDriver;
+using Tests::run;
+using Tests::waitUntil;
+
+namespace {
+
+class FirstLaunch : public Tests::OpenWindow, protected Tests::SignedIn {
+protected:
+    FirstLaunch() { settle(); }
+    ~FirstLaunch() override { ScriptedAnswers::get()->automated(true); }
+
+    static void settle() {
+        waitFor([] { return false; }, 300);
+    }
+    static void letAPersonIn() { ScriptedAnswers::get()->automated(false); }
+
+    template <class Window = QDialog>
+    static Window* openWindow(const char* name) {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (window->isVisible() && window->objectName() == name)
+                return dynamic_cast<Window*>(window);
+        }
+        return nullptr;
+    }
+    static QTCDEWebViewer* viewer() { return openWindow<QTCDEWebViewer>("CDEViewer"); }
+
+    /// Runs `start`, and `use` inside the modal window that it leads to, which `use` has to close.
+    static void inModal(const char* name, const std::function<void()>& start,
+                        const std::function<void()>& use) {
+        bool done = false;
+        QTimer timer;
+        timer.callOnTimeout([&] {
+            const QPointer<QDialog> window = openWindow(name);
+            if (!window)
+                return;
+            timer.stop();
+            EXPECT_EQ(QApplication::activeModalWidget(), window);
+            use();
+            waitUntil([&] { return !window || !window->isVisible(); });
+            if (window && window->isVisible())
+                window->done(0);
+            done = true;
+        });
+        timer.start(20);
+        start();
+        waitUntil([&] { return done; }, 60000);
+    }
+
+    static void choose(const PageDriver& page, const std::string& name, const std::string& value) {
+        page.expect("((e) => (e.value = '" + value +
+                        "', e.dispatchEvent(new Event('change', {bubbles: true})), e.value))(find('[name=" +
+                        name + "]'))",
+                    value);
+    }
+    /// For a button that ends the page, which then can't answer any more.
+    static void leaveWith(const PageDriver& page, const std::string& text) {
+        page.see("button", text);
+        viewer()->getWebBrowser()->injectScript(
+            ToIString("[...document.querySelectorAll('button')].find((e) => e.textContent === " +
+                      PageDriver::literal(text) + ").click()"));
+    }
+
+    static std::optional<NotificationInfo> notice(const IString& id) {
+        const auto all = NotificationStore::get()->getNotifications();
+        const auto found = std::ranges::find(all, id, &NotificationInfo::id);
+        return found != all.end() ? std::optional(*found) : std::nullopt;
+    }
+    static IString unitOf(const Document* design) {
+        return CommonData::CommonDataAssetSettings::of(design->activeAsset())->activeUnitSystem();
+    }
+    static std::filesystem::path stateFile() {
+        return PathInfo::userDataDirectoryLocal() / OptionMgr::get()->userFolderId() /
+               "FirstLaunchState.json";
+    }
+    /// The manager forgets the user, as at a sign-out, and reads what is stored.
+    static void comeBack() {
+        AuthenticationEvent event(L"");
+        PulsaroEventSource::get()->fireLoggedOut(event);
+    }
+
+    FirstLaunchMgr* const manager = FirstLaunchMgr::get();
+    GeneralOptionGroup* const options = GeneralOptionGroup::get();
+};
+
+}  // namespace
+
+TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
+    EXPECT_FALSE(viewer()) << "a script is not asked";
+    // Quick Setup would give way to the guide.
+    run(L"Service.Flag common-veltra-guide false");
+    letAPersonIn();
+    comeBack();
+    inModal(
+        "CDEViewer", [] { run(L"Test.LaunchZeroDocFlow"); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.click("label", "2D technical drawings.");
+            choose(page, "type", "Assembly Design");
+            choose(page, "units", "in");
+            choose(page, "experience", "CADExperienceSolidWorks");
+            page.see(".mouse", "Ctrl + middle button");
+            leaveWith(page, "Get started");
+        });
+    EXPECT_EQ(options->userIntent(), GeneralOptionGroup::eDrawing);
+    EXPECT_EQ(UIBaseOptionGroup::get()->mouseNavigationMode(), UIBaseOptionGroup::solid);
+    EXPECT_TRUE(NewDocumentHandler::getInstance()->infos().at(1)->preselected());
+
+    inModal(
+        "CDEViewer", [] { run(L"KuCommands.NewDocumentCmd"); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.see("li", "Orbit: middle button");
+            waitUntil([] { return viewer()->windowTitle() == "Welcome to the Design workspace"; });
+            EXPECT_FALSE(QTProductTutorial::LearningPanelVisible());
+            leaveWith(page, "Get Started");
+        });
+    EXPECT_EQ(unitOf(shown()), L"in");
+    EXPECT_FALSE(shown()->isDirty());
+    waitUntil(QTProductTutorial::LearningPanelVisible);
+
+    run(L"Commands.Start HideLearningPaletteCommand");
+    run(L"KuCommands.NewDocumentCmd");
+    settle();
+    EXPECT_FALSE(viewer());
+    EXPECT_FALSE(QTProductTutorial::LearningPanelVisible());
+    comeBack();
+    EXPECT_FALSE(manager->shouldLaunchPersonalization());
+    EXPECT_FALSE(UIApplication::firstLaunch());
+}
+
+TEST_F(FirstLaunch, WhoIsAskedAndWhoNeverAgain) {
+    letAPersonIn();
+    const struct {
+        const char *state, *created;
+        bool madeHub, due, closed;
+        const char* logged;
+    } cases[] = {
+        {"{}", "1752994800000", false, true, false, "Eligibility condition met"},
+        {"{}", "1752994799999", false, false, true, "makes them ineligible"},
+        {"{}", "1", true, true, false, "Eligibility condition met"},
+        {"{}", "", false, false, false, "Unable to determine user creation time."},
+        {"{\"Personaliz", "1752994800000", false, true, false, "FirstLaunchState.json"},
+        {R"({"IntentSelectorDialog":{"shown":true}})", "", true, false, true, "original intent selector"},
+        {R"({"PersonalizationDialog":{"completed":true}})", "", true, false, true, "already completed"},
+    };
+    std::filesystem::create_directories(stateFile().parent_path());
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        comeBack();
+        FileUtil::writeFile(stateFile(), each.state);
+        CloudBrowser::Browser::get()->startDateEstimate(each.created);
+        Scene::GraphicsOptionGroup::get()->firstTimeUser(each.madeHub);
+        const Tests::LoggedLines log;
+        EXPECT_EQ(manager->shouldLaunchPersonalization(), each.due);
+        EXPECT_THAT(log.lines, HasSubstr(each.logged));
+        EXPECT_EQ(readJSONFile(stateFile())["PersonalizationDialog"]["completed"].asBool(), each.closed);
+    }
+}
+
+TEST_F(FirstLaunch, TheFormRefusesWhatItDoesNotKnow) {
+    const auto post = [](const HString& request) {
+        HString reply;
+        PersonalizationWebController::get()->handle("personalizeScreenCommand", request, reply, nullptr);
+        return JSONNode(reply);
+    };
+    const HString submit = R"({"type":"POST_PERSONALIZATION_DATA","data":)";
+    const std::pair<HString, const char*> refused[] = {
+        {"[1]", "Invalid request payload"},
+        {R"({"type":1})", "Missing params in request payload"},
+        {R"({"type":"post_close_dialog"})", "Invalid type in request payload: post_close_dialog"},
+        {R"({"type":"POST_CHANGE_INTENT","data":{"intentSelectionData":{"intentId":2}}})",
+         "Missing params in request payload"},
+        {submit + R"({"documentPreferenceData":{"units":"mil"}}})", "Invalid units"},
+        {submit + R"({"mousePresetData":{"mousePreset":"solidworks"}}})", "Invalid mouse preset"},
+    };
+    for (const auto& [request, error] : refused)
+        EXPECT_EQ(post(request)["error"].asHString(), error) << request;
+    EXPECT_FALSE(std::filesystem::exists(stateFile()));
+
+    const Document* const design = newDesign(L"Open");
+    EXPECT_TRUE(
+        post(submit +
+             R"({"documentPreferenceData":{"units":"ft","defaultDocument":{"type":"Electronics Design"}}}})")
+            ["success"]
+                .asBool());
+    waitUntil([&] { return unitOf(design) == L"ft"; });
+    run(L"KuCommands.NewDocumentCmd");
+    EXPECT_NE(shown(), design) << "a kind that isn't installed gives an ordinary design";
+}
+
+TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
+    run(L"Debug.IntentSelectorDialog /on");
+    waitUntil(viewer);
+    run(L"Test.PersonalizationCancel");
+    waitUntil([] { return !PersonalizationWebController::get()->getWebBrowser(); });
+
+    letAPersonIn();
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] { viewer()->close(); });
+    PersonalizationWebController::get()->cdeDef()->pageBaseUrl(L"file:///nowhere/index.html", true);
+    inModal(
+        "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
+    EXPECT_FALSE(std::filesystem::exists(stateFile()));
+}
+
+TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+    EXPECT_EQ(documents->documents(), 0);
+
+    options->defaultVeltraStartup(1);
+    EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted());
+    letAPersonIn();
+    inModal(
+        "QTDocExperinceSelctor", [] { run(L"Test.LaunchZeroDocFlow"); },
+        [] { QTest::keyClick(openWindow("QTDocExperinceSelctor"), Qt::Key_Return); });
+    EXPECT_FALSE(options->notifyPartAssemblyWorkflow());
+    QDialog* selector = nullptr;
+    waitUntil([&] {
+        return (selector = Ku::Utility::UI::topLevelWidget()->findChild<QTDocumentTypeSelectorDialog*>()) &&
+               selector->isVisible();
+    });
+    ASSERT_TRUE(selector && shown());
+    EXPECT_FALSE(selector->isModal());
+    selector->reject();
+
+    run(L"Commands.Start CloseAllDocumentsCommand");
+    waitUntil([] { return notice(L"FirstTimeZeroDocNotif").has_value(); });
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+    EXPECT_EQ(documents->documents(), 0);
+    EXPECT_EQ(run(L"Debug.ZeroDocNotification /status"), "False");
+
+    FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
+    EXPECT_EQ(options->defaultVeltraStartup(), 0) << "the page's Start here";
+}
+
+TEST_F(FirstLaunch, OnlyTheHomeTabsOwnFlagLaunchesAgain) {
+    run(L"Service.Flag veltra-hometab-uda false");
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled()) << "it stays until the next sign-in";
+    run(L"Test.OverrideLaunchParameters HomeAvailable reset");
+    run(L"Test.LaunchZeroDocFlow");
+    waitUntil(shown);
+
+    run(L"Service.Flag veltra-hometab-uda true");
+    settle();
+    EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+    const Document* const design = newDesign(L"Mine");
+    run(L"Service.Flag anytime-survey false");
+    EXPECT_EQ(shown(), design);
+    EXPECT_TRUE(UnitTestMgr::get()->run("FirstLaunch").isOk());
+}
+
+TEST_F(FirstLaunch, TheWalkthroughTakesThePlaceOfTheIntroduction) {
+    newDesign(L"Plate");
+    settle();
+    EXPECT_TRUE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design"));
+    run(L"Service.Flag veltra-walkthrough-automatic true");
+    EXPECT_FALSE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design"));
+    EXPECT_TRUE(OrientExperienceLaunchMgr::shouldLaunchOrientExperience("cam"));
+
+    for (const wchar_t* wrong :
+         {L"WalkthroughTest Nothing", L"WalkthroughTest Test xx-XX", L"CurrentEnvTest xx-XX"})
+        EXPECT_EQ(TextCommandMgr::get()->executeCommand(IString(L"FirstLaunch.") + wrong).code, 1);
+    EXPECT_EQ(run(L"FirstLaunch.WalkthroughTest"), "OK");
+}
+
+TEST_F(FirstLaunch, QuickSetupChangesTheUnitsOfTheDesign) {
+    EXPECT_FALSE(isOffered(L"LearningPaletteCommand"));
+    const Document* const design = newDesign(L"Plate");
+    run(L"Commands.Start LearningPaletteCommand");
+    settle();
+    EXPECT_FALSE(isOffered(L"ShowLearningPaletteCommand"));
+    auto* const units = Ku::Utility::UI::topLevelWidget()->findChild<QComboBox*>("quickSetupUnits");
+    ASSERT_TRUE(units && units->isVisible());
+    QTest::keyClick(units, Qt::Key_Down);
+    waitUntil([&] { return unitOf(design) == L"cm"; });
+    run(L"Commands.Start UndoCommand");
+    waitUntil([&] { return units->currentText() == "mm"; });
+}
+
+TEST_F(FirstLaunch, ASurveyIsOfferedOncePerPeriodAndTakesNoForAnAnswer) {
+    const IString id = L"ProfileSurveyNotification";
+    run(L"Survey.ProfileStartupSurvey");
+    EXPECT_FALSE(notice(id)) << "not over the home tab";
+    newDesign(L"Plate");
+    for (const wchar_t* wrong : {L"abc", L"2 3", L"2147484"})
+        EXPECT_EQ(
+            TextCommandMgr::get()->executeCommand(IString(L"Survey.ProfileStartupSurvey ") + wrong).code, 1);
+    run(L"Survey.ProfileStartupSurvey 1s");
+    waitUntil([&] { return notice(id).has_value(); });
+    EXPECT_THAT(run(L"Survey.ProfileStartupSurveyClearSeenAlready"), HasSubstr("successfully cleared"));
+
+    NotificationStore::get()->activate(id);
+    ASSERT_TRUE(viewer());
+    {
+        const PageDriver page(viewer()->getWebBrowser());
+        page.click("label", "4");
+        page.click("button:enabled", "Save");
+        page.see(".file", "Surveys");
+        leaveWith(page, "Close");
+    }
+    waitUntil([] { return !viewer(); });
+    const JSONNode answers =
+        readJSONFile(*std::filesystem::directory_iterator(PathInfo::userDataDirectory() / "Surveys"));
+    EXPECT_EQ(answers["survey"].asHString(), "profile");
+    EXPECT_EQ(answers["rating"].asInt(), 4);
+
+    run(L"Survey.UpdateStartupSurvey");
+    NotificationStore::get()->activate(L"UpdateSurveyNotification");
+    ASSERT_TRUE(viewer());
+    leaveWith(PageDriver(viewer()->getWebBrowser()), "Don't Ask Again");
+    waitUntil([] { return !viewer(); });
+    NotificationStore::get()->clearNotifications();
+    run(L"Survey.ProfileStartupSurvey 1");
+    EXPECT_FALSE(waitFor([&] { return notice(id).has_value(); }, 1500));
+}
+
+TEST_F(FirstLaunch, TheSurveyHoldsTheExitBackOnlyWhileItIsOpen) {
+    letAPersonIn();
+    run(L"Survey.ExitSurvey");
+    inModal(
+        "CDEViewer", [] { command(L"ExitApplicationCommand")->onClicked(); },
+        [] {
+            const PageDriver page(viewer()->getWebBrowser());
+            page.see("h1", "recommend");
+            EXPECT_FALSE(Application::get()->isExiting());
+            leaveWith(page, "No, Thanks");
+        });
+    waitUntil([] { return Application::get()->isExiting(); });
+    EXPECT_NE(UIBaseOptionGroup::get()->lastSurveyTime(), L"");
+}
+
+TEST_F(FirstLaunch, ARestartShowsNoSurvey) {
+    run(L"Survey.ExitSurvey");
+    const Tests::LoggedLines log;
+    run(L"Commands.Start ExitApplicationCommand RestartRequired int::1");
+    waitUntil([] { return Application::get()->isExiting(); });
+    EXPECT_THAT(log.lines, testing::Not(HasSubstr("CDEViewer")));
+}

@@ -1,0 +1,346 @@
+#include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/Uri.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/NotificationMsgBoard.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
+#include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+
+namespace Ku::Commands::Utils {
+
+namespace {
+
+using Ks::appLog;
+using Ks::IString;
+using Ks::LogType;
+using Ks::CloudBrowser::Browser;
+using Ks::Strings::sanitizeName;
+using namespace std::chrono_literals;
+
+struct Link {
+    explicit Link(const IString& url, IString query);
+    IString operator[](const IString& key) const {
+        const auto found = arguments.find(key);
+        return found != arguments.end() ? found->second : IString();
+    }
+
+    /// Without the e-mail address, for logs and messages.
+    IString shown;
+    IString text, command, hubUrl, lineageUrn;
+    /// The version of a shared file.
+    Ks::HString sharedUrn;
+    LinkArguments arguments;
+    bool hasHost = false;
+};
+
+IString withoutEmail(const IString& url) {
+    static const QRegularExpression email("userEmail=[^&]*");
+    return Ks::toQString(url).replace(email, "userEmail=***").simplified().toStdWString();
+}
+
+Link::Link(const IString& url, IString query) : shown(withoutEmail(url)), text(url) {
+    constexpr std::wstring_view host = L"host/?";
+    if ((hasHost = query.starts_with(host)))
+        query.erase(0, host.size());
+    if (query.ends_with(L'/'))
+        query.pop_back();
+    for (const QString& field : Ks::toQString(query).split('&')) {
+        const IString key = field.section('=', 0, 0).toStdWString();
+        const Ks::HString raw = field.section('=', 1, 1).toStdString();
+        const IString value = QString::fromStdString(Ks::Uri::UriDecode(raw)).toStdWString();
+        if (key == L"command")
+            command = value;
+        else
+            arguments[key] = value;
+        if (key == L"hub" || key == L"hubUrl")
+            hubUrl = value;
+        else if (key == L"lineageUrn" || (key == L"file" && Ks::LinkUtility::isLineageURIOrVersionURI(value)))
+            lineageUrn = value;
+        else if (key == L"urn")
+            sharedUrn = Ks::Uri::base64_decode(raw);
+    }
+}
+
+bool isLeaving() {
+    return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit) ||
+           Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
+}
+
+void comeToFront() {
+    if (auto* const window = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))) {
+        window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+        window->raise();
+        window->activateWindow();
+    }
+}
+
+/// Calls `work` once `isReady`, or with false after the time limit. Never inside this call.
+void when(std::function<bool()> isReady, std::chrono::seconds limit, std::function<void(bool isReady)> work) {
+    // The timers end with the add-in, whose code they call.
+    static QObject owner;
+    auto* const timer = new QTimer(&owner);
+    timer->callOnTimeout([=, deadline = QDeadlineTimer(limit)] {
+        const bool ready = isReady();
+        timer->setInterval(200ms);
+        if (!ready && !deadline.hasExpired())
+            return;
+        timer->stop();
+        // A task, so that it never runs inside long work.
+        Ks::Application::get()->tasks()->add([work, ready] { work(ready); }, "Ku::EditFileFromUrlTask");
+        timer->deleteLater();
+    });
+    timer->start(0);
+}
+
+Ks::Status runCommand(const wchar_t* id, const LinkArguments& arguments = {}) {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    for (const auto& [name, value] : arguments)
+        context.addArgument(Ks::UniqueString::find(Ks::ToHString(name), true), value);
+    return CommandMgr::get()->executeCommand(id, context);
+}
+
+bool confirm(const IString& text) {
+    MessageBox box;
+    box.text(text);
+    const int ok = box.addButton(MessageBox::ok, true);
+    box.addButton(MessageBox::cancel);
+    return box.show() == ok;
+}
+
+/// Only an address of the web can be clicked.
+void refuse(const IString& title, IString text, const IString& address) {
+    if (!address.starts_with(L"https://") && !address.starts_with(L"http://"))
+        text = Ks::toQString(text).remove(QRegularExpression("</?a\\b[^>]*>")).toStdWString();
+    MessageBox box;
+    box.title(title);
+    box.text(text);
+    box.icon(MessageBox::errorIcon);
+    box.addButton(MessageBox::ok, true);
+    box.show();
+}
+
+/// The data panel belongs to a window that shows a design.
+void showInDataPanel(const Link& link) {
+    if (const auto sessions = SessionMgr::documentSessions(); sessions.empty())
+        NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, false);
+    else if (HomeTabSelectionUtility::isHomeTabShown())
+        sessions.front()->activateDocument();
+    const Ks::JSONNode item;
+    item["lineageUrn"] = link.lineageUrn;
+    for (const char* key : {"time", "historyChangeId"}) {
+        if (link.arguments.contains(Ks::ToIString(key)))
+            item[key] = link[Ks::ToIString(key)];
+    }
+    when([] { return SessionMgr::get()->activeAssetSession() && !HomeTabSelectionUtility::isHomeTabShown(); },
+         60s,
+         [json = item.stringify()](bool isReady) {
+             if (isReady)
+                 DataPanel::openAndSend("OpenRelatedItem", json);
+             else
+                 appLog(
+                     LogType::warning,
+                     "DocumentUtilsUI: OpenRelatedItem idle task timed out waiting for dashboard to load.");
+         });
+}
+
+void offerOtherHub(const Link& link, const IString& name) {
+    if (link.lineageUrn.empty() || link.hubUrl.empty()) {
+        refuse(localizedString("InvalidUrlErr", "Invalid url"),
+               localizedString("AppUserHubInvalidFileLink1",
+                               "Cannot open <b>%1%</b> because the url <a href=\"%2%\">%2%</a> is invalid.",
+                               name, sanitizeName(link.shown)),
+               link.shown);
+        return appLog(LogType::warning, L"[sendOpenEventToDashboard] lineageUrn: " +
+                                            withoutEmail(link.lineageUrn + L", hubUrl: " + link.hubUrl));
+    }
+    const auto hubs = Browser::get()->getTenants();
+    for (const auto& hub : hubs) {
+        if (!Ks::Strings::equalIgnoringCase(Ks::ToIString(hub->hubUrl()), link.hubUrl))
+            continue;
+        if (confirm(localizedString(
+                "AppUserHubInconsistMsg",
+                "To continue opening %1%, you must activate %2% hub and close all currently open "
+                "documents.\n\nWould you like to continue?",
+                name, sanitizeName(Ks::ToIString(hub->name())))))
+            runCommand(L"UserHubsCommand",
+                       {{L"hub", Ks::ToIString(hub->hubUrl())}, {L"fileUrl2Open", link.text}});
+        return;
+    }
+    refuse(localizedString("HubAccessErr", "Hub access"),
+           localizedString(
+               "AppUserHubInvalidFileLink2",
+               "Cannot open <b>%1%</b> because you do not have access to the hub where it is saved.<br/><br/>"
+               "Contact the hub administrator to request access to <a href=\"%2%\">%2%</a>",
+               name, sanitizeName(link.hubUrl)),
+           link.hubUrl);
+    appLog(LogType::warning,
+           "[sendOpenEventToDashboard] Number of hubs with this user: " + std::to_string(hubs.count()));
+}
+
+/// Leads the user to the account and the hub of a design, and then to the design.
+bool sendOpenEventToDashboard(const Link& link) {
+    appLog(LogType::information, "sendOpenEventToDashboard");
+    if (const AssetSession* design = SessionMgr::get()->activeAssetSession();
+        design && design->currentInteraction() != 0)
+        return false;
+    const IString name = sanitizeName(link[L"documentName"]), wantedUser = link[L"userEmail"];
+    IString user;
+    Ks::BaseAuth::globalInstance()->getEmail(user);
+    if (!wantedUser.empty() && !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
+        if (!confirm(localizedString(
+                "AppSignInInconsistMsg",
+                "To continue opening %1%, you must sign out of your current account and sign in as "
+                "%2% \n\nWould you like to save your work and sign out?",
+                name, sanitizeName(wantedUser))))
+            return true;
+        runCommand(L"LoquoLogoutCommand");
+        return false;
+    }
+    const auto hub = Browser::get()->currentTenant();
+    if (hub && !link.hubUrl.empty() && !link.lineageUrn.empty() &&
+        Ks::toQString(hub->hubUrl()).contains(Ks::toQString(link.hubUrl), Qt::CaseInsensitive))
+        showInDataPanel(link);
+    else
+        offerOtherHub(link, name);
+    return true;
+}
+
+/// Whether the user can reach a shared version itself, and it needs nothing else.
+bool isOriginalFile(const Ks::HString& versionUrn) {
+    return Ks::Store::isVersionId(versionUrn) && Browser::get()->isOnline() &&
+           Browser::get()->getFileById(Ks::Store::lineageOfVersion(versionUrn)) &&
+           Ks::LocalService::get()->references(versionUrn).empty();
+}
+
+bool openOriginalFile(const Ks::HString& versionUrn) {
+    if (runCommand(L"CyclonOpenAttachmentCommand",
+                   {{L"fileUri", Ks::ToIString(Ks::Store::lineageOfVersion(versionUrn))}})
+            .isError())
+        return false;
+    NotificationMsgBoard::get()->displayNotification(
+        {}, localizedString("OpeningOriginalFileTitle", "Original File"), {},
+        localizedString("OpeningOriginalFileMsg",
+                        "This is the original file and not a copy of a shared file"));
+    return true;
+}
+
+void track(const Link& link) {
+    Ks::Analytics::Report report(L"DocumentUtils::openFromNimbo", {}, L"ProtocolHandler", L"ProtocolDetails");
+    report.addAttribute(L"Url", link[L"userEmail"].empty() ? link.text : L"Url empty due to email content");
+    report.addAttribute(L"HostIncluded", link.hasHost ? L"1" : L"0");
+    AnalyticsMgr::get()->track(report);
+}
+
+}  // namespace
+
+bool DocumentUtilsUI::openFromNimbo(const IString& url) {
+    // A hub without projects will do: the link may lead to another one.
+    if (url.empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() || !Browser::get()->currentTenant())
+        return false;
+    if (isLeaving())
+        return true;
+    comeToFront();
+    if (url.starts_with(L"urn:")) {
+        // The open command downloads what is not in the cache, and says when it can't.
+        if (Ks::LinkUtility::isLineageURIOrVersionURI(url))
+            runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", url}});
+        return true;
+    }
+    appLog(LogType::information, L"[openFromNimbo] url received: " + withoutEmail(url));
+    const std::size_t scheme = url.find(L"://");
+    if (scheme == url.npos)
+        return false;
+    Link link(url, url.substr(scheme + 3));
+    track(link);
+    const IString& command = link.command;
+    if (command.empty() || (command == L"open" && !link.lineageUrn.empty()))
+        return sendOpenEventToDashboard(link);
+    if (url.starts_with(L"veltra://"))
+        link.arguments[L"veltra_protocol"] = L"yes";
+    if ((command == L"open" || command == L"openAssembly") && isOriginalFile(link.sharedUrn))
+        return openOriginalFile(link.sharedUrn);
+    if (command == L"open" || command == L"openInternalComponent")
+        return handleOpenCommand(link.arguments);
+    if (command == L"insert")
+        return handleInsertCommand(link.arguments);
+    if (command == L"openAssembly" || command == L"openInternalComponentAssembly")
+        return handleOpenAssemblyCommand(link.arguments);
+    appLog(LogType::warning, L"unsupported command " + link.shown);
+    return true;
+}
+
+namespace {
+
+bool canEditFile() {
+    const bool isStarting =
+        Ks::BaseAuth::globalInstance()->isLoggingIn() ||
+        (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
+    return !isStarting && !QApplication::activeModalWidget();
+}
+
+void editFileFromUrl(const IString& url) {
+    if (url.starts_with(L'/')) {
+        comeToFront();
+        runCommand(L"OpenDocumentCommand",
+                   {{Ks::ToIString(CommandContext::pathArgumentName()->name()), url}});
+    } else if (!Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
+        MessageBox::warning(localizedString("LinkNeedsSignIn", "Sign in, then use the link again."));
+    } else if (!Browser::get()->currentTenant()) {
+        MessageBox::warning(
+            localizedString("LinkNeedsTeam", "The link can't be opened, because you are in no team."));
+    } else {
+        DocumentUtilsUI::openFromNimbo(url);
+    }
+}
+
+/// The way from the program's command line into the add-in.
+struct EditFileFromUrlCmdDef : SimpleCommand {
+    EditFileFromUrlCmdDef()
+        : SimpleCommand({.id = "EditFileFromUrlCommand",
+                         .name = localizedString("EditFileFromUrlCommand", "Open Link"),
+                         .scriptable = false,
+                         .undisturbing = true,
+                         .run = [](const CommandContext& context) {
+                             queueEditFileFromUrlTask(context.argumentAsString("url"));
+                         }}) {}
+};
+KU_ADDIN_MEMBER(EditFileFromUrlCmdDef);
+
+const Ks::TextCommandFunction openLink{
+    "Document", "OpenLink", "Handles a link as if it came from another program.", "Document.OpenLink <link>",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        return DocumentUtilsUI::openFromNimbo(parameters[0])
+                   ? Ks::TextCommandResult()
+                   : Ks::TextCommandResult(1, L"The link was refused.");
+    }};
+
+}  // namespace
+}  // namespace Ku::Commands::Utils
+
+void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
+    using namespace Commands::Utils;
+    // Whoever leaves a dialog open for longer has lost interest in the link.
+    when(canEditFile, 2min, [url](bool) {
+        if (!url.empty() && !isLeaving() && !QApplication::activeModalWidget())
+            editFileFromUrl(url);
+    });
+}

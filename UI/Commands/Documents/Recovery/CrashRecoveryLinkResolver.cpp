@@ -1,0 +1,83 @@
+#include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ks {
+
+namespace {
+
+/// The copy was opened from the recovery folder, where nothing says which item of which project it is.
+void syncCloudDocProperties(Document* document) {
+    const auto* const store = CloudService::CloudFileStore::get();
+    const auto file =
+        store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
+    if (!file)
+        return;
+    document->isCloud(true);
+    document->url(ToIString(file->versionUrn));
+    document->lineageId(ToIString(file->lineageUrn));
+    document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
+    document->parentFolderUrn(ToIString(file->parentFolderUrn));
+    document->projectId(ToIString(file->projectId));
+}
+
+}  // namespace
+
+void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original) {
+    document->path(original);
+    document->onDisk(!original.empty());
+    document->setDocumentNameSilently(copy.fileName);
+    document->parentFolderUrn(ToIString(copy.docFolderUrn));
+    syncCloudDocProperties(document);
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
+        link->fromPath(original);
+    document->markDirty(true);
+    AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
+}
+
+CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(const IString& contextFolder)
+    : copies_(AutoSaveController::get()->getAutoSavedFiles(contextFolder)) {
+    LinkResolverMgr::get()->setHighestPriorityLinkResolver(this);
+}
+
+bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
+    const auto found = std::ranges::find(copies_, ToHString(link->lineageId()),
+                                         [](const auto& entry) { return entry.second.lineageID; });
+    if (found == copies_.end() || link->lineageId().empty())
+        return false;
+    const AutoSavedFileInfo& copy = found->second;
+    Status status;
+    Document* const document = DocumentMgr::get()->open(copy.autoSavedFile, true, false, status);
+    if (!document) {
+        if (!LongWork::wasCancelled(status)) {
+            // A component that was made in place has no other file.
+            appLog(LogType::error, (copy.oriSourceFile.empty() ? L"Failed to recover in place XRef document "
+                                                               : L"Failed to recover the changes of ") +
+                                       copy.autoSavedFile + L": " + status.toString());
+            Ku::MessageBox::error(
+                Ku::Commands::localizedString("CrashRecoveryFailureCouldntOpen",
+                                              "Auto recovery failed. Could not open the recovered file %1%.",
+                                              Strings::sanitizeName(copy.fileName)));
+        }
+        return false;
+    }
+    document->openedForReference(true);
+    document->path(copy.oriSourceFile);
+    opened_.emplace_back(document, copy);
+    link->resolveToDocument(document);
+    path = document->path();
+    return true;
+}
+
+void CrashRecoveryLinkResolver::takeAllOver() const {
+    for (const auto& [document, copy] : opened_)
+        takeOver(document.get(), copy, copy.oriSourceFile);
+}
+
+}  // namespace Ks

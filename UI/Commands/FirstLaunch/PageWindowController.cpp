@@ -1,0 +1,63 @@
+#include "UI/Commands/FirstLaunch/PageWindowController.h"
+
+#include "UI/Client/Framework/MousePresets.h"
+
+#include <QtCore/QTimer>
+#include <QtGui/QScreen>
+
+namespace Ku {
+
+QTCDEWebViewer* PageWindowController::build(QTCDEWebViewer* viewer, QSize size) {
+    const QWidget* const window = viewer->parentWidget();
+    const QRect room = (window ? window : viewer)->screen()->availableGeometry();
+    size = (size + QSize(2, 2)).boundedTo(room.size());
+    const QPoint centre = window ? window->mapToGlobal(window->rect().center()) : room.center();
+    viewer->viewerPosition(std::make_shared<Ks::Point2>(Ks::Point2{
+        std::clamp(centre.x() - size.width() / 2, room.left(), room.left() + room.width() - size.width()),
+        std::clamp(centre.y() - size.height() / 2, room.top(), room.top() + room.height() - size.height())}));
+    viewer->setCDEDialogSize(size.width(), size.height());
+    viewer->needSupportResize(false);
+    viewer->showScrollBar(true);
+    viewer->createDialog();
+
+    const auto closed = [this, viewer] {
+        onClosed();
+        // Not at once: the page may be waiting for the answer to the message that closed it.
+        QTimer::singleShot(0, &connections_, [this, gone = QPointer(viewer)] {
+            if (gone && viewer_.get() == gone && !gone->isVisible())
+                viewer_.reset();
+        });
+    };
+    QObject::connect(viewer, &QDialog::finished, &connections_, closed, Qt::SingleShotConnection);
+    // The main window takes an open viewer with it.
+    QObject::connect(viewer, &QObject::destroyed, &connections_, [this, viewer] {
+        if (viewer_.get() == viewer)
+            std::ignore = viewer_.release();
+    });
+    return viewer;
+}
+
+void PageWindowController::showModal() {
+    if (viewer_)
+        viewer_->showViewer(false);
+}
+
+void PageWindowController::loadFinished(bool succeeded) {
+    CDEWebController::loadFinished(succeeded);
+    if (succeeded)
+        return;
+    Ks::appLog(Ks::LogType::warning, cdeDef()->cdeId() + L": the page could not be loaded");
+    hideDialog();
+}
+
+Ks::JSONNode PageWindowController::describeMousePresets() {
+    const Ks::JSONNode presets;
+    for (const MousePreset& preset : mousePresets) {
+        presets[preset.name]["pan"] = preset.pan;
+        presets[preset.name]["orbit"] = preset.orbit;
+        presets[preset.name]["zoom"] = preset.zoom;
+    }
+    return presets;
+}
+
+}  // namespace Ku

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "UI/Commands/FirstLaunch/PageWindowController.h"
+
+namespace Ku {
+
+class SingleTabBrowser;
+
+/// The form that a new user fills in, and its short version that only changes the intent.
+class PersonalizationWebController : public PageWindowController {
+public:
+    static PersonalizationWebController* get();
+
+    /// Both return at once. The window opens when no other question is on the screen.
+    void launchPersonalization() { launch(Mode::personalization); }
+    void launchIntentSelector() { launch(Mode::intentSelector); }
+    void closeDialog();
+    bool isIntentSelectorMode() const { return mode_ == Mode::intentSelector; }
+    /// Null while the window is closed.
+    SingleTabBrowser* getWebBrowser() const { return viewer_ ? viewer_->getWebBrowser() : nullptr; }
+
+    static bool isFeatureEnabled();
+    /// Whether the environment switches the form on, also for automated runs.
+    static bool isAskedForByEnvironment();
+    static bool isIndustryFieldEnabled();
+    /// "yes", "no", or empty to follow the flag.
+    static inline Ks::IString industryFieldOverride;
+
+private:
+    enum class Mode { personalization, intentSelector };
+
+    PersonalizationWebController();
+    void launch(Mode mode);
+    void showModalDialog(Mode mode);
+    Ks::HString dialogName() const;
+
+    Ks::HString handleCommand(const Ks::JSONNode& request);
+    Ks::HString handleChangeIntent(const Ks::JSONRef& data);
+    void handlePersonalizationData(const Ks::JSONRef& data);
+
+    void onGetInputData(const Ks::JSONNode& json) override;
+    QTCDEWebViewer* createWebViewer() override;
+    void onClosed() override;
+
+    Mode mode_ = Mode::personalization;
+    /// The launch that waits for its turn.
+    std::optional<Mode> pending_;
+    bool intentSubmitted_ = false;
+};
+
+}  // namespace Ku

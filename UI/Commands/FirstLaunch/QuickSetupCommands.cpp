@@ -1,0 +1,143 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Support/UIApplication.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/QTProductTutorial.h"
+#include "UI/Client/Windows/Shell.h"
+#include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+#include <QtWidgets/QApplication>
+
+namespace Ku::Commands {
+
+namespace {
+
+using Palette = QTProductTutorial;
+
+bool isOnline() {
+    return Ks::OfflineFileCache::get()->offlineStatus() == Ks::OfflineFileCache::online;
+}
+
+void report(const wchar_t* action, const Ks::IString& label) {
+    Ks::Analytics::trackEvent(Ks::Analytics::Report(action, {}, L"GettingStarted", label));
+}
+
+bool canOffer() {
+    return isOnline() && ApplicationBar::get(-1) && !HomeTabSelectionUtility::isHomeTabShown() &&
+           !Palette::IsLearningPaletteCommandUnavailable();
+}
+
+bool isListed() {
+    return ApplicationBar::get(-1) && (isOnline() || Palette::IsLearningPaletteCommandUnavailable());
+}
+
+/// Also gives each workspace the palette as the user left it there.
+class LearningPaletteCmdDef : public SimpleCommand,
+                              private EnvironmentEventSite,
+                              private ShellEventSite,
+                              private Ks::OptionEventSite {
+public:
+    LearningPaletteCmdDef()
+        : SimpleCommand({.id = "LearningPaletteCommand",
+                         .name = localizedString("LearningPaletteCommand", "Quick Setup"),
+                         .visible = isListed,
+                         .applies = canOffer,
+                         .run = showFromMenu}) {
+        EnvironmentEventSource::get()->subscribe(this);
+        ShellEventSource::get()->subscribe(this);
+        Ks::OptionEventSource::get()->subscribe(this);
+    }
+
+private:
+    static void showFromMenu() {
+        report(L"Show", Ks::IString(L"Getting Started Menu ") +
+                            (Palette::LearningPanelVisible() ? L"(Already Visible)" : L""));
+        Palette::ShowLearningPanel();
+    }
+
+    static void show(bool visible) { visible ? Palette::ShowLearningPanel() : Palette::HideLearningPanel(); }
+
+    /// Waits until the workspace has introduced itself: a new user meets one thing at a time.
+    static bool restore() {
+        if (QApplication::activeModalWidget())
+            return false;
+        const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();
+        if (!environment || Palette::IsLearningPaletteCommandUnavailable())
+            return true;
+        auto* const options = UIBaseOptionGroup::get();
+        Ks::JSONNode state;
+        if (options->getEnvironmentVisited(environment->id(), state)) {
+            show(state["firstDisplay"].asHString() == "1");
+            return true;
+        }
+        // One panel is enough, should the guide have opened itself.
+        const bool welcomes = UIApplication::firstLaunch() && !options->showGuidePanel() &&
+                              !FirstLaunchUtils::isSkipped() &&
+                              environment->id() == L"VeltraSolidEnvironment";
+        show(welcomes || options->gettingStartedPaletteVisible());
+        remember();
+        return true;
+    }
+
+    static void remember() {
+        auto* const options = UIBaseOptionGroup::get();
+        if (const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment())
+            options->addEnvironmentKey(environment->id(), "firstDisplay",
+                                       options->gettingStartedPaletteVisible() ? "1" : "0");
+    }
+
+    static void restoreSoon() {
+        if (FirstLaunchUtils::isAttended())
+            Ks::Application::get()->idleTasks()->add(Ks::LambdaTask::make(restore, "QuickSetup"));
+    }
+
+    void environmentActivated(EnvironmentEvent&) override { restoreSoon(); }
+    void shellActivated(ShellEvent&) override { restoreSoon(); }
+
+    /// The palette's cross changes the option, as the commands do.
+    void optionValueChanged(Ks::OptionEvent& event) override {
+        auto& wanted = UIBaseOptionGroup::get()->gettingStartedPaletteVisible;
+        if (event.option() != &wanted || event.timing() == Ks::Event::before)
+            return;
+        remember();
+        show(wanted());
+    }
+};
+
+struct ShowLearningPaletteCmdDef : SimpleCommand {
+    ShowLearningPaletteCmdDef()
+        : SimpleCommand({.id = "ShowLearningPaletteCommand",
+                         .name = localizedString("ShowLearningPaletteCommand", "Show Quick Setup"),
+                         .icon = Resources::DeselectedListItem(),
+                         .applies = [] { return canOffer() && !Palette::LearningPanelVisible(); },
+                         .run =
+                             [] {
+                                 Palette::ShowLearningPanel();
+                                 report(L"Show", L"View Menu");
+                             }}) {}
+};
+
+struct HideLearningPaletteCmdDef : SimpleCommand {
+    HideLearningPaletteCmdDef()
+        : SimpleCommand({.id = "HideLearningPaletteCommand",
+                         .name = localizedString("HideLearningPaletteCommand", "Hide Quick Setup"),
+                         .icon = Resources::DeselectedListItem(),
+                         .applies = [] { return isOnline() && Palette::LearningPanelVisible(); },
+                         .run =
+                             [] {
+                                 Palette::HideLearningPanel();
+                                 report(L"Close", L"View Menu");
+                             }}) {}
+};
+
+KU_ADDIN_MEMBER(LearningPaletteCmdDef);
+KU_ADDIN_MEMBER(ShowLearningPaletteCmdDef);
+KU_ADDIN_MEMBER(HideLearningPaletteCmdDef);
+
+}  // namespace
+}  // namespace Ku::Commands
