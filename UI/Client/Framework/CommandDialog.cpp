@@ -374,8 +374,10 @@ private:
     /// The topmost command with a dialog has it shown; one that only turns the view leaves it there.
     void showActive() {
         InteractiveCommandBase* command = nullptr;
-        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands())
-            hasDialog(running, command);
+        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
+            if (InteractiveCommandBase* interactive = nullptr; hasDialog(running, interactive))
+                command = interactive;
+        }
         if (dialog_ && command != dialog_->command()) {
             // Its own button may have ended the command.
             dialog_->hide();
