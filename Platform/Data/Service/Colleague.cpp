@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // Somebody else who works in the same projects. She is there from the first time a text command needs her.
@@ -184,6 +185,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().renameItem(item->id, text);
     if (what == "move")
         return move(*item, text);
+    if (what == "convert")
+        return CloudService::convertToConfiguredDesign(*item);
     if (what == "trash")
         return service().trashItem(item->id);
     if (what == "comment") {
@@ -195,17 +198,17 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-        L"unlock, milestone, revision, rename, move, trash, role or comment");
+        L"unlock, milestone, revision, convert, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
     "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
-    "makes it a milestone or a revision; or "
+    "makes it a milestone, a revision or a configured design; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> "
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|comment|role <file> "
     "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
