@@ -4,6 +4,8 @@
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QScopedValueRollback>
 #include <QtCore/QTimer>
 
 using namespace Ks;
@@ -62,7 +64,8 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
          "Sent a; b 2."},
         {L"When I type 'c' into '#name'; And I press 'Enter'; Then '#out' should contain 'Sent c 2.'", ""},
         {L"Then 'Agree' should not be checked; When I click 'Agree'; Then 'Agree' should be checked", ""},
-        {L"When I double-click 'Part 400'; Then '#out' should show 'Opened Part 400'; And I list the selection",
+        {L"When I double-click 'Part 400'; Then '#out' should show 'Opened Part 400'; And I list the "
+         L"selection",
          "Part 400"},
         {L"When I click 'Delete' within 0 seconds",
          "Failed, 'When I click 'Delete' within 0 seconds: \"Delete\" is disabled'."},
@@ -77,9 +80,11 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
         EXPECT_EQ(message(L"Test.Page form " + Strings::quote(steps)), outcome);
 
     EXPECT_EQ(ask("BulkQuery", R"({"bulkQueryName":"items"})")["result"]["items"].size(), 500u);
-    EXPECT_THAT(ask("BulkQuery", R"({"bulkQueryName":"toString"})")["error"].asHString(), HasSubstr("no query"));
+    EXPECT_THAT(ask("BulkQuery", R"({"bulkQueryName":"toString"})")["error"].asHString(),
+                HasSubstr("no query"));
     EXPECT_EQ(ask("getLocatorData", R"({"locator":"Name","action":"getValue"})")["data"].asHString(), "c");
-    EXPECT_EQ(ask("Assertion", R"({"locator":"Name","assertion":"value","expectedValue":"d"})")["error"].asHString(),
+    EXPECT_EQ(ask("Assertion", R"({"locator":"Name","assertion":"value","expectedValue":"d"})")["error"]
+                  .asHString(),
               R"(value of "Name" is "c", not "d")");
 }
 
@@ -126,7 +131,8 @@ TEST_F(PageAutomation, RefusesWhatItCannotAsk) {
          "Failed, ERROR: Invalid parameter count for 'visible' subcommand. Expected 2, got 1."},
         {L"Commands.Start PersonalizationScreenCommand",
          "Failed, ERROR: Unable to get browser instance. Received NULL object"},
-        {L"Test.Validate veltraGuideHtmlContentValidator v0 a b", "Can't test for expected value if not a regex"},
+        {L"Test.Validate veltraGuideHtmlContentValidator v0 a b",
+         "Can't test for expected value if not a regex"},
         {L"Test.Validate feedbackSurveyHtmlContentValidator v0 ( /useRegex",
          "Invalid regex pattern '('. Raised exception 'missing closing parenthesis'."},
     };

@@ -119,7 +119,8 @@ void KTestHtmlContentValidator::onGenerateResult(const Ks::Test::TestContext&, c
 void KTestHtmlContentValidator::onCompare(const Ks::Test::TestContext&, const fs::path& result,
                                           const fs::path&, Ks::Status& status) {
     Ks::XMLDocument document;
-    if (!document.load(result, status) || validateContent(Ks::ToIString(document.root()["htmlContent"].value())))
+    if (!document.load(result, status) ||
+        validateContent(Ks::ToIString(document.root()["htmlContent"].value())))
         return;
     status.addError(expected_.empty()
                         ? L"Failed to find pattern '" + pattern_ + L"'."

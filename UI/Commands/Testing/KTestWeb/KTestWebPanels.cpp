@@ -156,9 +156,8 @@ CommandDeclaration declareCommand(const Panel& panel) {
             }};
 }
 
-const SimpleCommands commands{panels,
-                              [](const Panel& panel) { return Ks::HString(panel.name) + "CommandDef"; },
-                              declareCommand};
+const SimpleCommands commands{
+    panels, [](const Panel& panel) { return Ks::HString(panel.name) + "CommandDef"; }, declareCommand};
 
 // ---- the validations
 
