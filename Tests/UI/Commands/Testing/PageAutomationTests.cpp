@@ -56,7 +56,7 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
         form.onsubmit = () => !setTimeout(() => (out.textContent += `Sent ${form[0].value} ${form[2].value}.`), 200);
         const list = new Collection({ label: "Parts", view: "rows", onOpen: ({ name }) => (out.textContent = `Opened ${name}`) });
         document.body.append(list.element);
-        list.show(Array.from({ length: 500 }, (_, id) => ({ id, name: `Part ${id}` })));
+        list.show(Array.from({ length: 500 }, (_, id) => ({ id, type: "Folder", name: `Part ${id}` })));
         </script>)");
     const std::pair<const wchar_t*, const char*> cases[] = {
         {L"When I type 'a; b' into 'Name'; And I choose 'inch' in 'Unit'; And I click 'Send'; "
