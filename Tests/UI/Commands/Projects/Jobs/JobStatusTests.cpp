@@ -4,6 +4,8 @@
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "UI/Client/Cloud/OptionFiles.h"
+#include "UI/Commands/Cloud/Session/OptionsUpload.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
@@ -364,6 +366,25 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     saveChange(shown(), L"Finger");
     online(true);
     waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; }, 20000);
+}
+
+TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
+    Ku::OptionFileUtility::setUserId(L"ada");
+    run("Store.Answers slow 60000 preferences");
+    const auto signsOut = [](const char* seconds) {
+        Ks::Settings::get()->override("switches", "preferencesUploadDialog", Ks::JSONNode(seconds)[0]);
+        Ku::DialogScript::get()->clear();
+        click({L"stayButton"});
+        return Ku::Commands::showOptionsUploadSignoutDialog();
+    };
+    EXPECT_FALSE(signsOut("[0]"));
+    EXPECT_TRUE(signsOut("[1]")) << "it waits, and doesn't ask";
+    run("Service.Cable out");
+    EXPECT_TRUE(signsOut("[0]"));
+    run("Service.Cable in");
+    run("Store.Answers good");
+    EXPECT_TRUE(signsOut("[-1]"));
+    Ku::OptionFileUtility::setUserId({});
 }
 
 TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
