@@ -203,8 +203,8 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
         return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
     });
-    appLog(LogType::warning, L"The cached copy of \"" + cached->name + L"\" is damaged and is fetched again. " +
-                                 status.toString());
+    appLog(LogType::warning, L"The cached copy of \"" + cached->name +
+                                 L"\" is damaged and is fetched again. " + status.toString());
     return status.isOk();
 }
 

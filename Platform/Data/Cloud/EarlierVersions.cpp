@@ -83,7 +83,8 @@ fs::path setAside(CloudFile file) {
     file.localPath = folder / file.localPath.filename();
     file.keepOffline = false;
     // The working copy itself may hold a save that waits for its upload.
-    const Status copied = CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
+    const Status copied =
+        CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
     return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
 }
 
