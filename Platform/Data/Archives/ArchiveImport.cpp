@@ -26,7 +26,8 @@ constexpr std::size_t mostFiles = 20'000;
 
 /// `detail` comes from the archive. It is shown as plain and as rich text, so it must not hold a tag.
 Status refusal(const char* key, const char* english, const HString& detail = {}) {
-    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) + toQString(detail).replace('<', u'‹').toStdWString(),
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) +
+                                     toQString(detail).replace('<', u'‹').toStdWString(),
                                  "DAMAGED");
 }
 

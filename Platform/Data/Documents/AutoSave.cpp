@@ -260,7 +260,8 @@ struct AutoSaveController::Backup {
 IString AutoSaveController::contextOf(const Document* design) {
     IString& name = contexts_[design];
     if (name.empty())
-        name = DocumentMgr::get()->getContextFolderName(design) + L"." + ToIString(UuidGenerator::generateRandomUuid());
+        name = DocumentMgr::get()->getContextFolderName(design) + L"." +
+               ToIString(UuidGenerator::generateRandomUuid());
     return name;
 }
 
@@ -444,7 +445,8 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     const Record record = read(path);
     for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {
         // What was kept for it alone.
-        if (isReference && other.contextFolderName == record.info.contextFolderName && !isOwn(other.autoSavedFile))
+        if (isReference && other.contextFolderName == record.info.contextFolderName &&
+            !isOwn(other.autoSavedFile))
             removeCopy(other.autoSavedFile);
     }
     return removeCopy(file);

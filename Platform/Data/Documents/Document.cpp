@@ -3,8 +3,8 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -331,9 +331,10 @@ bool Document::saveAs(const IString& path, Status& status) {
     }
     for (const Document* component : Utility::getTopologicallySortedChildren(this)) {
         if (ArchiveImport::isUnpacked(toPath(component->path_))) {
-            status.addError(text("ComponentsInArchive",
-                                 "The saved design would lose its components, which lie in an archive. Use Export "
-                                 "Archive to keep your changes, or upload the archive to work on it in a project."));
+            status.addError(
+                text("ComponentsInArchive",
+                     "The saved design would lose its components, which lie in an archive. Use Export "
+                     "Archive to keep your changes, or upload the archive to work on it in a project."));
             return false;
         }
     }

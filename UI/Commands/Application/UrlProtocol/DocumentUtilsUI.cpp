@@ -57,7 +57,12 @@ IString withoutSecrets(const IString& url) {
     static const QRegularExpression email("userEmail=[^&]*"),
         signature(R"((file=(?:https?|ftp)[^&]*?)(?:\?|%3[Ff])[^&]*)"),
         account(R"((file=(?:https?|ftp)(?:://|%3[Aa]%2[Ff]%2[Ff]))[^&]*(?:@|%40))");
-    return Ks::toQString(url).replace(email, "userEmail=***").replace(signature, "\\1").replace(account, "\\1").simplified().toStdWString();
+    return Ks::toQString(url)
+        .replace(email, "userEmail=***")
+        .replace(signature, "\\1")
+        .replace(account, "\\1")
+        .simplified()
+        .toStdWString();
 }
 
 Link::Link(const IString& url, IString query) : shown(withoutSecrets(url)), text(url) {

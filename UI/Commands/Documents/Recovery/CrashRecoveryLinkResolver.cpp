@@ -54,7 +54,8 @@ CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(const IString& contextFolde
 bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
-        if (ToIString(each.lineageID) == link->lineageId() && (!newest || each.fileSavedTime > newest->fileSavedTime))
+        if (ToIString(each.lineageID) == link->lineageId() &&
+            (!newest || each.fileSavedTime > newest->fileSavedTime))
             newest = &each;
     }
     if (!newest || link->lineageId().empty())

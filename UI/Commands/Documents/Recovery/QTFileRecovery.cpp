@@ -203,10 +203,10 @@ void QTFileRecovery::EnableDisableActionButtons() {
         return row.info.docHubId == selected.front().info.docHubId;
     });
     openButton_->setEnabled(!selected.empty() && oneHub);
-    openButton_->setToolTip(oneHub
-                                ? localizedQString("crashRecoveryOpenButtonTooltip", openTip)
-                                : localizedQString("crashRecoveryOpenButtonDisabledTooltip",
-                                                   "Select only recovery documents that are located in the same hub"));
+    openButton_->setToolTip(
+        oneHub ? localizedQString("crashRecoveryOpenButtonTooltip", openTip)
+               : localizedQString("crashRecoveryOpenButtonDisabledTooltip",
+                                  "Select only recovery documents that are located in the same hub"));
     deleteButton_->setEnabled(!selected.empty());
 }
 

@@ -194,10 +194,10 @@ bool resolveConflictWithOpenDocument(Ks::Document* open) {
     if (open->openedForReference() && !open->isDirty())
         return open->close();
     if (open->openedForReference()) {
-        Ku::MessageBox::warning(localizedString(
-            "RecoveryConflictsWithComponent",
-            "<b>%1%</b> has unsaved changes as a component of an open design. Save or close that design first.",
-            Ks::Strings::sanitizeName(open->displayName())));
+        Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
+                                                "<b>%1%</b> has unsaved changes as a component of an open "
+                                                "design. Save or close that design first.",
+                                                Ks::Strings::sanitizeName(open->displayName())));
         return false;
     }
     Ku::MessageBox box;
@@ -232,7 +232,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
             L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
     }
     const Ks::IString original = originalOf(copy);
-    const Ks::StrongRef<Ks::Document> open = original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
+    const Ks::StrongRef<Ks::Document> open =
+        original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
     if (open && !resolveConflictWithOpenDocument(open.get()))
         return nullptr;
     OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
