@@ -12,6 +12,7 @@
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -85,7 +86,11 @@ int QTDestinationsDlg::doModal() {
     build();
     setupUI();
     QTimer::singleShot(0, this, &QTDestinationsDlg::_setupData);
-    return QTFolderBrowser::doModal();
+    if (m_action != eCopy || !Ks::TranscriptMgr::get()->replaying())
+        return QTFolderBrowser::doModal();
+    return DialogParts::replay(
+        *this, [this] { return m_saveButton->isEnabled() && m_loadingFolderId.empty(); },
+        [this] { autoButtonClick("SaveButton"); });
 }
 
 // ---- the dialog
