@@ -42,7 +42,7 @@ Status meetColleague(Hub& ownHub) {
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});
         for (const Project& project : service().projects(hub.id)) {
-            if (!project.isSample())
+            if (!project.isSample() && !project.archived)
                 status += service().setMember(project.id, {colleagueId, Role::editor});
         }
     }
