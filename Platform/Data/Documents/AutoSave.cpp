@@ -169,7 +169,8 @@ static void repeat(const char* name, int seconds, std::function<void()> work) {
 void AutoSaveController::start() {
     // The interval is looked up at each turn, as people may change it any time.
     // Tests set it to 0, for backups every few seconds.
-    repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2, [this] { saveChanged(); });
+    repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
+           [this] { saveChanged(); });
     resetRecoverySaveScanTime();
 }
 

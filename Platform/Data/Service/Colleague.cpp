@@ -148,8 +148,10 @@ Status close(const Item& item) {
 /// She makes a project in your team, and you its second administrator.
 Status share(const HString& name) {
     Project project;
-    const Status status = service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project);
-    return status.isOk() ? service().setMember(project.id, {service().localUserId(), Role::administrator}) : status;
+    const Status status =
+        service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project);
+    return status.isOk() ? service().setMember(project.id, {service().localUserId(), Role::administrator})
+                         : status;
 }
 
 Status act(const HString& what, const HString& itemName, const HString& text) {

@@ -12,7 +12,8 @@ Status deleteVersion(const HString& versionId, bool force) {
         change.allowWork(item.id);
         // Files in the trash count too, since they can come back.
         const bool isUsed =
-            change.db.value<int>("SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?", item.id, version.number)
+            change.db
+                .value<int>("SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?", item.id, version.number)
                 .has_value();
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");

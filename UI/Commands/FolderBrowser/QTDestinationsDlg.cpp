@@ -12,9 +12,9 @@
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
-#include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>

@@ -5,13 +5,13 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QTimer>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
-#include <QtCore/QDeadlineTimer>
-#include <QtCore/QTimer>
 
 namespace Ku::DialogParts {
 

@@ -54,7 +54,10 @@ protected:
 TEST_F(PanelScripting, DeletesOnlyTheVersionsThatAreNamedAndConfirmed) {
     for (int version = 2; version <= 6; ++version)
         save({.itemId = bracket});
-    save({.folderId = project.rootFolderId, .name = "Rig", .extension = "v3d", .references = {{{}, bracket, 3, "XREF", "Bracket"}}});
+    save({.folderId = project.rootFolderId,
+          .name = "Rig",
+          .extension = "v3d",
+          .references = {{{}, bracket, 3, "XREF", "Bracket"}}});
     const struct {
         const char* words;
         std::vector<IString> answers;
@@ -84,10 +87,12 @@ TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
     const HString inner = folder("Inner");
     save({.folderId = inner, .name = "Pin", .extension = "v3d"});
     run(L"Dashboard.ActivateProject \"Gearbox <b>\"");
-    for (const char* line : {"Dashboard.eraseCurrentFolder", "Dashboard.InitOnlineAutomations \"Gearbox <b>\""})
+    for (const char* line :
+         {"Dashboard.eraseCurrentFolder", "Dashboard.InitOnlineAutomations \"Gearbox <b>\""})
         EXPECT_EQ(outcome(line), "1 This command is not supported in Production builds");
     run(L"Test.Mode testing on");
-    EXPECT_EQ(outcome("Dashboard.eraseCurrentFolder"), "1 You chose not to delete the contents of the active folder");
+    EXPECT_EQ(outcome("Dashboard.eraseCurrentFolder"),
+              "1 You chose not to delete the contents of the active folder");
     run(L"Store.Answers failing 0 delete");
     run(L"Test.Answer OK");
     EXPECT_EQ(outcome("Dashboard.eraseCurrentFolder"), "1 Error deleting files and sub-folders");
@@ -137,7 +142,10 @@ TEST_F(PanelScripting, GoesToTheAutomationHubAndItsSamples) {
 }
 
 TEST_F(PanelScripting, ReplaysWorkflowsAndTheChoicesInCopyDialogs) {
-    save({.folderId = project.rootFolderId, .name = "Sheet", .extension = "v2d", .references = {{{}, bracket, 1, "DRAWING", "Bracket"}}});
+    save({.folderId = project.rootFolderId,
+          .name = "Sheet",
+          .extension = "v2d",
+          .references = {{{}, bracket, 1, "DRAWING", "Bracket"}}});
     const auto workflow = [](const HString& name, const HString& json) {
         return outcome("CloudBrowser.Workflow " + name + " B64:ARGS=" + Browser::toBase64(json, false));
     };
@@ -219,9 +227,10 @@ TEST_F(PanelScripting, RunsThePanelsOwnSuitesAndWritesTheirReports) {
 
 TEST(TestReports, GroupCoverageByPackageAndFile) {
     const auto file = Tests::newFolder() / "coverage.xml";
-    Status status = Ku::writeCoverage(R"([{"id": "Xdata\\view.js#17", "hit": 3}, {"id": "/ui/view.js#1", "hit": 1},
+    Status status =
+        Ku::writeCoverage(R"([{"id": "Xdata\\view.js#17", "hit": 3}, {"id": "/ui/view.js#1", "hit": 1},
                                           {"id": "broken"}, 7, {"id": "/data/view.js#4", "hit": 0}])",
-                                      file);
+                          file);
     XMLDocument report;
     ASSERT_TRUE(report.load(file, status));
     HString found;

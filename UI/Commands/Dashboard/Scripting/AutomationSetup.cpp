@@ -88,7 +88,8 @@ public:
         for (const auto& [title, step] : steps) {
             log(LogType::detail, title + HString(" start"));
             const Status status = (this->*step)();
-            log(status.isOk() ? LogType::detail : LogType::error, title + HString(status.isOk() ? " end" : " failed"));
+            log(status.isOk() ? LogType::detail : LogType::error,
+                title + HString(status.isOk() ? " end" : " failed"));
             if (status.isError())
                 return status;
         }
@@ -115,7 +116,8 @@ private:
     Status removeSurplus() {
         for (const auto& project : surplus_) {
             if (const Status status = removeProject(*project); status.isError())
-                log(LogType::error, "Remove Project failed " + project->name() + ": " + Ks::ToHString(status.toString()));
+                log(LogType::error,
+                    "Remove Project failed " + project->name() + ": " + Ks::ToHString(status.toString()));
         }
         return {};
     }
@@ -123,7 +125,8 @@ private:
     Status clean() {
         for (const auto& project : kept_) {
             const auto root = project->rootFolder();
-            const Status status = root ? emptyFolder(root->id(), true) : error(L"No root folder found in the project");
+            const Status status =
+                root ? emptyFolder(root->id(), true) : error(L"No root folder found in the project");
             if (status.isError()) {
                 log(LogType::error, "Clean Project error " + project->name());
                 return status;
@@ -186,8 +189,9 @@ Result initOnlineAutomations(const Parameters& parameters) {
     for (int tries = 5; tries > 0 && status.isError() && !waitUnlessClosing(isClosing, 5'000); --tries) {
         Ks::appLog(LogType::information, "_InitOnlineAutomations: trying again");
         status = ProjectSetup(names).run();
-        Ks::appLog(status.isOk() ? LogType::detail : LogType::error,
-                   L"_InitOnlineAutomations: " + (status.isOk() ? L"succeeded" : L"failed " + status.toString()));
+        Ks::appLog(
+            status.isOk() ? LogType::detail : LogType::error,
+            L"_InitOnlineAutomations: " + (status.isOk() ? L"succeeded" : L"failed " + status.toString()));
     }
     if (status.isOk()) {
         if (parameters.hasFlag("reload"))
@@ -206,7 +210,8 @@ Result activateProject(const Parameters& parameters) {
         return {1, L"No current tenant"};
     std::shared_ptr<Group> project = named(hub->groups(), Ks::ToHString(parameters[0]));
     if (Transcript::Object found; found.isPath(parameters[0])) {
-        if (const Status status = found.toObject(Ks::ToHString(parameters[0]), found.id, found.type); status.isError())
+        if (const Status status = found.toObject(Ks::ToHString(parameters[0]), found.id, found.type);
+            status.isError())
             return Result(status);
         project = hub->groups().find(found.id);
     }
@@ -248,7 +253,8 @@ Result switchToHub(const std::shared_ptr<Tenant>& hub) {
     if (!hub)
         return {1, L"No hub found!"};
     const auto isThere = [&] {
-        return Browser::get()->currentHubId() == hub->id() && !Ks::CloudService::CloudFileStore::get()->isBlocking();
+        return Browser::get()->currentHubId() == hub->id() &&
+               !Ks::CloudService::CloudFileStore::get()->isBlocking();
     };
     if (isThere())
         return {};
@@ -259,8 +265,9 @@ Result switchToHub(const std::shared_ptr<Tenant>& hub) {
     if (run.status().isError())
         return run.result();
     // The command only queues the switch, and the user may refuse to close his designs.
-    return waitUnlessClosing(isThere, 30'000) ? Result()
-                                              : Result(1, L"The hub has not become " + ToIString(hub->name()) + L".");
+    return waitUnlessClosing(isThere, 30'000)
+               ? Result()
+               : Result(1, L"The hub has not become " + ToIString(hub->name()) + L".");
 }
 
 Result switchToAutomationTeamHub(const Parameters&) {
@@ -271,7 +278,7 @@ Result switchToAutomationTeamHub(const Parameters&) {
 Result switchToNonAutomationHub(const Parameters& parameters) {
     const HString name = Ks::ToHString(parameters[0]);
     const IString retired =
-        name == "Default"       ? L"Concept of \"Default Hub\" has been retired, switching to User's first hub."
+        name == "Default" ? L"Concept of \"Default Hub\" has been retired, switching to User's first hub."
         : name == automationHub ? L"Automation team hub has been retired, switching to User's first hub."
                                 : L"";
     auto hub = Browser::get()->currentTenant();
@@ -303,7 +310,8 @@ Result makeAutomationHub(const Parameters&) {
         Ks::Store::Hub hub;
         Ks::Store::Project samples;
         const Status status = service.createHub(HString(automationHub), "business", hub);
-        return status.isOk() ? service.createProject(hub.id, HString(automationSamples), samples, "library") : status;
+        return status.isOk() ? service.createProject(hub.id, HString(automationSamples), samples, "library")
+                             : status;
     }));
 }
 
@@ -326,15 +334,18 @@ Result useOnlineSample(const Parameters& parameters) {
         const auto hub = findAutomationTeamHub();
         const auto samples = hub ? named(hub->groups(), automationSamples) : nullptr;
         if (!samples)
-            return hub ? Result(1, L"No such project " + ToIString(automationSamples) + L".") : noAutomationHub;
-        Ks::Test::TestMgr::get()->onlineTestingLiveData(ToIString(samples->record()->rootFolderId), ToIString(hub->id()));
+            return hub ? Result(1, L"No such project " + ToIString(automationSamples) + L".")
+                       : noAutomationHub;
+        Ks::Test::TestMgr::get()->onlineTestingLiveData(ToIString(samples->record()->rootFolderId),
+                                                        ToIString(hub->id()));
     }
     Ks::ApplicationOptions::setTryGetInterceptor(on ? onlineSampleOptionInterceptor : nullptr);
     const Status status = refreshProjectList();
     if (status.isOk())
         reloadPanel();
     return {status.exitCode(),
-            (on ? L"Using the automation sample folder." : L"Using the personal sample folder.") + status.toString()};
+            (on ? L"Using the automation sample folder." : L"Using the personal sample folder.") +
+                status.toString()};
 }
 
 /// The interceptor's code leaves with this module.
@@ -356,8 +367,8 @@ Result disconnectNetwork(const Parameters& parameters) {
 }
 
 Result simulateOfflineMode(const Parameters& parameters) {
-    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(isOn(parameters) ? L"KuCommands.WorkOffline 1"
-                                                                                   : L"KuCommands.WorkOffline 0");
+    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+        isOn(parameters) ? L"KuCommands.WorkOffline 1" : L"KuCommands.WorkOffline 0");
 }
 
 Result workflowTestsOn(const Parameters& parameters) {
@@ -367,25 +378,29 @@ Result workflowTestsOn(const Parameters& parameters) {
 
 const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "InitOnlineAutomations",
-     "Clean-up projects for online automation. Use /Default or specify automation project(s). Use /removeonly "
+     "Clean-up projects for online automation. Use /Default or specify automation project(s). Use "
+     "/removeonly "
      "to remove projects. Use /reload option to update side panel.",
      "", initOnlineAutomations},
     {"Dashboard", "ActivateProject", "Activate project", "", activateProject},
     {"Dashboard", "Sync", "Sync projects", "", sync},
     {"Dashboard", "UseOnlineSample",
-     "Online Sample folder selection, Use /on to enable automation sample folder, use /off to enable personal "
+     "Online Sample folder selection, Use /on to enable automation sample folder, use /off to enable "
+     "personal "
      "sample folder",
      "", useOnlineSample},
     {"Dashboard", "GetUsersHubs", "Test getUsersHubs", "", getUsersHubs},
     {"Dashboard", "DisConnectNetwork", "<true or false> Disconnect from connection", "", disconnectNetwork},
     {"Dashboard", "SimulateOfflineMode", "<true or false> Work offline by choice", "", simulateOfflineMode},
     {"Dashboard", "WorkflowTestsOn", "<true or false> Run workflow tests", "", workflowTestsOn},
-    {"CloudBrowser", "SwitchToAutomationTeamHub", "Switch to automation team hub", "", switchToAutomationTeamHub},
-    {"CloudBrowser", "SwitchToNonAutomationHub", "Switch to non automation hub", "", switchToNonAutomationHub},
+    {"CloudBrowser", "SwitchToAutomationTeamHub", "Switch to automation team hub", "",
+     switchToAutomationTeamHub},
+    {"CloudBrowser", "SwitchToNonAutomationHub", "Switch to non automation hub", "",
+     switchToNonAutomationHub},
     {"CloudBrowser", "GetActiveHubType", "Get the type of active hub, whether it's personal or team hub", "",
      getActiveHubType},
-    {"Store", "AutomationHub", "Gives you the team for automated tests, with a project for their samples.", "",
-     makeAutomationHub},
+    {"Store", "AutomationHub", "Gives you the team for automated tests, with a project for their samples.",
+     "", makeAutomationHub},
 };
 
 }  // namespace

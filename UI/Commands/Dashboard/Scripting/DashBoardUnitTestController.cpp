@@ -31,7 +31,8 @@ struct TestSuite {
 
 constexpr TestSuite allSuites[] = {
     {L"DataView", "korvane.dashboard.tests.DataViewTestSuite", "korvane.dashboard.tests.dataViewOnline"},
-    {L"DataViewOffline", "korvane.dashboard.tests.DataViewTestSuite", "korvane.dashboard.tests.dataViewOffline", true},
+    {L"DataViewOffline", "korvane.dashboard.tests.DataViewTestSuite",
+     "korvane.dashboard.tests.dataViewOffline", true},
     {L"InviteFromOtherAccount", "korvane.dashboard.tests.InviteFromOtherAccountTestSuite",
      "korvane.dashboard.tests.inviteFromOtherAccountEntryPoint"}};
 
@@ -160,28 +161,31 @@ private:
         if (news == "start") {
             expectedCount_ = message["count"].asInt();
             tell(HString("TestSuite ") + suite().className,
-                     "Started with tests count: [" + std::to_string(expectedCount_) + "]");
+                 "Started with tests count: [" + std::to_string(expectedCount_) + "]");
         } else if (news == "startTest") {
-            tests_.push_back({message["test"]["className"].asHString(), message["test"]["testName"].asHString()});
-            tell("[" + std::to_string(tests_.size() - firstOfSuite_) + "/" + std::to_string(expectedCount_) + "] " +
-                         tests_.back().fullName(),
-                     "Started test");
+            tests_.push_back(
+                {message["test"]["className"].asHString(), message["test"]["testName"].asHString()});
+            tell("[" + std::to_string(tests_.size() - firstOfSuite_) + "/" + std::to_string(expectedCount_) +
+                     "] " + tests_.back().fullName(),
+                 "Started test");
         } else if (news == "end") {
             if (suite().worksOffline)
                 setOnline(true);
             if (message.exists("coverage"))
-                problems_ += writeCoverage(message["coverage"].asHString(),
-                                           resultFile_.parent_path() / ("coverage" + std::to_string(++coverageCount_) + ".xml"));
+                problems_ += writeCoverage(
+                    message["coverage"].asHString(),
+                    resultFile_.parent_path() / ("coverage" + std::to_string(++coverageCount_) + ".xml"));
             ++currentSuite_;
             runCurrentSuite();
         }
     }
 
     void followTest(const HString& news, const JSONNode& message) {
-        const auto test = std::find_if(tests_.begin() + std::ptrdiff_t(firstOfSuite_), tests_.end(), [&](const TestCase& each) {
-            return each.className == message["test"]["className"].asHString() &&
-                   each.testName == message["test"]["testName"].asHString();
-        });
+        const auto test = std::find_if(
+            tests_.begin() + std::ptrdiff_t(firstOfSuite_), tests_.end(), [&](const TestCase& each) {
+                return each.className == message["test"]["className"].asHString() &&
+                       each.testName == message["test"]["testName"].asHString();
+            });
         if (test == tests_.end())
             return;
         if (news == "failed") {
@@ -256,7 +260,8 @@ Result runUnitTests(const Parameters& parameters) {
         panel().reload();
     }
     run->start(delay);
-    return {0, L"javascript tests are running asynchronously \nResults of test are being populated into : " + parameters[0]};
+    return {0, L"javascript tests are running asynchronously \nResults of test are being populated into : " +
+                   parameters[0]};
 }
 
 Result waitForUnitTests(const Parameters&) {
@@ -271,10 +276,10 @@ Result waitForUnitTests(const Parameters&) {
 }
 
 const Ks::TextCommandFunction commands[] = {
-    {"Dashboard", "RunUnitTests", "execute javascript tests - do not wait for results - dashboard will be notified", "",
-     runUnitTests},
-    {"Dashboard", "WaitForUnitTests", "Wait for the end of the javascript tests, and list those that failed", "",
-     waitForUnitTests},
+    {"Dashboard", "RunUnitTests",
+     "execute javascript tests - do not wait for results - dashboard will be notified", "", runUnitTests},
+    {"Dashboard", "WaitForUnitTests", "Wait for the end of the javascript tests, and list those that failed",
+     "", waitForUnitTests},
     {"Dashboard", "SampleTest", "example of test", "",
      [](const Parameters& parameters) {
          return Result(0, parameters.parameters() ? L"everything pass" : L"missing parameters");
@@ -285,7 +290,8 @@ const Ks::TextCommandFunction commands[] = {
 struct TestSampleTest : Ks::UnitTest {
     TestSampleTest() : UnitTest("DashboardAutomation", "SampleTest", "DashBoardUnitTestController.cpp") {}
     void run() override {
-        const Result result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Dashboard.SampleTest word");
+        const Result result =
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Dashboard.SampleTest word");
         Assert(result.message == L"everything pass", "The sample command gets its parameter");
     }
 } sampleTest;

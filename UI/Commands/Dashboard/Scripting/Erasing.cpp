@@ -83,11 +83,12 @@ bool confirmVersions(const HString& lineage, const QStringList& typed, bool forc
                        L"</b><br>Versions: <b>" + typed.join(", ").toStdWString() +
                        L"</b><br><br>This action cannot be undone.") &&
            (!force ||
-            confirm(L"Force deletion", MessageBox::errorIcon,
-                    L"You have chosen the <b>force delete</b> option.<br><br>Are you absolutely sure you want "
-                    L"to forcefully delete these versions, even if they are referenced by any other "
-                    L"designs?<br><br>If there are other designs referencing these versions, those references "
-                    L"will be permanently broken.<br><br><b>This is an irreversible operation.</b>"));
+            confirm(
+                L"Force deletion", MessageBox::errorIcon,
+                L"You have chosen the <b>force delete</b> option.<br><br>Are you absolutely sure you want "
+                L"to forcefully delete these versions, even if they are referenced by any other "
+                L"designs?<br><br>If there are other designs referencing these versions, those references "
+                L"will be permanently broken.<br><br><b>This is an irreversible operation.</b>"));
 }
 
 Result deleteVersions(const HString& lineage, const std::vector<int>& versions, bool force) {
@@ -102,7 +103,8 @@ Result deleteVersions(const HString& lineage, const std::vector<int>& versions, 
     QStringList failed;
     for (const int number : status.isOk() ? *refused : versions)
         failed << QString::number(number);
-    QString message = QString("Success: %1\nFailed: %2").arg(std::ssize(versions) - failed.size()).arg(failed.size());
+    QString message =
+        QString("Success: %1\nFailed: %2").arg(std::ssize(versions) - failed.size()).arg(failed.size());
     if (!failed.isEmpty())
         message += "\nFailed versions: " + failed.join(", ");
     return {failed.isEmpty() ? 0 : 1, message.toStdWString()};

@@ -50,7 +50,8 @@ Result url(const Parameters& parameters) {
     } else if (parameters.hasFlag("local")) {
         // A developer's program lies below "build" in the checkout.
         const Ks::HString program = Ks::OS::platformGetExecutablePath().string();
-        const fs::path page = fs::path(program.substr(0, program.rfind("/build/"))) / "Pages/data-panel/data_view_rel.html";
+        const fs::path page =
+            fs::path(program.substr(0, program.rfind("/build/"))) / "Pages/data-panel/data_view_rel.html";
         if (std::error_code ignored; !fs::exists(page, ignored))
             return {1, L"Can not find dashbaord source code in " + Ks::ToIString(page)};
         overridePage(Ks::ToIString(page));
@@ -69,22 +70,27 @@ Result collaborationAvatars(const Parameters& parameters) {
         return {0, on ? L"Collaboration Avatars are Shown already" : L""};
     hidden(off);
     if (!parameters.hasFlag("refresh"))
-        return {0, on ? L"Please refresh the data panel to see the Collaboration Avatars."
-                      : L"Collaboration Avatars are Hidden. Please refresh the data panel to see the changes."};
+        return {0,
+                on ? L"Please refresh the data panel to see the Collaboration Avatars."
+                   : L"Collaboration Avatars are Hidden. Please refresh the data panel to see the changes."};
     reloadPanel();
-    return {0, on ? L"Collaboration Avatars in DataPanel are Shown" : L"Collaboration Avatars in DataPanel are Hidden"};
+    return {0, on ? L"Collaboration Avatars in DataPanel are Shown"
+                  : L"Collaboration Avatars in DataPanel are Hidden"};
 }
 
 // ---- scripts in the page
 
-/// Answers the value of the script's last statement, which may be a call of `executeBrowserCommand("return", …)`.
+/// Answers the value of the script's last statement, which may be a call of `executeBrowserCommand("return",
+/// …)`.
 Result evaluate(const IString& script) {
-    auto* const view = panel().jsObject() ? qobject_cast<QWebEngineView*>(panel().browser()->getQWidget()) : nullptr;
+    auto* const view =
+        panel().jsObject() ? qobject_cast<QWebEngineView*>(panel().browser()->getQWidget()) : nullptr;
     if (!view)
         return noPage;
     const auto value = std::make_shared<std::optional<QVariant>>();
     view->page()->runJavaScript(
-        "window.korvaneJavaScriptObject = { executeBrowserCommand: (command, value) => value }; undefined; try {\n" +
+        "window.korvaneJavaScriptObject = { executeBrowserCommand: (command, value) => value }; undefined; "
+        "try {\n" +
             Ks::toQString(script) + "\n} catch (error) { ({ thrown: String(error) }); }",
         [value](const QVariant& answer) { *value = answer; });
     if (!waitUnlessClosing([&] { return value->has_value(); }) || !(*value)->isValid())
@@ -178,7 +184,8 @@ Result simulateUploadProgressTo(const Parameters& parameters) {
     if (parameters.parameters() == 0)
         return {1, L"Insert at least progress <0, 1>"};
     DataPanel::updateProgress(float(parameters.parameterAsDouble(0)),
-                              parameters.parameters() > 2 ? Ks::ToHString(parameters[2]) : "upload", parameters[1]);
+                              parameters.parameters() > 2 ? Ks::ToHString(parameters[2]) : "upload",
+                              parameters[1]);
     return {0, L"in progress"};
 }
 
@@ -204,7 +211,8 @@ Result toggleOfflineWorkflows(const Parameters&) {
     return {0, L"Offline workflows are now " + IString(enabled() ? L"enabled" : L"disabled")};
 }
 
-/// The cache keeps files by their ids, so the name that people know counts too. Empty unless there is just one.
+/// The cache keeps files by their ids, so the name that people know counts too. Empty unless there is just
+/// one.
 IString findCachedFile(const IString& name) {
     auto files = CloudFileStore::get()->files();
     std::erase_if(files, [&](const auto& file) {
@@ -219,7 +227,8 @@ Result openOfflineFile(const Parameters& parameters) {
     if (parameters.parameters() == 0)
         return {0, L"No file specified to open"};
     std::error_code ignored;
-    const IString path = fs::exists(Ks::toPath(parameters[0]), ignored) ? parameters[0] : findCachedFile(parameters[0]);
+    const IString path =
+        fs::exists(Ks::toPath(parameters[0]), ignored) ? parameters[0] : findCachedFile(parameters[0]);
     if (path.empty())
         return {0, L"Specified file does not exist in the offline cache"};
     auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -232,24 +241,26 @@ const Ks::TextCommandSubjectArea dashboardArea("Dashboard", "Commands for Korvan
 const Ks::TextCommandSubjectArea dataPanelArea("DataPanel", "Internal commands for Data panel.");
 
 const Ks::TextCommandFunction commands[] = {
-    {"DataPanel", "CollaborationAvatars", "[/on] [/off] [/refresh] Shows or Hides Collaboration Avatars on Data panel",
-     "", collaborationAvatars},
+    {"DataPanel", "CollaborationAvatars",
+     "[/on] [/off] [/refresh] Shows or Hides Collaboration Avatars on Data panel", "", collaborationAvatars},
     {"DataPanel", "reload", "Reload data panel", "", reloadAndReport},
     {"DataPanel", "status", "Show data panel status", "", status},
     {"DataPanel", "url", "[/default] [/local] or [\"new-URL\"] Set or get data panel URL", "", url},
     {"Dashboard", "Reload", "Reload projects", "", reload},
-    {"Dashboard", "executeJavaScriptWithResult", "<script> Run a script in the data panel and show its value", "",
-     executeJavaScriptWithResult},
+    {"Dashboard", "executeJavaScriptWithResult", "<script> Run a script in the data panel and show its value",
+     "", executeJavaScriptWithResult},
     {"Dashboard", "PageLoadTiming",
-     "Get the detailed timing statistics for page navigation and load events; only supported on Chrome browser", "",
-     pageLoadTiming},
-    {"Dashboard", "ShowInLocation", "<lineageUrn> Navigate to the file's location in the Data Panel and highlight it",
-     "", showInLocation},
+     "Get the detailed timing statistics for page navigation and load events; only supported on Chrome "
+     "browser",
+     "", pageLoadTiming},
+    {"Dashboard", "ShowInLocation",
+     "<lineageUrn> Navigate to the file's location in the Data Panel and highlight it", "", showInLocation},
     {"Dashboard", "ShowWaitCursor", "Show or hide wait cursor", "", showWaitCursor},
     {"Dashboard", "SimulateUploadProgress", "Start simulation of sending upload progress events", "",
      simulateUploadProgress},
     {"Dashboard", "SimulateUploadProgressTo", "Simulation upload progress", "", simulateUploadProgressTo},
-    {"Dashboard", "FlipUserName", "Toggle the appearance of the user button in the Right-hand QAT.", "", flipUserName},
+    {"Dashboard", "FlipUserName", "Toggle the appearance of the user button in the Right-hand QAT.", "",
+     flipUserName},
     {"Dashboard", "NotifyMessage", "<Message>Notify a message to notification center, for test purpose.", "",
      notifyMessage},
     {"Dashboard", "ToggleOfflineWorkflows", "Enable/disable offline file interaction workflows", "",

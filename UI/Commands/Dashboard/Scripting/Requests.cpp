@@ -3,12 +3,12 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Base/TextCommandEvents.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
@@ -43,14 +43,16 @@ void collectFiles(const HString& folderId, bool withFolders, std::set<HString>& 
 
 bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds) {
     using Context = Ks::OperationContext;
-    Ks::waitFor([&] { return done() || Context::isOperationActive(Context::eApplicationClosing); }, milliseconds);
+    Ks::waitFor([&] { return done() || Context::isOperationActive(Context::eApplicationClosing); },
+                milliseconds);
     return done();
 }
 
 Status awaitTicket(const HString& name, const Ks::JSONNode& arguments, Ks::JSONNode* answer) {
     const auto outcome = std::make_shared<std::optional<Status>>();
     const auto data = std::make_shared<Ks::JSONNode>();
-    const auto finish = [outcome, data](const HString&, const HString& json, bool complete, bool, bool failed) {
+    const auto finish = [outcome, data](const HString&, const HString& json, bool complete, bool,
+                                        bool failed) {
         data->reset(json);
         if (failed)
             *outcome = Ks::StatusCode::makeError((*data)["error_reason"].asIString());
@@ -113,8 +115,9 @@ void reloadPanel() {
 
 Ks::IString pageUrl() {
     const Ks::IString other = MainDashboardController::getDashboardOfflineUrlOptionValue();
-    return other.empty() || Ks::ApplicationOptions::isProductionConfig() ? MainDashboardController::mainDashboardOfflineUrl()
-                                                                         : other;
+    return other.empty() || Ks::ApplicationOptions::isProductionConfig()
+               ? MainDashboardController::mainDashboardOfflineUrl()
+               : other;
 }
 
 void overridePage(const Ks::IString& page) {

@@ -12,7 +12,8 @@ using Result = Ks::TextCommandResult;
 
 bool waitUnlessClosing(const std::function<bool()>& done, int milliseconds = 60'000);
 
-Ks::Status awaitTicket(const Ks::HString& name, const Ks::JSONNode& arguments, Ks::JSONNode* answer = nullptr);
+Ks::Status awaitTicket(const Ks::HString& name, const Ks::JSONNode& arguments,
+                       Ks::JSONNode* answer = nullptr);
 /// Has the service do `work` on its own thread. That may happen after the wait has ended, so `work` must own
 /// what it uses.
 Ks::Status awaitService(const Ks::HString& operation, std::function<Ks::Status()> work);

@@ -50,8 +50,9 @@ Result workflow(const Parameters& parameters) {
         return {1, parameters.parameters() ? L"No workflow arguments" : L"No workflow"};
     constexpr std::string_view prefix = "B64:ARGS=";
     const HString text = Ks::ToHString(parameters[1]);
-    const JSONNode arguments(text.starts_with(prefix) ? QByteArray::fromBase64(text.c_str() + prefix.size()).toStdString()
-                                                      : HString());
+    const JSONNode arguments(text.starts_with(prefix)
+                                 ? QByteArray::fromBase64(text.c_str() + prefix.size()).toStdString()
+                                 : HString());
     if (!arguments.isValid())
         return {1, L"Invalid workflows arguments"};
     Status status = resolvePaths(arguments);
@@ -65,7 +66,8 @@ Status copyWorkflow(const JSONRef& arguments, const JSONRef&) {
     const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());
     if (!folder || arguments["sourceData"].size() == 0)
         return Ks::StatusCode::makeError(L"Failed to copy");
-    return Browser::get()->doCopyMove(false, arguments["sourceData"].stringify(), folder->mergedProjectJson().toIString());
+    return Browser::get()->doCopyMove(false, arguments["sourceData"].stringify(),
+                                      folder->mergedProjectJson().toIString());
 }
 
 const Ks::Initializer offerCopy([] { Aggregator::get()->registerTicket("copy", copyWorkflow, true); });
@@ -97,7 +99,8 @@ Result copyUI(const Parameters& parameters) {
     for (const char* choice : {"includeExternalComponents", "includeDrawings"})
         context.addArgument(choice, parameters.hasFlag(choice) ? L"true" : L"false");
     constexpr std::array buttons{"includeDrawingsButton", "skipDrawingsButton", "okButton"};
-    const auto button = std::ranges::find_if(buttons, [&](const char* name) { return parameters.hasFlag(name); });
+    const auto button =
+        std::ranges::find_if(buttons, [&](const char* name) { return parameters.hasFlag(name); });
     const bool cancels = button == buttons.end();
     context.addArgument("drawingDialogKeyClick", Ks::ToIString(cancels ? "cancelButton" : *button));
 
@@ -110,7 +113,8 @@ Result copyUI(const Parameters& parameters) {
 
 // ---- checks of the whole application
 
-const Result notEnabled{0, L"Work flow test are not enabled. Use Dashboard.WorkflowTestsOn command to enable"};
+const Result notEnabled{0,
+                        L"Work flow test are not enabled. Use Dashboard.WorkflowTestsOn command to enable"};
 const Result wrongCount{0, L"Wrong number of repeatations. Enter greater than 0"};
 const Result success{0, L"Test Successful"};
 
@@ -139,7 +143,8 @@ void closeTestDocument(const Design& design) {
     if (!Ks::DocumentMgr::get()->isValid(design.get()))
         return;
     design->clearChange();
-    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.Close " + std::to_wstring(design->sessionWideID()));
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.Close " +
+                                                           std::to_wstring(design->sessionWideID()));
 }
 
 /// Changes three of the designs, and waits for the backups that come by themselves.
@@ -148,7 +153,11 @@ Result checkBackups(const std::vector<Design>& designs) {
     std::ranges::sample(designs, std::back_inserter(picked), 3, std::mt19937(std::random_device()()));
     for (const Design& design : picked)
         design->markDirty(true);
-    if (!waitUnlessClosing([&] { return std::ranges::none_of(picked, [](const Design& each) { return each->needsAutoSave(); }); }, 30'000))
+    if (!waitUnlessClosing(
+            [&] {
+                return std::ranges::none_of(picked, [](const Design& each) { return each->needsAutoSave(); });
+            },
+            30'000))
         return failure(L"File Not AutoSaved");
     for (const Design& design : picked) {
         // Only read: opening a backup beside its design would recover it.
@@ -215,8 +224,10 @@ bool waitForNewVersion(const Design& design, int before) {
         return false;
     const bool isNext = cloudVersion(design) == before + 1;
     if (before == 0)
-        return publishTestNotice(isNext ? L"First Version Created Successfully" : L"Wrong first Version", isNext);
-    return publishTestNotice(isNext ? L"New Version Created Successfully" : L"Incorrect Version Difference", isNext);
+        return publishTestNotice(isNext ? L"First Version Created Successfully" : L"Wrong first Version",
+                                 isNext);
+    return publishTestNotice(isNext ? L"New Version Created Successfully" : L"Incorrect Version Difference",
+                             isNext);
 }
 
 Result checkUpload(const Design& design, const OfflineMode* mode) {
@@ -228,10 +239,12 @@ Result checkUpload(const Design& design, const OfflineMode* mode) {
     const int before = cloudVersion(design);
     design->markDirty(true);
     // The user may have gone to another tab meanwhile.
-    const IString name = QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss").toStdWString();
+    const IString name =
+        QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss").toStdWString();
     const bool saved = activeDocument() == design.get() &&
                        Ks::TranscriptMgr::runStep(L"Dashboard.SaveCmd \"Saved offline\" " +
-                                                  Ks::Strings::quote(before ? L"" : name)).code == 0;
+                                                  Ks::Strings::quote(before ? L"" : name))
+                               .code == 0;
     if (!mode->goOnline(true))
         return failure(L"Failed to go Online");
     if (design->path().empty())
@@ -242,7 +255,8 @@ Result checkUpload(const Design& design, const OfflineMode* mode) {
 Result checkUploadOfflineFile(const Parameters& parameters) {
     if (!Ks::GeneralOptionGroup::get()->workflowTestsOn())
         return notEnabled;
-    if (!Browser::get()->isOnline() || Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
+    if (!Browser::get()->isOnline() ||
+        Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
         return {0, L"No internet connection Or in offline mode"};
     const int mode = numberAt(parameters, 0, 0), repetitions = numberAt(parameters, 1, 1);
     if (repetitions < 1)
@@ -264,7 +278,8 @@ const Ks::TextCommandFunction commands[] = {
     {"CloudBrowser", "Workflow", "Execute cloud browser workflow", "", workflow},
     {"Test", "CopyUI", "Trigger Copy UI for specified path", "", copyUI},
     {"Dashboard", "checkAutoSaveFile", "<option1> Repeatations", "", checkAutoSaveFile},
-    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "", checkUploadOfflineFile},
+    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "",
+     checkUploadOfflineFile},
 };
 
 }  // namespace
