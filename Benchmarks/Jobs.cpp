@@ -54,7 +54,8 @@ TextCommandResult openJobs(const TextCommandParameters&) {
     list->window()->grab();
     const double milliseconds = double(clock.elapsed());
     restingTime(1);
-    return {0, (reportOf({milliseconds}) + "\n" + reportOf({closed}) + "\n" + reportOf({restingTime(3)})).toStdWString()};
+    return {0, (reportOf({milliseconds}) + "\n" + reportOf({closed}) + "\n" + reportOf({restingTime(3)}))
+                   .toStdWString()};
 }
 
 const TextCommandFunction jobsText{"Benchmark", "Jobs", "Measure Job Status with 1,000 jobs.", "", openJobs};

@@ -132,21 +132,21 @@ void finishFirst(const Status& status) {
 }
 
 void runFirst() {
-    ThreadPool::sharedThreadPool()->push(
-        [conversion = waiting().front().conversion, user = waiting().front().userId, job = waiting().front().job] {
-            const NamedThread thread("convertToVeltra");
-            notify(conversion, {"ConversionStarted"});
-            Outcome outcome;
-            Status status;
-            try {
-                status = convert(conversion, user, *job, outcome);
-            } catch (const std::exception& error) {
-                appLog(LogType::information, "Caught Exception in convertToVeltra");
-                status.addError(ToIString(error.what()));
-            }
-            notify(conversion, outcome, status);
-            Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
-        });
+    ThreadPool::sharedThreadPool()->push([conversion = waiting().front().conversion,
+                                          user = waiting().front().userId, job = waiting().front().job] {
+        const NamedThread thread("convertToVeltra");
+        notify(conversion, {"ConversionStarted"});
+        Outcome outcome;
+        Status status;
+        try {
+            status = convert(conversion, user, *job, outcome);
+        } catch (const std::exception& error) {
+            appLog(LogType::information, "Caught Exception in convertToVeltra");
+            status.addError(ToIString(error.what()));
+        }
+        notify(conversion, outcome, status);
+        Application::get()->tasks()->add([status] { finishFirst(status); }, "Converted");
+    });
 }
 
 }  // namespace

@@ -130,7 +130,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const auto cached = data_->cache.byId(file.lineageUrn);
     file.localPath =
         cached ? cached->localPath : data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    const JSONNode version = arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
+    const JSONNode version =
+        arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
     if (arguments.exists("tempId"))
         version["tempId"] = arguments["tempId"];
     file.isConfiguredDesign |= version.exists("subType");

@@ -40,7 +40,8 @@ Status convertToConfiguredDesign(const Store::Item& item) {
         return StatusCode::makeError(L"Only a standard design can be converted.");
     const TemporaryFile stored("v3d"), file("v3d");
     Status status = service().fetch(item.tipVersionId(), stored.path());
-    const StrongRef<Document> design = status.isOk() ? DesignFile::read(ToIString(stored.path()), status) : nullptr;
+    const StrongRef<Document> design =
+        status.isOk() ? DesignFile::read(ToIString(stored.path()), status) : nullptr;
     ConfigurationTable* const table = design ? ConfigurationTable::make(design.get()) : nullptr;
     if (!table)
         return status += StatusCode::makeError(L"The design could not be converted.");
@@ -93,7 +94,8 @@ void makeOwnDesign(Store::NewVersion& version, const std::filesystem::path& file
         return;
     renew(*design, version.itemId);
     const auto first = service().version(Store::versionId(version.itemId, 1));
-    PartNumbers::set(*design, first ? JSONNode(first->properties)["partNumber"].asIString() : PartNumbers::next());
+    PartNumbers::set(*design,
+                     first ? JSONNode(first->properties)["partNumber"].asIString() : PartNumbers::next());
     if (!DesignFile::write(*design, ToIString(file), status))
         return;
     version.file = file;

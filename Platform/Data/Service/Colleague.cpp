@@ -220,7 +220,8 @@ const TextCommandFunction colleagueCommand(
     "makes it a milestone, a revision or a configured design; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|comment|role <file> "
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|comment|role "
+    "<file> "
     "[text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(

@@ -160,7 +160,8 @@ void Manager::logIn(const IString& userId, const std::set<IString>&) {
     if (!userId.empty() && std::exchange(history_, file) != file) {
         std::vector<std::shared_ptr<Job>> earlier;
         for (const auto& [id, record] : readHistory(file)) {
-            const auto job = std::make_shared<Job>(Job::Type(jobType(record["type"].asIString())), id, record);
+            const auto job =
+                std::make_shared<Job>(Job::Type(jobType(record["type"].asIString())), id, record);
             // A refused upload that is tried again is there already.
             if (byId_.emplace(id, job).second)
                 earlier.push_back(job);

@@ -109,8 +109,9 @@ void MainDashboardController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 
 void MainDashboardController::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     // The progress of the other uploads follows at once.
-    DataPanel::updateProgress(1, "upload", localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.",
-                                      event.displayName));
+    DataPanel::updateProgress(
+        1, "upload",
+        localizedString("DataPanel_UploadCancelled", "The upload of %1% was cancelled.", event.displayName));
     if (isDesignOrDrawing(event.queuedFilePath))
         announceEnd(event, event.filePath, Browser::kFailed);
 }

@@ -35,7 +35,8 @@ AfterJobAction refuse(const char* key, const char* english) {
     return stay;
 }
 
-Ks::Status runNow(const Ks::IString& command, std::initializer_list<std::pair<const char*, Ks::IString>> arguments) {
+Ks::Status runNow(const Ks::IString& command,
+                  std::initializer_list<std::pair<const char*, Ks::IString>> arguments) {
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.executeImmediately(true);
     for (const auto& [name, value] : arguments)
@@ -70,9 +71,11 @@ AfterJobAction openDesign(const Job& job) {
 
 AfterJobAction openProject(const Ks::JSONNode& job) {
     const Ks::HString project = job["targetProjectId"].asHString();
-    const auto hub = Browser::get()->getTenantByHubId(job["targetHubId"].asHString(Browser::get()->currentHubId()));
+    const auto hub =
+        Browser::get()->getTenantByHubId(job["targetHubId"].asHString(Browser::get()->currentHubId()));
     if (!hub || project.empty())
-        return refuse("JobProjectGone", "The project's team no longer exists, or you are not a member of it.");
+        return refuse("JobProjectGone",
+                      "The project's team no longer exists, or you are not a member of it.");
     if (hub->hubId() != Browser::get()->currentHubId())
         runNow(L"UserHubsCommand", {{"hub", Ks::ToIString(hub->hubUrl())},
                                     {"name", Ks::ToIString(hub->name())},
@@ -91,8 +94,9 @@ AfterJobAction openProject(const Ks::JSONNode& job) {
 
 AfterJobAction showFile(const Ks::IString& location) {
     if (!QFileInfo::exists(Ks::toQString(location)))
-        return refuse("jobstatusfilenotfound",
-                      "The selected file cannot be found. \nIt may have been moved or deleted after job completion.");
+        return refuse(
+            "jobstatusfilenotfound",
+            "The selected file cannot be found. \nIt may have been moved or deleted after job completion.");
     return Ks::OS::openFile(Ks::toPath(location).parent_path())
                ? stay
                : refuse("JobFolderNotOpened", "No program on this computer can show the folder.");
@@ -117,13 +121,14 @@ Ks::IString transferFailure(const Ks::JSONNode& job) {
     Ks::Analytics::Report report(L"ITEM_FAILED_ProjectTransfer", L"Veltra.JobManager");
     report.addAttribute(L"JobManagerError", isKnown ? L"JobManagerError_1" : L"JobManagerError_2");
     Ks::Analytics::trackEvent(report);
-    return isKnown ? localizedString("QTJobManagerDlgError1",
-                                     "Could not transfer project <b>%1%</b> to <b>%2%</b> (%3%) at this time. "
-                                     "Please try again or contact Varnholt Support.",
-                                     project, hub, hubId)
-                   : localizedString("QTJobManagerDlgError2",
-                                     "An error occured during the transfer of this project. Please try again "
-                                     "or contact Varnholt Support.");
+    return isKnown
+               ? localizedString("QTJobManagerDlgError1",
+                                 "Could not transfer project <b>%1%</b> to <b>%2%</b> (%3%) at this time. "
+                                 "Please try again or contact Varnholt Support.",
+                                 project, hub, hubId)
+               : localizedString("QTJobManagerDlgError2",
+                                 "An error occured during the transfer of this project. Please try again "
+                                 "or contact Varnholt Support.");
 }
 
 void explain(const JobRow& row, const Job& job) {
@@ -168,7 +173,10 @@ AfterJobAction runJobAction(const JobRow& row) {
             return stay;
         case JobRow::Action::cancel:
             QTJobManagerDlg::handleCancelJob(row.id);
-            return job->complete() ? stay : refuse("JobNotCancelled", "It is too late to cancel: the service is already storing the file.");
+            return job->complete()
+                       ? stay
+                       : refuse("JobNotCancelled",
+                                "It is too late to cancel: the service is already storing the file.");
         case JobRow::Action::open:
             return openNewDesign(*job);
         case JobRow::Action::openDesign:

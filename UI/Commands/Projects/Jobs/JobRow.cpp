@@ -50,7 +50,8 @@ void say(JobRow& row, State state, const Text& status, std::string_view picture 
 /// code: further on it may be part of a file's name.
 std::optional<Ks::IString> detailOf(const Ks::JSONNode& job, std::wstring_view code) {
     const Ks::IString log = job["workerLog"].asIString();
-    return log.starts_with(code) ? std::optional(log.substr(std::min(log.size(), code.size() + 1))) : std::nullopt;
+    return log.starts_with(code) ? std::optional(log.substr(std::min(log.size(), code.size() + 1)))
+                                 : std::nullopt;
 }
 
 void describeFailure(JobRow& row, const Ks::JSONNode& job) {
@@ -157,8 +158,8 @@ void describeWork(JobRow& row, const Ks::JSONNode& job, int type, bool isOnline)
     if (const Ks::IString step = job["steplocal"].asIString(); !step.empty())
         row.details = sanitizeName(step + L" " + row.name);
     // All that has an attachment is in the upload queue, which rests offline.
-    const bool waitsForCloud =
-        job["newDesignFromLocalWithCloud"].asInt() == 1 || job.exists("fileExport") || job.exists("attachment");
+    const bool waitsForCloud = job["newDesignFromLocalWithCloud"].asInt() == 1 || job.exists("fileExport") ||
+                               job.exists("attachment");
     if (!isOnline && waitsForCloud)
         say(row, State::paused, paused);
     if (job["cancelling"].asBool())

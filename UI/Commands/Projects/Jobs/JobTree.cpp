@@ -30,7 +30,8 @@ public:
     }
 
     QVariant data(int column, int role) const override {
-        const auto pick = [column](const Ks::IString& name, const Ks::IString& status, const Ks::IString& action) {
+        const auto pick = [column](const Ks::IString& name, const Ks::IString& status,
+                                   const Ks::IString& action) {
             return Ks::toQString(column == nameColumn ? name : column == statusColumn ? status : action);
         };
         if (role == Qt::DisplayRole)
@@ -69,7 +70,8 @@ public:
         return {0, std::max(36, option.fontMetrics.height() + 12)};
     }
 
-    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override {
         const QTreeWidgetEx::Item* const job = tree_.jobAt(index);
         QRect room = option.rect.adjusted(8, 0, -8, 0);
         QFont font = option.font;
@@ -89,8 +91,9 @@ public:
         }
         painter->setFont(font);
         painter->setPen(Theme::get()->color(color));
-        painter->drawText(room, Qt::AlignVCenter | Qt::TextSingleLine,
-                          QFontMetrics(font).elidedText(index.data().toString(), Qt::ElideMiddle, room.width()));
+        painter->drawText(
+            room, Qt::AlignVCenter | Qt::TextSingleLine,
+            QFontMetrics(font).elidedText(index.data().toString(), Qt::ElideMiddle, room.width()));
         painter->restore();
     }
 
@@ -99,7 +102,8 @@ private:
     static void paintPicture(QPainter& painter, std::string_view name, QRect& room) {
         if (name.empty())
             return;
-        const QString key = Ks::toQString(Ks::HString(name)) + (Theme::get()->isDark() ? " dark job" : " job");
+        const QString key =
+            Ks::toQString(Ks::HString(name)) + (Theme::get()->isDark() ? " dark job" : " job");
         QPixmap picture;
         if (!QPixmapCache::find(key, &picture))
             QPixmapCache::insert(key, picture = Theme::get()->picture(key.section(' ', 0, 0), 16));

@@ -319,7 +319,8 @@ void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
     if (!table)
         return;
     // The row may have been made before the job got its lasting id.
-    const Ks::IString rowId = table->row(job->persistentId()) ? job->persistentId() : json["tempId"].asIString();
+    const Ks::IString rowId =
+        table->row(job->persistentId()) ? job->persistentId() : json["tempId"].asIString();
     const bool isNew = !filled_ || !table->row(rowId);
     if (filled_)
         table->put(JobRow::of(*job, online_), rowId);

@@ -40,7 +40,8 @@ public:
     /// Made with the first window. Null before, and after that window has gone.
     static QTJobManagerDlg* get();
 
-    /// With a tab that it doesn't have, it stays on its tab. Does nothing while jobs must not show themselves.
+    /// With a tab that it doesn't have, it stays on its tab. Does nothing while jobs must not show
+    /// themselves.
     void showNonModal(eTab tab) { showModalOrNonmodal(false, tab); }
     void showModal(eTab tab) { showModalOrNonmodal(true, tab); }
     /// Returns when it is closed or no longer modal; at once if it isn't now.

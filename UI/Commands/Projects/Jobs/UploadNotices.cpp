@@ -62,10 +62,11 @@ protected:
 
     QHBoxLayout* addButtons(const QString& jobStatus, const QString& ok) {
         QHBoxLayout* const row = DialogParts::addButtonRow(column_);
-        connect(DialogParts::addButton(row, "jobStatusButton", jobStatus), &QPushButton::clicked, this, [this] {
-            accept();
-            QTJobManagerDlg::showUploadsTabByCommand();
-        });
+        connect(DialogParts::addButton(row, "jobStatusButton", jobStatus), &QPushButton::clicked, this,
+                [this] {
+                    accept();
+                    QTJobManagerDlg::showUploadsTabByCommand();
+                });
         ok_ = DialogParts::addButton(row, "OKButton", ok, true);
         connect(ok_, &QPushButton::clicked, this, &QDialog::accept);
         setupUI();
@@ -89,13 +90,20 @@ struct QTUploadInfoDialog : UploadNotice {
             if (!Ks::Utility::isVersionRebrandingEnabled())
                 lines.last() += QString("&emsp;v%1").arg(design["version"].asInt());
         }
-        addBody(worded("SaveAsLatestDescFirst",
-                       "Project members created new versions of the following designs that you changed while offline:",
-                       "Project members created new changes of the following designs that you changed while offline:"),
-                lines,
-                worded("SaveAsLatestDescSecond",
-                       "<p>Your changes are being uploaded and will be saved as the latest version as soon as each design is editable.</p> <p>The new versions will not contain changes introduced by versions created while you were offline.</p>",
-                       "<p>Your edits are being uploaded and will be saved as the latest change as soon as each design is editable.</p> <p>Changes do not include edits made while you were offline.</p>"));
+        addBody(
+            worded("SaveAsLatestDescFirst",
+                   "Project members created new versions of the following designs that you changed while "
+                   "offline:",
+                   "Project members created new changes of the following designs that you changed while "
+                   "offline:"),
+            lines,
+            worded(
+                "SaveAsLatestDescSecond",
+                "<p>Your changes are being uploaded and will be saved as the latest version as soon as each "
+                "design is editable.</p> <p>The new versions will not contain changes introduced by versions "
+                "created while you were offline.</p>",
+                "<p>Your edits are being uploaded and will be saved as the latest change as soon as each "
+                "design is editable.</p> <p>Changes do not include edits made while you were offline.</p>"));
         addButtons(localizedQString("UploadInfoDlgJobStatusButton", "Check Job Status"),
                    localizedQString("UploadInfoDlgOkButton", "OK"));
     }
@@ -104,19 +112,24 @@ struct QTUploadInfoDialog : UploadNotice {
 /// Designs that became configurations while the user changed them offline.
 struct QTFilesConvertedToConfigurationDlg : UploadNotice {
     explicit QTFilesConvertedToConfigurationDlg(const std::vector<Ks::JSONNode>& designs)
-        : UploadNotice("QTFilesConvertedToCDDlg",
-                       worded("FilesConvertedToCDDlg_Title", "Cannot save new versions", "Cannot save new changes")) {
+        : UploadNotice(
+              "QTFilesConvertedToCDDlg",
+              worded("FilesConvertedToCDDlg_Title", "Cannot save new versions", "Cannot save new changes")) {
         QStringList lines;
         for (const Ks::JSONNode& design : designs)
-            lines << localizedQString("FilesConvertedToCDDlg_ListFormat", "<b>%1%</b> converted by <b>%2%</b>",
-                                      sanitizeName(design["name"].asIString()), sanitizeName(design["by"].asIString()));
-        addBody(localizedString("FilesConvertedToCDDlg_Desc1",
-                                "While you were offline the following designs were converted to Configured Designs:"),
+            lines << localizedQString(
+                "FilesConvertedToCDDlg_ListFormat", "<b>%1%</b> converted by <b>%2%</b>",
+                sanitizeName(design["name"].asIString()), sanitizeName(design["by"].asIString()));
+        addBody(localizedString(
+                    "FilesConvertedToCDDlg_Desc1",
+                    "While you were offline the following designs were converted to Configured Designs:"),
                 lines,
-                localizedString("FilesConvertedToCDDlg_Desc2", "Your changes will be uploaded and saved as separate copies."));
+                localizedString("FilesConvertedToCDDlg_Desc2",
+                                "Your changes will be uploaded and saved as separate copies."));
         const Ks::IString help = Ks::Utility::getLocalizedHelpWebSite(L"CFG-CONFIGURED-DESIGN");
-        auto* const learnMore = new QLabel(localizedQString("FilesConvertedToCDDlg_LearnMore", "%1%Learn More",
-                                                            L"<a href = \"" + sanitizeName(help) + L"\"> "));
+        auto* const learnMore =
+            new QLabel(localizedQString("FilesConvertedToCDDlg_LearnMore", "%1%Learn More",
+                                        L"<a href = \"" + sanitizeName(help) + L"\"> "));
         learnMore->setObjectName("LearnMore");
         learnMore->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
         connect(learnMore, &QLabel::linkActivated, this, [help] { Ks::OS::platformShellOpen(help); });
@@ -176,7 +189,8 @@ private:
         // Those of one return to online work come one after the other, and belong in one list.
         due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
         if (!std::exchange(isQueued_, true))
-            Ks::Application::get()->tasks()->add(Ks::LambdaTask::make([this] { return tell(); }, "Upload notices"));
+            Ks::Application::get()->tasks()->add(
+                Ks::LambdaTask::make([this] { return tell(); }, "Upload notices"));
     }
 
     bool tell() {
@@ -189,7 +203,8 @@ private:
         showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", notices.latest);
         showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
                                                        notices.converted);
-        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound({notices.stalled.begin(), notices.stalled.end()});
+        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
+            {notices.stalled.begin(), notices.stalled.end()});
         return true;
     }
 
@@ -209,19 +224,23 @@ const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
 std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& designNames) {
     auto saves = Manager::get()->jobsOfType(Job::cloudSave);
     std::set<Ks::HString> lineages;
-    const auto lineageOf = [](const Job& job) { return job.description()["attachment"]["lineageUri"].asHString(); };
+    const auto lineageOf = [](const Job& job) {
+        return job.description()["attachment"]["lineageUri"].asHString();
+    };
     for (const auto& job : saves) {
         if (!job->complete() && job->description().exists("previousStalled") &&
             std::ranges::count(designNames, job->displayName()) > 0)
             lineages.insert(lineageOf(*job));
     }
-    std::erase_if(saves, [&](const auto& job) { return job->complete() || !lineages.contains(lineageOf(*job)); });
+    std::erase_if(saves,
+                  [&](const auto& job) { return job->complete() || !lineages.contains(lineageOf(*job)); });
     return saves;
 }
 
 }  // namespace
 
-void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(const std::vector<Ks::IString>& designNames) {
+void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
+    const std::vector<Ks::IString>& designNames) {
     if (stalledSaves(designNames).empty())
         return;
     Ks::IString names;
@@ -229,14 +248,22 @@ void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(const std::ve
         names += (names.empty() ? L"" : L",") + sanitizeName(name);
     MessageBox box;
     box.icon(MessageBox::warningIcon);
-    box.title(worded("CancelStalledJobsVersionNotFoundTitle", "<b> Stop the data uploading of previous version </b>",
+    box.title(worded("CancelStalledJobsVersionNotFoundTitle",
+                     "<b> Stop the data uploading of previous version </b>",
                      "<b> Stop the data uploading of previous change </b>"));
     box.text(Commands::withArguments(
         worded("CancelStalledJobsVersionNotFoundText",
-               "%1% failed to upload because previous version have not finished. You can cancel all these fail jobs including previous not finish version. Your changes have been cached so they can open the document and try saving to the cloud again \n\nCancel all stalled upload jobs including previous stalled jobs?",
-               "%1% failed to upload because of previous changes have not finished. You can cancel all these fail jobs including previous not finished change. Your edits have been cached so they can open the document and try saving to the cloud again\n\nCancel all stalled upload jobs including previous stalled jobs?"),
+               "%1% failed to upload because previous version have not finished. You can cancel all these "
+               "fail jobs including previous not finish version. Your changes have been cached so they can "
+               "open the document and try saving to the cloud again \n\nCancel all stalled upload jobs "
+               "including previous stalled jobs?",
+               "%1% failed to upload because of previous changes have not finished. You can cancel all these "
+               "fail jobs including previous not finished change. Your edits have been cached so they can "
+               "open the document and try saving to the cloud again\n\nCancel all stalled upload jobs "
+               "including previous stalled jobs?"),
         {names}));
-    const int goOn = box.addButton(localizedString("ContinueCancelStalledJobsVersionNotFoundText", "Continue"), true);
+    const int goOn =
+        box.addButton(localizedString("ContinueCancelStalledJobsVersionNotFoundText", "Continue"), true);
     box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"));
     if (box.show() != goOn)
         return;

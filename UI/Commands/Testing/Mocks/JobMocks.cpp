@@ -44,7 +44,8 @@ public:
         if (!dialog_)
             return;
         if (!pages_.contains(job.type())) {
-            pages_[job.type()] = new QTJobManagerDlgTabItem({"moduleFrame", "moduleTable", "moduleLabel"}, {});
+            pages_[job.type()] =
+                new QTJobManagerDlgTabItem({"moduleFrame", "moduleTable", "moduleLabel"}, {});
             dialog_->addTab(pages_[job.type()], tab.title, tab.name, tab.tab);
         }
         dialog_->showNonModal(tab.tab);
@@ -135,7 +136,8 @@ Ks::TextCommandResult cancel(const Ks::IString& name) {
         const Ks::JSONNode arguments;
         arguments["persistentId"] = job->persistentId();
         Ks::JobManager::announce(L"jobManager.cancelJob", arguments);
-        return job->isCancelled() ? Ks::TextCommandResult() : Ks::TextCommandResult(1, L"It can't be cancelled.");
+        return job->isCancelled() ? Ks::TextCommandResult()
+                                  : Ks::TextCommandResult(1, L"It can't be cancelled.");
     }
     return {1, L"No job of this name is running."};
 }
@@ -149,7 +151,8 @@ Ks::TextCommandResult list() {
 
 /// A report is a file of the team. One that isn't there yet keeps its name for an id.
 Ks::IString reportId(const Ks::IString& name) {
-    const auto found = Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), Ks::ToHString(name));
+    const auto found = Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(),
+                                                       Ks::ToHString(name));
     return found.empty() ? name : Ks::ToIString(found.front().id);
 }
 
@@ -165,7 +168,8 @@ Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
         return {1, L"Say which kind of job, and its name."};
     if (word == L"modal")
         startAndWait(*kind, name, *dialog);
-    else if (const auto job = start(*kind, name, word == L"report" ? reportId(parameters[2]) : parameters[2], {});
+    else if (const auto job =
+                 start(*kind, name, word == L"report" ? reportId(parameters[2]) : parameters[2], {});
              !job->isListed())
         otherModules.show(*job);
     return {};

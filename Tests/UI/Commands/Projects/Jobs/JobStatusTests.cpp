@@ -2,8 +2,8 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Conversion.h"
-#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
@@ -41,8 +41,8 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
          Action::cancel},
         {R"({"status":"uploading","cancelling":true,"canCancel":true})", Job::upload, true, State::cancelled,
          L"Canceling", Action::none},
-        {R"({"status":"waiting","canCancel":true,"attachment":{}})", Job::cloudSave, false, State::paused, L"Paused",
-         Action::cancel},
+        {R"({"status":"waiting","canCancel":true,"attachment":{}})", Job::cloudSave, false, State::paused,
+         L"Paused", Action::cancel},
         {R"({"status":"waiting","stuck":true})", Job::upload, true, State::delayed, L"Delayed", Action::none},
         {R"({"status":"complete"})", Job::cloudSave, true, State::complete, L"Complete", Action::none},
         {R"({"status":"complete","newDesignFromLocalWithCloud":1})", Job::fileImport, true, State::complete,
@@ -58,7 +58,8 @@ TEST(JobRows, TellWhatHasBecomeOfAJob) {
         {R"({"status":"waiting","stuck":true})", Job::cloudSave, true, State::running, L"", Action::none},
         {R"({"status":"waiting","reservedState":1,"canCancel":true})", Job::cloudSave, true, State::paused,
          L"Save As Latest (Pending)", Action::cancel},
-        {R"({"status":"waiting","reservedState":4})", Job::cloudSave, true, State::running, L"", Action::none},
+        {R"({"status":"waiting","reservedState":4})", Job::cloudSave, true, State::running, L"",
+         Action::none},
         {R"({"status":"cancelled","workerLog":"WIP_ACCESS_DENIED"})", Job::upload, true, State::cancelled,
          L"Upload Cancelled", Action::none},
         {R"({"status":"error","workerLog":"Can't read pdfReport.stl"})", Job::upload, true, State::failed,
@@ -100,8 +101,10 @@ protected:
         return job;
     }
     void online(bool is) {
-        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online : Ks::OfflineFileCache::offline);
-        Ku::StatusIconChangeEvent event(is ? Ku::StatusIconChangeEvent::online : Ku::StatusIconChangeEvent::offlineManual);
+        Ks::OfflineFileCache::get()->offlineStatus(is ? Ks::OfflineFileCache::online
+                                                      : Ks::OfflineFileCache::offline);
+        Ku::StatusIconChangeEvent event(is ? Ku::StatusIconChangeEvent::online
+                                           : Ku::StatusIconChangeEvent::offlineManual);
         Ku::OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
     }
     /// What a restart leaves: the files, and nothing in memory.
@@ -120,7 +123,9 @@ protected:
     }
 
     void showJobs() { dialog.showNonModal(Dialog::kUploadsTab); }
-    QTreeWidget* table(const char* name = "uploadsTable") const { return dialog.findChild<QTreeWidget*>(name); }
+    QTreeWidget* table(const char* name = "uploadsTable") const {
+        return dialog.findChild<QTreeWidget*>(name);
+    }
     std::vector<std::string> rows(const char* name = "uploadsTable") const {
         std::vector<std::string> rows;
         for (int i = 0; i < table(name)->topLevelItemCount(); ++i) {
@@ -237,8 +242,10 @@ TEST_F(JobStatus, EachActionWorksOrExplainsItself) {
         waitUntil([&] { return !opened.empty() || !message.empty(); });
         return opened.empty() ? message : opened.front();
     };
-    EXPECT_EQ(playAndPress("download A https://example.org/a.step", L"Download File"), "https://example.org/a.step");
-    EXPECT_THAT(playAndPress("download B mailto:a@example.org", L"Download File"), HasSubstr("can't be opened"));
+    EXPECT_EQ(playAndPress("download A https://example.org/a.step", L"Download File"),
+              "https://example.org/a.step");
+    EXPECT_THAT(playAndPress("download B mailto:a@example.org", L"Download File"),
+                HasSubstr("can't be opened"));
     EXPECT_THAT(playAndPress("report C Findings", L"Translation report"), HasSubstr("/g/projects/"));
     EXPECT_THAT(playAndPress("report D Unwritten", L"Translation report"), HasSubstr("isn't ready yet"));
     EXPECT_EQ(playAndPress("references E \"<b> is missing\"", L"Details"), "&lt;b&gt; is missing");
@@ -255,7 +262,8 @@ TEST_F(JobStatus, EachActionWorksOrExplainsItself) {
 
 TEST_F(JobStatus, ANewDesignPausesOfflineAndCountsAsOpenedOnlyWhenItIs) {
     const auto job = addJob("new", R"({"name":"Arm","status":"complete","newDesignFromLocalWithCloud":1,
-        "fileUri":"urn:varn.local:lineage:gone","versionedFileAndLineage":"gone"})", Job::fileImport);
+        "fileUri":"urn:varn.local:lineage:gone","versionedFileAndLineage":"gone"})",
+                            Job::fileImport);
     online(false);
     EXPECT_THAT(rows(), ElementsAre("Arm: Paused"));
     dialog.closeUI();
@@ -274,7 +282,9 @@ TEST_F(JobStatus, ListsAConversionOnce) {
 
     Ks::Store::Version stored;
     const Path mesh = file("Wedge.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
-    ASSERT_TRUE(service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored).isOk());
+    ASSERT_TRUE(
+        service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored)
+            .isOk());
     Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"});
     waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
     EXPECT_EQ(rows().size(), 3u);
@@ -285,7 +295,8 @@ TEST_F(JobStatus, TransfersHaveTheirOwnTabWhileTheFeatureIsOn) {
     Ks::Store::Project project;
     ASSERT_TRUE(service.createHub("<Team>", "business", team).isOk());
     ASSERT_TRUE(service.createProject(team.id, "Moved v2", project).isOk());
-    const Ks::JSONNode json(R"({"name":"Moved v2","projectName":"Moved","targetHubName":"<Team>","status":"failed"})");
+    const Ks::JSONNode json(
+        R"({"name":"Moved v2","projectName":"Moved","targetHubName":"<Team>","status":"failed"})");
     json["targetHubId"] = team.id;
     json["targetProjectId"] = project.id;
     run("Service.Flag vt-retire-personal-hubs false");
