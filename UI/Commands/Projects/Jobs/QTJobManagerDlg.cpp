@@ -46,13 +46,13 @@ void announceShown(bool shown) {
 }  // namespace
 
 ProgressManagerEventSource* ProgressManagerEventSource::get() {
-    static auto* const instance = new ProgressManagerEventSource;
-    return instance;
+    static ProgressManagerEventSource instance;
+    return &instance;
 }
 
 JobManagerDlgShowEventSource* JobManagerDlgShowEventSource::get() {
-    static auto* const instance = new JobManagerDlgShowEventSource;
-    return instance;
+    static JobManagerDlgShowEventSource instance;
+    return &instance;
 }
 
 QTJobManagerDlg* QTJobManagerDlg::get() {

@@ -381,6 +381,9 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
 
 TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
     Ku::OptionFileUtility::setUserId(L"ada");
+    Ks::OptionGroup group("JobsTest");
+    Ks::Option<Ks::IString> colour{"Colour", L"grey", &group};
+    colour(L"green");
     run("Store.Answers slow 60000 preferences");
     const auto signsOut = [](const char* seconds) {
         Ks::Settings::get()->override("switches", "preferencesUploadDialog", Ks::JSONNode(seconds)[0]);
