@@ -5,6 +5,10 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 
+#include <QtCore/QTimer>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+
 using namespace Ks;
 using CloudBrowser::Browser;
 using testing::HasSubstr;
@@ -81,6 +85,33 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_EQ(PartNumbers::of(*back), L"L-2");
     IString left;
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+}
+
+TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    const auto openAndClose = [&] {
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        Tests::waitUntil([&] { return shown() != nullptr; });
+        closeAll();
+    };
+
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        if (QWidget* box = QApplication::activeModalWidget(); box && box->objectName() == "messageBox")
+            QTest::keyClick(box, Qt::Key_Escape);
+    });
+    user.start(10);
+    Ku::ScriptedAnswers::get()->automated(false);
+    openAndClose();
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+
+    Ku::ScriptedAnswers::get()->add(L"No");
+    openAndClose();
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
 }
 
 TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {
