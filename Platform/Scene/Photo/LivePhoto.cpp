@@ -51,7 +51,7 @@ void LivePhoto::restart(Shot shot) {
     samples_ = 0;
     seconds_ = 0;
 
-    constexpr double coarsePixels = 48000;
+    constexpr double coarsePixels = 30000;
     shot.size =
         scaled(shot.size, std::min(1.0, std::sqrt(coarsePixels / shot.size.width / shot.size.height)));
     PathTracer coarse(std::move(shot));
@@ -64,10 +64,13 @@ void LivePhoto::restart(Shot shot) {
 }
 
 void LivePhoto::abandonStep() {
+    abandoned_.remove_if([](const Abandoned& old) {
+        return old.step.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
     if (!step_.valid())
         return;
     progress_->cancel();
-    step_.get();
+    abandoned_.push_back({std::move(tracer_), std::move(step_)});
 }
 
 void LivePhoto::advance() {
@@ -80,13 +83,13 @@ void LivePhoto::advance() {
     if (samples_ < wanted)
         samples = std::min(samples, wanted - samples_);
     progress_ = std::make_shared<Progress>();
-    step_ = std::async(std::launch::async, [this, samples, progress = progress_] {
+    step_ = std::async(std::launch::async, [this, samples, tracer = tracer_.get(), progress = progress_] {
         const Utility::timer clock;
         QImage picture;
         inBackground([&] {
-            tracer_->expose(samples, *progress);
+            tracer->expose(samples, *progress);
             if (!progress->isCancelled())
-                picture = tracer_->picture(1, *progress);
+                picture = tracer->picture(1, *progress);
         });
         QMetaObject::invokeMethod(this, [this, progress, picture, seconds = clock.elapsed()] {
             if (!progress->isCancelled())
@@ -97,6 +100,7 @@ void LivePhoto::advance() {
 
 void LivePhoto::finishStep(const QImage& picture, double seconds) {
     step_.get();
+    abandonStep();  // frees the earlier ones
     picture_ = picture;
     samples_ = tracer_->samples();
     seconds_ += seconds;

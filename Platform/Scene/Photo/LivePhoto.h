@@ -5,6 +5,7 @@
 #include <QtCore/QObject>
 
 #include <future>
+#include <list>
 
 namespace Ks::Scene {
 
@@ -37,6 +38,12 @@ private:
     std::unique_ptr<PathTracer> tracer_;
     std::shared_ptr<Progress> progress_;
     std::future<void> step_;
+    /// Cancelled steps, which nobody waits for. Their tracers hold nodes, and so end on this thread.
+    struct Abandoned {
+        std::unique_ptr<PathTracer> tracer;
+        std::future<void> step;
+    };
+    std::list<Abandoned> abandoned_;
     QImage picture_;
     int samples_ = 0;
     double seconds_ = 0;

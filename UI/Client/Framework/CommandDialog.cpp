@@ -186,7 +186,11 @@ void CommandDialog::build() {
     shape_ = shapeOf(set);
     for (CommandInputBase* input : set.inputs())
         add(input, column_);
-    column_->addStretch(1);
+    // The room that is left goes to the inputs that grow, if there are any.
+    bool anyGrows = false;
+    for (int i = 0; i < column_->count(); ++i)
+        anyGrows |= column_->stretch(i) > 0;
+    column_->addStretch(anyGrows ? 0 : 1);
     follow(nullptr);
     for (const InputField& row : rows_) {
         if (row.input.get() == focused)
