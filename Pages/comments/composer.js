@@ -29,7 +29,7 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
         rows: 3,
         maxLength: 10000,
         oninput: () => (write(draft, field.value), enable()),
-        onkeydown: (event) => event.key === "Enter" && event.ctrlKey && post(event),
+        onkeydown: (event) => void (event.key === "Enter" && event.ctrlKey && post(event)),
     });
     const main = make("button", { className: "main", title: "Ctrl+Enter" }, text("Post"));
     const leave = make("button", { type: "button", onclick: cancel }, text("Cancel"));

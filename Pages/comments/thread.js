@@ -120,7 +120,9 @@ export function thread(comment) {
     const reply = () => put(replying, replyEditor(comment.id, () => put(replying)));
     if (hasDraft(comment.id)) reply();
     // Not a click on one of its controls, nor the end of selecting its text.
-    const onclick = ({ target }) => canView && !target.closest("button, form") && getSelection().isCollapsed && view(comment, hint);
+    const onclick = ({ target }) => {
+        if (canView && !target.closest("button, form") && getSelection().isCollapsed) view(comment, hint);
+    };
     return make(
         "article",
         { id: `comment-${comment.id}`, className: canView ? "viewable" : "", "aria-current": viewed === comment.id || undefined, onclick },

@@ -134,7 +134,9 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
     run("Store.Answers 503 0 comments");
-    post(*page, "Keep me");
+    page->click("textarea");
+    page->type("Keep me");
+    page->press(Qt::Key_Return, Qt::ControlModifier);
     page->see(".status", "Post failed");
     page->expect("find('textarea').value", "Keep me");
 

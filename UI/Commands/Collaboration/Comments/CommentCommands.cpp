@@ -234,7 +234,7 @@ private:
         if (offset_)
             return object_.transform() * *offset_;
         Ks::BBox box;
-        return Ks::LogicalSelection::make(object_)->calculateBounds(box) ? box.center() : DrGePoint3d();
+        return Ks::LogicalSelection::make(object_)->calculateBounds(box) ? box.midPt() : DrGePoint3d();
     }
     void mouseDown(MouseEvent& event) override { clicking_ = event.button() == Qt::LeftButton; }
     void mouseDrag(MouseEvent&) override { clicking_ = false; }

@@ -80,7 +80,7 @@ void CommentsHandler::handlePost(Call& call) {
 
     if (!isReply) {
         post.request.setViewable(Viewables::getActiveViewableID());
-        if (needsSave(*post.document))
+        if (needsSave(*post.document.get()))
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         else
             postNow(post);
@@ -116,12 +116,12 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
 }
 
 void CommentsHandler::postAfterSave(const PendingPost& post) {
-    if (post.document && needsSave(*post.document)) {
+    if (post.document && needsSave(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
-        saveCloudDocument(*post.document);
+        saveCloudDocument(*post.document.get());
     }
     // On the version before, the comment would speak of something that isn't there.
-    if (post.document && !needsSave(*post.document))
+    if (post.document && !needsSave(*post.document.get()))
         postNow(post);
     else
         reportPostingProxyStatus(post.requestToken, eFailed, notSaved());

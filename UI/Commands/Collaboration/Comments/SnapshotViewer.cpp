@@ -72,7 +72,7 @@ void saveImageTask(const fs::path& file, const IString& name) {
     question.filters = filterFor(file);
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
-    question.local.checkedByDefault = false;
+    question.cloud.checkedByDefault = true;
     if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
         (!question.local.enabled() && !question.cloud.enabled()))
         return;
