@@ -73,17 +73,19 @@ TextCommandResult show(const TextCommandParameters&) {
         TextCommandMgr::get()->executeCommand(L"Commands.Start CycleTabsForwardCommand");
     }
     bool isWatched = false;
-    return measure(page ? L"Commands.Start CycleTabsBackwardCommand" : L"KuCommands.ShowActivityFeedCommand", [&] {
-        page = page ? page : commentsPage();
-        if (page && page->title() == "Comments" && !std::exchange(isWatched, true))
-            page->page()->runJavaScript(watch);
-        return page && page->title() == "Comments shown";
-    });
+    return measure(page ? L"Commands.Start CycleTabsBackwardCommand" : L"KuCommands.ShowActivityFeedCommand",
+                   [&] {
+                       page = page ? page : commentsPage();
+                       if (page && page->title() == "Comments" && !std::exchange(isWatched, true))
+                           page->page()->runJavaScript(watch);
+                       return page && page->title() == "Comments shown";
+                   });
 }
 
 TextCommandResult notice(const TextCommandParameters&) {
     OldNotificationCenter::get()->removeAll();
-    return measure(L"Store.Colleague comment Long Hello", [] { return !OldNotificationCenter::get()->isEmpty(); });
+    return measure(L"Store.Colleague comment Long Hello",
+                   [] { return !OldNotificationCenter::get()->isEmpty(); });
 }
 
 const TextCommandFunction commands[] = {
@@ -91,7 +93,8 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "Comments", "Measure the first screen of the comments.", "", show},
     {"Benchmark", "CommentNotice", "Measure the time until a colleague's comment is announced.", "", notice}};
 
-/// Promises: with 1,000 comments, 300 ms to their first screen, and 1 s to the notice of a colleague's new one.
+/// Promises: with 1,000 comments, 300 ms to their first screen, and 1 s to the notice of a colleague's new
+/// one.
 void comments(benchmark::State& state, const QString& line) {
     const QTemporaryDir data;
     const QStringList start{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Other",
@@ -106,7 +109,13 @@ void comments(benchmark::State& state, const QString& line) {
         state.SetIterationTime(found[found.size() / 2].milliseconds / 1000);
     }
 }
-BENCHMARK_CAPTURE(comments, firstScreen, "Benchmark.Comments")->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
-BENCHMARK_CAPTURE(comments, notice, "Benchmark.CommentNotice")->Iterations(1)->Unit(benchmark::kMillisecond)->UseManualTime();
+BENCHMARK_CAPTURE(comments, firstScreen, "Benchmark.Comments")
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
+BENCHMARK_CAPTURE(comments, notice, "Benchmark.CommentNotice")
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime();
 
 }  // namespace

@@ -198,9 +198,8 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
     image.scaled(thumbnailSize, thumbnailSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)
         .save(QString::fromStdString(small.path().string()));
     const HString name = Store::newId();
-    for (const auto& [member, key, file] :
-         {std::tuple("originalUrn", name + extension, picture),
-          std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
+    for (const auto& [member, key, file] : {std::tuple("originalUrn", name + extension, picture),
+                                            std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
         HString answer;
         if (!pictures->uploadFile(key, ToIString(file), answer) || !pictures->queryObject(key, answer))
             return failure("CommentPictureNotStored",
@@ -255,7 +254,9 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),
-            Strings::sanitizeName(done.toString()), StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), done.toString(), CommentsEventSite::errorNotificationClientID(),
+            Strings::sanitizeName(done.toString()),
+            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), done.toString(),
+            CommentsEventSite::errorNotificationClientID(),
             OldNotificationType::makeByType(OldNotificationType::failed));
         return {nullptr, done};
     });

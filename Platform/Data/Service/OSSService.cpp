@@ -41,7 +41,8 @@ HTTPResponse OSSService::upload(const HString& nameSpace, const HString& key, co
     return transfer(file, fileOf(nameSpace, key));
 }
 
-HTTPResponse OSSService::download(const HString& nameSpace, const HString& key, const fs::path& target) const {
+HTTPResponse OSSService::download(const HString& nameSpace, const HString& key,
+                                  const fs::path& target) const {
     return transfer(fileOf(nameSpace, key), target);
 }
 

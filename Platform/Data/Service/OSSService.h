@@ -13,7 +13,8 @@ public:
     /// Null while nobody is signed in.
     static const OSSService* getGlobalInstance();
 
-    HTTPResponse upload(const HString& nameSpace, const HString& key, const std::filesystem::path& file) const;
+    HTTPResponse upload(const HString& nameSpace, const HString& key,
+                        const std::filesystem::path& file) const;
     /// The target appears whole or not at all.
     HTTPResponse download(const HString& nameSpace, const HString& key,
                           const std::filesystem::path& target) const;

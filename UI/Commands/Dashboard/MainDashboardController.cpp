@@ -161,10 +161,11 @@ Ks::IString MainDashboardController::getDashboardOfflineUrlOptionValue() {
     return offlineUrlOption()();
 }
 
-Ks::IString MainDashboardController::pageAddress(const Ks::HString& file, const Ks::HString& developmentFile) {
+Ks::IString MainDashboardController::pageAddress(const Ks::HString& file,
+                                                 const Ks::HString& developmentFile) {
     // The page may run any text command, so users' installations load none but their own.
-    QString other =
-        Ks::toQString(Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue());
+    QString other = Ks::toQString(
+        Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue());
     other.replace(developmentPage, Ks::toQString(developmentFile));
     return (other.isEmpty() ? localAddress(file) : other.toStdWString()) +
            Ks::ToIString("?dashboard_version=" + std::to_string(protocolVersion) +

@@ -48,7 +48,8 @@ protected:
     static GraphicsCanvas& canvas() { return *SceneUtilities::getActiveGraphicsCanvas(); }
     static Scene::Camera& camera() { return *canvas().view()->camera(); }
     static void lookDownOn(double x, double y) {
-        camera().parameters({.position = {x, y, 50}, .target = {x, y, 0}, .extentsWidth = 9, .extentsHeight = 9});
+        camera().parameters(
+            {.position = {x, y, 50}, .target = {x, y, 0}, .extentsWidth = 9, .extentsHeight = 9});
     }
     static void clickCentre() {
         canvas().picture();
@@ -121,7 +122,8 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     page->expect("all('[aria-current]').length", "0");
 
     page->click("article .picture");
-    waitUntil([] { return WebBrowser::all().back()->currentUrl().find(L"snapshot_viewer") != IString::npos; });
+    waitUntil(
+        [] { return WebBrowser::all().back()->currentUrl().find(L"snapshot_viewer") != IString::npos; });
     const PageDriver viewer(WebBrowser::all().back());
     viewer.expect("find('.full img')?.naturalWidth > 100");
     viewer.see("footer", "v2");
@@ -231,7 +233,8 @@ TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
     for (const auto& [message, arguments, answer] : cases)
         EXPECT_EQ(say(message, arguments), answer) << message << arguments;
     say("Comments.postImage", R"({"comment": "x", "localFilePath": ")" + text.string() + "\"}");
-    say("Comments.postText", R"({"comment": "sound", "externalEntityId": "1", "associatedPointOffset": [1, 2]})");
+    say("Comments.postText",
+        R"({"comment": "sound", "externalEntityId": "1", "associatedPointOffset": [1, 2]})");
     waitUntil([&] { return !service.comments(lineage).empty(); });
     ThreadPool::stopSharedThreadPool();
     ASSERT_EQ(service.comments(lineage).size(), 1u);

@@ -62,8 +62,9 @@ std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path
 
 Ks::IString activityFeedUrl() {
     const HString offline = "activity_feed_offline_rel.html", folder = "ActivityFeedController/src/";
-    return isOnline() ? DataPanel::pageAddress("comments/activity_feed_rel.html", folder + "activity_feed.html")
-                      : DataPanel::pageAddress("comments/" + offline, folder + offline);
+    return isOnline()
+               ? DataPanel::pageAddress("comments/activity_feed_rel.html", folder + "activity_feed.html")
+               : DataPanel::pageAddress("comments/" + offline, folder + offline);
 }
 
 /// Others' comments are followed only while the user is online.
@@ -322,7 +323,8 @@ void ActivityFeedController::fileUploaded(Ks::CloudFileStoreEvent& event) {
     updateCommentTaskExecutor();
     Service::get()->onCloudFileUploaded(*file);
     handler().onDocumentUploaded(*file);
-    if (const Ks::Document* const document = shownDocument(); document && document->path() == event.getFilePath()) {
+    if (const Ks::Document* const document = shownDocument();
+        document && document->path() == event.getFilePath()) {
         // A new design is followed from here on.
         Service::get()->onDocumentSwitched(document);
         sendDocumentInfo("ActivityFeedRefresh");

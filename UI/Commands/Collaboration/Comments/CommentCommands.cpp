@@ -166,8 +166,8 @@ void paintPin(QPainter& painter) {
     painter.drawEllipse(QPointF(0, -22), 3, 3);
 }
 
-/// Marks an object, or a point on it, until it ends. It only pauses what the user was doing, and looking around
-/// only pauses it.
+/// Marks an object, or a point on it, until it ends. It only pauses what the user was doing, and looking
+/// around only pauses it.
 class CommentCmd : public InteractiveCommandBase, protected MouseEventSite {
 public:
     static inline Ks::PassiveRef<CommentCmd> running;
@@ -184,8 +184,8 @@ public:
             return;
         const Ks::Scene::Camera& camera = *view->camera();
         const QSize size = view->size();
-        const Ks::Scene::Projection projection(camera.shown(), {size.width(), size.height()}, camera.mirrorX(),
-                                               camera.mirrorY());
+        const Ks::Scene::Projection projection(camera.shown(), {size.width(), size.height()},
+                                               camera.mirrorX(), camera.mirrorY());
         const DrGePoint3d place = projection.worldToScreen(markedPoint());
         if (projection.isPerspective() && place.z <= 0)
             return;
@@ -257,7 +257,8 @@ private:
         const auto node =
             Comments::CacheManager::get()->getCache(Ks::ToHString(commandContext().argumentAsString("id")));
         Ks::Document& document = *asset()->document();
-        if (!node || !node->comment() || Ks::ToIString(node->comment()->record().itemId) != document.lineageId())
+        if (!node || !node->comment() ||
+            Ks::ToIString(node->comment()->record().itemId) != document.lineageId())
             return endCommand(cancelled);
         show(node->comment()->data());
         entered_ = true;
@@ -319,7 +320,8 @@ private:
             return;
         const Ks::ObjectPath object = scene->objectPath();
         const Ks::Scene::RawHitInfo& hit = scene->sceneSelection().hitInfo;
-        const DrGePoint3d offset = object.transform().inverse() * (hit.localToWorldTransform * hit.localHitPoint);
+        const DrGePoint3d offset =
+            object.transform().inverse() * (hit.localToWorldTransform * hit.localHitPoint);
         mark(object, picksPoint_ ? std::optional(offset) : std::nullopt);
         if (picksPoint_)
             CommentsHandler::instance().setAssociationPoint(object, offset);
@@ -363,8 +365,10 @@ public:
 private:
     /// A change of workspace ends all commands, so it comes first.
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        const auto node = Comments::CacheManager::get()->getCache(Ks::ToHString(context.argumentAsString("id")));
-        if (context.argumentAsString("action") == L"switchWorkspace" && context.asset() && node && node->comment())
+        const auto node =
+            Comments::CacheManager::get()->getCache(Ks::ToHString(context.argumentAsString("id")));
+        if (context.argumentAsString("action") == L"switchWorkspace" && context.asset() && node &&
+            node->comment())
             Viewables::setActiveViewableID(*context.asset()->document(),
                                            node->comment()->data()["layoutName"].asHString());
         return make<ViewCommentCmd>(context);
@@ -375,7 +379,8 @@ class CommentInteractiveCmdDef : public CommentCmdDef {
 public:
     CommentInteractiveCmdDef() : CommentCmdDef(info()) {}
     static Info* info() {
-        static Info info{CommentCommands::pick, localizedString("CommentInteractiveCmd", "Comment on the Design")};
+        static Info info{CommentCommands::pick,
+                         localizedString("CommentInteractiveCmd", "Comment on the Design")};
         return &info;
     }
 

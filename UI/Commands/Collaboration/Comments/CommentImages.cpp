@@ -76,7 +76,8 @@ HString imageDataUrl(const fs::path& file, int largestSide) {
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
     const bool isJPGFile = reader.format() == "jpeg";
-    if (const QSize size = reader.size(); largestSide > 0 && std::max(size.width(), size.height()) > largestSide)
+    if (const QSize size = reader.size();
+        largestSide > 0 && std::max(size.width(), size.height()) > largestSide)
         reader.setScaledSize(size.scaled(largestSide, largestSide, Qt::KeepAspectRatio).expandedTo({1, 1}));
     QBuffer encoded;
     if (!reader.read().save(&encoded, isJPGFile ? "JPG" : "PNG")) {

@@ -282,7 +282,8 @@ void CommentsHandler::startCommentInteractiveCmd(const HString& context) {
 
 void CommentsHandler::endCommentInteractiveCmd() {
     if (!interactiveCommandContext_.empty())
-        send("endCommentInteractiveCmd", objectWith("cmdContext", std::exchange(interactiveCommandContext_, {})));
+        send("endCommentInteractiveCmd",
+             objectWith("cmdContext", std::exchange(interactiveCommandContext_, {})));
 }
 
 void CommentsHandler::setAssociationBody(const Ks::ObjectPath& body) {
@@ -330,7 +331,8 @@ void CommentsHandler::onSaveAsImage(Call& call) {
 }
 
 void CommentsHandler::downloadOssImage(Call& call) {
-    const HString id = call.text("id"), original = call.text("originalUrn"), small = call.text("thumbnailUrn");
+    const HString id = call.text("id"), original = call.text("originalUrn"),
+                  small = call.text("thumbnailUrn");
     if (id.empty() || original.empty() || !call.has({"thumbnailUrn"}))
         return;
     for (const HString& urn : {original, small}) {

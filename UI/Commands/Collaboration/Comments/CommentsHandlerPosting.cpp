@@ -32,7 +32,8 @@ bool needsSave(const Ks::Document& document) {
 
 void saveCloudDocument(const Ks::Document& document) {
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
-    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(&document));
+    context.addArgument(CommandContext::documentSessionArgumentName(),
+                        SessionMgr::documentSession(&document));
     context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
@@ -181,14 +182,15 @@ void CommentsHandler::failWaitingPosts(const HString& urn, const IString& reason
     }
 }
 
-void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus status, const IString& reason) {
+void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus status,
+                                               const IString& reason) {
     static constexpr struct {
         const char *type, *key, *text;
     } reports[] = {{"SavingDocument", "CommmentsPostStatusSavingDocument", "Saving..."},
                    {"UploadingCloudDocument", "CommmentsPostStatusUploadingDocument", "Uploading..."},
                    {"Posting", "CommmentsPostStatusPosting", "Posting..."},
                    {"Failed", "CommmentsPostStatusFailed", "Failed"},
-{"Posted", "CommmentsPostStatusPosted", "Posted"}};
+                   {"Posted", "CommmentsPostStatusPosted", "Posted"}};
     const JSONNode json;
     json["requestToken"] = token;
     json["statusType"] = reports[status].type;

@@ -59,13 +59,15 @@ void reportFailure(const IString& logged) {
     Ks::OldNotificationCenter::get()->sendNotification(
         localizedString("CommentSnapshotFailureTitle", "Comments Snapshot"), {},
         localizedString("CommentSnapshotSaveFailedMsg", "Snapshot save failed"), {},
-        L"CommentsSnapshotViewerNotifyId", Ks::OldNotificationType::makeByType(Ks::OldNotificationType::failed));
+        L"CommentsSnapshotViewerNotifyId",
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::failed));
 }
 
 void saveImageTask(const fs::path& file, const IString& name) {
     const auto bytes = Ks::FileUtil::readTextFile(file);
     if (!bytes)
-        return reportFailure(L"WebPanel::saveImage - Source file in " + Ks::ToIString(file) + L" does not exist");
+        return reportFailure(L"WebPanel::saveImage - Source file in " + Ks::ToIString(file) +
+                             L" does not exist");
     SaveQuestion question;
     question.title = localizedString("Snapshot", "Save As");
     question.name = name.empty() ? Ks::ToIString(file.stem()) : name;
@@ -93,7 +95,8 @@ SnapshotViewer::SnapshotViewer(std::shared_ptr<Comments::ServiceHelper> helper)
     : IJavaScriptHandler(identifier()), helper_(std::move(helper)) {
     on("getDashboardLocalizeStrings", &DataPanel::localizedStrings);
     on("Comments.Snapshot.queryActiveInfo", this, &SnapshotViewer::queryActiveInfo);
-    on("Comments.Snapshot.downloadImage", [this](const JSONNode& image) { return reply(downloadImage(image)); });
+    on("Comments.Snapshot.downloadImage",
+       [this](const JSONNode& image) { return reply(downloadImage(image)); });
     on("Comments.Snapshot.saveImage", [this](const JSONNode& image) { return reply(saveImage(image)); });
     // Keys that are pressed in the page don't reach the window.
     on("closeSelf", [this] { setVisible(false); });
@@ -158,7 +161,8 @@ bool SnapshotViewer::downloadImage(const JSONNode& arguments) const {
                                               urn = arguments["imageUrn"].asHString(),
                                               page = QPointer(window_ ? browser_->jsObject() : nullptr)] {
         HString file;
-        const HString image = helper->ossService({})->downloadFile(urn, file) ? imageDataUrl(file) : HString();
+        const HString image =
+            helper->ossService({})->downloadFile(urn, file) ? imageDataUrl(file) : HString();
         const JSONNode data;
         data["imageData"] = image;
         data["imageUrn"] = urn;
@@ -175,7 +179,8 @@ bool SnapshotViewer::saveImage(const JSONNode& arguments) const {
     const auto design = CommentedDesign::active();
     HString file;
     if (!namesImage(arguments) || !design.file ||
-        !helper_->ossService({})->cachedFile(arguments["imageUrn"].asHString(), file) || filterFor(file).empty())
+        !helper_->ossService({})->cachedFile(arguments["imageUrn"].asHString(), file) ||
+        filterFor(file).empty())
         return false;
     Ks::Application::get()->tasks()->add(
         [file, name = design.document->displayName()] { saveImageTask(file, name); });
