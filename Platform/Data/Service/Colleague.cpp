@@ -42,7 +42,7 @@ Status meetColleague(Hub& ownHub) {
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});
         for (const Project& project : service().projects(hub.id)) {
-            if (!project.isSample())
+            if (!project.isSample() && !project.archived)
                 status += service().setMember(project.id, {colleagueId, Role::editor});
         }
     }
@@ -171,6 +171,15 @@ std::optional<Comment> lastOwnComment(const Item& item) {
     return lastComment(item, [](const Comment& each) { return each.authorId == service().currentUserId(); });
 }
 
+/// She makes a project in your team, and you its second administrator.
+Status share(const HString& name) {
+    Project project;
+    const Status status =
+        service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project);
+    return status.isOk() ? service().setMember(project.id, {service().localUserId(), Role::administrator})
+                         : status;
+}
+
 Status act(const HString& what, const HString& itemName, const HString& text) {
     if (what == "accept" || what == "decline")
         return answerInvitations(what == "accept");
@@ -184,6 +193,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub);
+    if (what == "share")
+        return share(itemName);
     if (what == "dismiss")
         return service().removeMember(hub.id, service().localUserId());
     if (!item)
@@ -219,17 +230,18 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return hers ? service().removeComment(hers->id) : noComment();
     }
     return StatusCode::makeError(
-        L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
+        L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
         L"unlock, milestone, revision, rename, move, trash, role, comment, reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
+    "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
+    "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
     "replies to its newest comment or deletes her own last one; makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss|accept|decline | "
+    "Store.Colleague invite|dismiss|accept|decline | share <project> | "
     "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|role|"
     "comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
