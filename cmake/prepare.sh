@@ -6,7 +6,7 @@ packages=(
     libboost-filesystem-dev libboost-system-dev libboost-thread-dev libboost-regex-dev libboost-date-time-dev
     libtbb-dev nlohmann-json3-dev libsqlite3-dev libzip-dev libcurl4-openssl-dev libcpp-httplib-dev libxml2-dev
     libembree-dev libspnav-dev libocct-data-exchange-dev python3-dev libgtest-dev libgmock-dev libbenchmark-dev
-    breeze-icon-theme fonts-noto-core
+    qt6-image-formats-plugins breeze-icon-theme fonts-noto-core
 )
 
 installed=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' "${packages[@]}" 2>/dev/null || true)

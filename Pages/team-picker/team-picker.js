@@ -59,7 +59,7 @@ const workflows = {
     old_user_to_team_from_invite: {
         title: "Join a team",
         text: "You can take the projects of your personal hub along.",
-        offers: ["invitations"],
+        offers: ["invitations", "teams"],
         leave: close,
         event: () => "join_team",
     },

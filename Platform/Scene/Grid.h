@@ -20,4 +20,7 @@ struct Grid {
     double minorOpacity = 1;
 };
 
+/// A design that stands on the origin or above it has its ground there; others have it right below them.
+double groundHeightUnder(const BBox& box, const DrGeVector3d& up);
+
 }  // namespace Ks::Scene

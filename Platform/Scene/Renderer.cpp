@@ -1,5 +1,6 @@
 #include "Platform/Scene/Renderer.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Scene/Layer.h"
 
 namespace Ks::Scene {
@@ -71,9 +72,31 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
         colors.top.alpha = colors.bottom.alpha = 0;
     State state;
     state.begin(view, size, colors);
-    while (options.antiAliasing && state.rounds() < std::clamp(options.samples, 1, shadowRounds))
-        state.refine();
+    const int rounds = options.antiAliasing ? std::clamp(options.samples, 1, shadowRounds) : 0;
+    const auto refine = [&](Progress& progress) {
+        while (state.rounds() < rounds && !progress.isCancelled()) {
+            state.refine();
+            progress.report(double(state.rounds()) / rounds);
+        }
+    };
+    if (Progress unwatched; options.title.empty())
+        refine(unwatched);
+    else if (!LongWork::run(options.title, refine))
+        return {};
     return state.picture();
+}
+
+QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model) {
+    const auto& fragments = view.viewFragments();
+    if (fragments.size() < 2)
+        return model;
+    QImage picture = model.scaled(size).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    for (std::size_t i = 1; i < fragments.size(); ++i) {
+        Layer layer;
+        layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, false);
+        layer.paint(picture);
+    }
+    return picture;
 }
 
 }  // namespace Ks::Scene

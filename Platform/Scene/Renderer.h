@@ -25,9 +25,13 @@ public:
         bool antiAliasing = true;
         /// Looks through each pixel, at most 16. Shadows need many, edges few.
         int samples = 16;
+        /// With one, the picture is refined as long work of this title, and is null when that is cancelled.
+        IString title;
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
+    /// Paints what a view has besides its model, such as a reticle, over a picture of that.
+    static QImage withOverlays(ViewNode& view, QSize size, const QImage& model);
 
 private:
     struct State;

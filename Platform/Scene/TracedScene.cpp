@@ -55,6 +55,15 @@ TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     rtcCommitScene(scene_);
 }
 
+TracedScene::TracedScene(std::vector<const Placed*>& meshes)
+    : revision_(0), scene_(rtcNewScene(rayDevice())) {
+    for (const Placed* solid : std::exchange(meshes, {})) {
+        if (add(*solid, nullptr))
+            meshes.push_back(solid);
+    }
+    rtcCommitScene(scene_);
+}
+
 TracedScene::~TracedScene() {
     rtcReleaseScene(scene_);
 }
@@ -69,16 +78,17 @@ void TracedScene::add(ARenderNode& node, const DrGeMatrix3d& toWorld) {
     } else if (auto* shape = dynamic_cast<ShapeNode*>(&node)) {
         shapes_.push_back({shape, toWorld});
     } else if (auto* solid = dynamic_cast<MeshNode*>(&node)) {
-        add(*solid, toWorld);
+        add({solid->mesh(), toWorld}, solid);
     }
 }
 
-void TracedScene::add(MeshNode& solid, const DrGeMatrix3d& toWorld) {
+bool TracedScene::add(const Placed& solid, MeshNode* node) {
+    const DrGeMatrix3d& toWorld = solid.toWorld;
     const auto inverse = toWorld.inverse();
-    const BBox box = solid.bounds().transformedBy(toWorld);
+    const BBox box = solid.mesh->bounds().transformedBy(toWorld);
     if (!isTraceable(box, toWorld, inverse))
-        return;
-    Solid entry{&solid, solid.mesh(), toWorld, {}, surfaces_, !solid.emphases().empty()};
+        return false;
+    Solid entry{node, solid.mesh, toWorld, {}, surfaces_, node && !node->emphases().empty()};
     for (int row = 0; row < 3; ++row)
         entry.normalToWorld[std::size_t(row)] =
             Vec(DrGeVector3d{inverse.entry[0][row], inverse.entry[1][row], inverse.entry[2][row]});
@@ -96,6 +106,7 @@ void TracedScene::add(MeshNode& solid, const DrGeMatrix3d& toWorld) {
     rtcReleaseGeometry(instance);
     solids_.push_back(std::move(entry));
     bounds_.add(box);
+    return true;
 }
 
 bool TracedScene::hasSameSolids(const TracedScene& other) const {

@@ -10,6 +10,7 @@ namespace Ks::Scene {
 class TracedScene {
 public:
     struct Solid {
+        /// Null in a scene that no view shows.
         StrongRef<MeshNode> node;
         std::shared_ptr<const TracedMesh> mesh;
         DrGeMatrix3d toWorld;
@@ -33,6 +34,12 @@ public:
     /// changed.
     static std::shared_ptr<const TracedScene> of(GroupNode* root, const std::vector<HString>& hidden);
     TracedScene(GroupNode& root, const std::vector<HString>& hidden);
+    struct Placed {
+        std::shared_ptr<const TracedMesh> mesh;
+        DrGeMatrix3d toWorld;
+    };
+    /// A scene without nodes, on any thread. Meshes that rays can't reach are taken out of the list.
+    explicit TracedScene(std::vector<const Placed*>& meshes);
     ~TracedScene();
     TracedScene(const TracedScene&) = delete;
     TracedScene& operator=(const TracedScene&) = delete;
@@ -47,7 +54,7 @@ public:
 
 private:
     void add(ARenderNode& node, const DrGeMatrix3d& toWorld);
-    void add(MeshNode& solid, const DrGeMatrix3d& toWorld);
+    bool add(const Placed& solid, MeshNode* node);
 
     const std::uint64_t revision_;
     const std::vector<HString> hidden_;

@@ -1,4 +1,5 @@
 #include "Platform/Scene/ViewFragment.h"
+#include "Platform/Scene/Grid.h"
 
 namespace Ks::Scene {
 
@@ -6,16 +7,15 @@ IRenderParams* IRenderParams::of(GroupNode* fragmentNode) {
     return IViewFragmentNode(fragmentNode).renderParams();
 }
 
+double groundHeightUnder(const BBox& box, const DrGeVector3d& up) {
+    const auto half = box.size() * 0.5;
+    const double reach = std::abs(half.x * up.x) + std::abs(half.y * up.y) + std::abs(half.z * up.z);
+    return std::min(0.0, box.midPt().asVector().dotProduct(up) - reach);
+}
+
 DrGePlane IRenderParams::calculateGroundPlane(const BBox& box) const {
     const auto up = sceneUp().normal();
-    // A design that stands on the origin, or hangs around it, has its ground there; others have it below
-    // them.
-    double lowest = 0;
-    if (!groundPlaneLocked() && !box.isEmpty()) {
-        const auto half = box.size() * 0.5;
-        const double reach = std::abs(half.x * up.x) + std::abs(half.y * up.y) + std::abs(half.z * up.z);
-        lowest = std::min(0.0, box.midPt().asVector().dotProduct(up) - reach);
-    }
+    const double lowest = groundPlaneLocked() ? 0 : groundHeightUnder(box, up);
     return {DrGePoint3d::kOrigin + up * (lowest + groundPlaneOffset()), up};
 }
 

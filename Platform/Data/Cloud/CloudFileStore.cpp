@@ -367,18 +367,14 @@ std::vector<QueueItem> CloudFileStore::getAllQueuedFiles() const {
 }
 
 bool CloudFileStore::getQueueItemById(const Path& fileOrId, QueueItem& item) const {
-    for (QueueItem& each : data_->queue.items()) {
-        if (each.localPath == fileOrId || each.lineageUrn == fileOrId.string() ||
-            each.id == fileOrId.string()) {
-            item = std::move(each);
-            return true;
-        }
-    }
-    return false;
+    auto found = data_->queue.item(fileOrId);
+    if (found)
+        item = std::move(*found);
+    return found.has_value();
 }
 
 int CloudFileStore::numQueuedFiles() const {
-    return int(data_->queue.items().size());
+    return data_->queue.size();
 }
 
 std::vector<std::shared_ptr<UploadJob>> CloudFileStore::getRunningUploadJobs() const {

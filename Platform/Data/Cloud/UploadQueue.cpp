@@ -372,6 +372,22 @@ std::vector<QueueItem> UploadQueue::items() const {
     return result;
 }
 
+std::optional<QueueItem> UploadQueue::item(const Path& fileOrId) const {
+    const HString& id = fileOrId.native();
+    std::lock_guard lock(mutex_);
+    for (const auto& entry : entries_) {
+        if (const QueueItem& each = entry->item;
+            each.lineageUrn == id || each.id == id || each.localPath == fileOrId)
+            return each;
+    }
+    return {};
+}
+
+int UploadQueue::size() const {
+    std::lock_guard lock(mutex_);
+    return int(entries_.size());
+}
+
 std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<UploadJob>> result;

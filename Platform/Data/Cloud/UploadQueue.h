@@ -35,6 +35,9 @@ public:
     /// in place. Of an import it only notes the sources.
     Status add(QueueItem item, bool neverChangedInPlace);
     std::vector<QueueItem> items() const;
+    int size() const;
+    /// The first one with this file, lineage or id.
+    std::optional<QueueItem> item(const Path& fileOrId) const;
     /// Whether anything is on its way, or will be as soon as its turn comes.
     bool isMoving() const;
     bool cancel(const HString& id);

@@ -17,8 +17,12 @@ namespace Ks {
 
 namespace {
 
-using Color = std::vector<double>;
-const Color steel{0.62, 0.65, 0.69}, brass{0.80, 0.62, 0.30}, red{0.76, 0.24, 0.20}, glass{0.95, 0.93, 0.80};
+struct Look {
+    const wchar_t* appearance;
+    std::vector<double> color;
+};
+const Look steel{L"Steel Satin", {0.62, 0.65, 0.69}}, brass{L"Brass Polished", {0.80, 0.62, 0.30}},
+    red{L"Paint Gloss", {0.76, 0.24, 0.20}}, glass{L"Glass Clear", {0.95, 0.93, 0.80}};
 
 constexpr double degree = std::numbers::pi / 180;
 
@@ -32,15 +36,16 @@ public:
     Comp::Component* root() const { return adapter_->rootComponent(); }
 
     void body(Comp::Component* into, std::wstring_view name, std::shared_ptr<const Mesh> mesh,
-              const Color& color) const {
+              const Look& look) const {
         auto* body = asset_->create<Geometry::Body>(into, name);
         body->mesh(std::move(mesh));
-        body->color(color);
+        body->appearance(look.appearance);
+        body->color(look.color);
     }
     Comp::Component* component(const IString& name, std::shared_ptr<const Mesh> mesh,
-                               const Color& color) const {
+                               const Look& look) const {
         auto* made = adapter_->newComponent(name);
-        body(made, L"Body", std::move(mesh), color);
+        body(made, L"Body", std::move(mesh), look);
         return made;
     }
     void insert(Comp::Component* component, const DrGeMatrix3d& place) const {

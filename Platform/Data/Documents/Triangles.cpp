@@ -21,7 +21,7 @@ static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
         }
         const auto* body = query<Geometry::Body>(object);
         if (const auto mesh = body ? body->mesh() : nullptr)
-            bodies.push_back({body->name(), mesh, place});
+            bodies.push_back({body->name(), mesh, place, body});
     }
     above.pop_back();
 }

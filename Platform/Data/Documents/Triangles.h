@@ -5,6 +5,10 @@
 
 namespace Ks {
 
+namespace Geometry {
+class Body;
+}
+
 /// A solid as other programs write it: loose triangles, three corners each, in centimetres.
 struct Triangles {
     IString name;
@@ -23,6 +27,7 @@ struct PlacedBody {
     IString name;
     std::shared_ptr<const Mesh> mesh;
     DrGeMatrix3d place;
+    const Geometry::Body* body = nullptr;
 
     Triangles triangles() const;
 };

@@ -9,6 +9,7 @@
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Service/ServiceRoute.h"
 #include "Platform/Data/Service/TeamSite.h"
 
 #include <QtCore/QRandomGenerator>
@@ -98,7 +99,31 @@ Status makeTeam(const JSONNode& wanted, Hub& team) {
     return status.isError() ? status : service->createProject(team.id, "My First Project", project);
 }
 
+void addRoute(httplib::Server& server, const ServiceRoute& route) {
+    const auto serve = [&route](const httplib::Request& request, httplib::Response& response) {
+        const HTTPResponse answer =
+            route.handler(request.matches.size() > 1 ? request.matches[1] : HString(), request.body);
+        answerJson(response, answer.getData(), answer.getCode());
+    };
+    if (route.method == HTTPRequest::Method::get)
+        server.Get(route.pattern, serve);
+    else if (route.method == HTTPRequest::Method::put)
+        server.Put(route.pattern, serve);
+    else
+        server.Post(route.pattern, serve);
+}
+
+bool carriesOwnKey(const HString& path) {
+    return std::ranges::any_of(ServiceRoute::all(),
+                               [&](const ServiceRoute* route) { return route->pass && route->pass(path); });
+}
+
 }  // namespace
+
+std::vector<const ServiceRoute*>& ServiceRoute::all() {
+    static auto& routes = *new std::vector<const ServiceRoute*>;
+    return routes;
+}
 
 struct ServiceServer::Data {
     void start();
@@ -171,6 +196,8 @@ void ServiceServer::Data::start() {
     server->set_mount_point("/pages", (PathInfo::coreAddInDirectory() / "Korvane" / "Pages").string());
     server->set_file_extension_and_mimetype_mapping("mjs", "text/javascript");
     addHubs();
+    for (const ServiceRoute* route : ServiceRoute::all())
+        addRoute(*server, *route);
     server->Get("/viewingservice/v1/thumbnails/([-_0-9A-Za-z]+)", answerWithThumbnail);
     server->Get("/pages/guide/version", answerGuideVersion);
     server->Post("/endpoint/data/v1/action/(find|deleteMany)", answerWithProfile);
@@ -206,7 +233,8 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
         return false;
     }
     const bool forDetails = isForOwnBrowser(request.path);
-    if (hasKey(request) || (forDetails && request.get_param_value("pass") == pass))
+    if (hasKey(request) || carriesOwnKey(request.path) ||
+        (forDetails && request.get_param_value("pass") == pass))
         return true;
     if (oneTimeKeys.erase({request.get_param_value("key"), forDetails}) == 0) {
         response.status = 401;

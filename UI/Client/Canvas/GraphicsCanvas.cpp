@@ -2,6 +2,8 @@
 
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/Photo/LivePhoto.h"
+#include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/Renderer.h"
 #include "UI/Client/Canvas/DragDropEvents.h"
 #include "UI/Client/Canvas/GroundMarks.h"
@@ -29,6 +31,8 @@ struct GraphicsCanvas::Drawing {
     std::uint64_t revision = 0;
     QBasicTimer refining;
     double milliseconds = 0;
+    /// Takes the renderer's place while the view is ray traced.
+    std::unique_ptr<Ks::Scene::LivePhoto> photo;
 };
 
 namespace {
@@ -121,6 +125,7 @@ void GraphicsCanvas::view(GraphicsView* view) {
         view->viewNode()->colors(themeColors());
     }
     drawing_->revision = 0;
+    drawing_->photo.reset();
     update();
 }
 
@@ -146,8 +151,37 @@ void GraphicsCanvas::commandCursor(const std::optional<QCursor>& cursor) {
     }
 }
 
+void GraphicsCanvas::advancePhoto() {
+    const bool wasTraced = bool(drawing_->photo);
+    const qint64 before = wasTraced ? drawing_->photo->picture().cacheKey() : 0;
+    const auto* const photo = this->photo();
+    if (photo)
+        drawing_->photo->advance();
+    if (photo ? photo->cacheKey() != before : wasTraced)
+        update();
+}
+
+const QImage* GraphicsCanvas::photo() {
+    auto& photo = drawing_->photo;
+    if (!view_ || !view_->modelFragment() || view_->viewNode() != Ks::Scene::LuxtraceSettings::get()->view) {
+        if (std::exchange(photo, nullptr))
+            drawing_->revision = 0;
+        return nullptr;
+    }
+    if (!photo)
+        photo = std::make_unique<Ks::Scene::LivePhoto>([this] { update(); });
+    photo->follow(*view_->viewNode(), size() * devicePixelRatioF());
+    return &photo->picture();
+}
+
 void GraphicsCanvas::draw() {
     const QSize size = this->size() * devicePixelRatioF();
+    if (const QImage* const traced = photo()) {
+        drawing_->refining.stop();
+        drawing_->revision = view_->viewNode()->pictureRevision();
+        drawing_->picture = Ks::Scene::Renderer::withOverlays(*view_->viewNode(), size, *traced);
+        return;
+    }
     const auto revision = view_->viewNode()->pictureRevision();
     if (revision == drawing_->revision && size == drawing_->size)
         return;
@@ -184,6 +218,7 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     if (view_) {
         draw();
+        painter.setRenderHint(QPainter::SmoothPixmapTransform, bool(drawing_->photo));
         painter.drawImage(rect(), drawing_->picture);
     } else {
         QLinearGradient gradient(0, 0, 0, height());

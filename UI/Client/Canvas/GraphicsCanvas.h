@@ -36,6 +36,10 @@ public:
 
     /// Draws what changed, soon.
     void invalidate();
+    /// Has the ray tracer follow its settings, and take one more step if it runs here.
+    void advancePhoto();
+    /// The ray-traced picture as far as it has come; null unless this canvas is ray traced.
+    const QImage* photo();
     void sceneChanged(Ks::Event&) override { invalidate(); }
     void optionValueChanged(Ks::OptionEvent& event) override;
     /// The shape of the mouse over all canvases; none for the usual one.

@@ -9,6 +9,8 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/Environment.h"
 
+#include <QtCore/QScopeGuard>
+
 namespace Ku {
 
 void NavoraViewFragment::goHome(int period) {
@@ -71,8 +73,21 @@ DrGePoint3d GraphicsView::windowToWorld(double x, double y, double depth) const 
     return projection.screenToWorld({x, y, depth});
 }
 
-bool GraphicsView::renderImage(const Ks::IString& path, int width, int height) {
-    return Ks::Scene::Renderer::picture(*node_, QSize(width, height)).save(Ks::toQString(path));
+QImage GraphicsView::renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title) {
+    if (const QImage* const photo = canvas_ && !transparent ? canvas_->photo() : nullptr) {
+        const QImage large = photo->scaled(size, Qt::KeepAspectRatioByExpanding, Qt::SmoothTransformation);
+        return large.copy(
+            {QPoint((large.width() - size.width()) / 2, (large.height() - size.height()) / 2), size});
+    }
+    if (!modelFragment())
+        return {};
+    const Ks::StrongRef<Ks::Scene::IRenderParams> params = modelFragment()->renderParams();
+    const auto restore = qScopeGuard([&, before = params->antiAliasing()] { params->antiAliasing(before); });
+    params->antiAliasing(antiAliasing);
+    // Refining brings the shadows too, but needs twice the memory.
+    const bool isHuge = !antiAliasing && std::max(size.width(), size.height()) > 4096;
+    return Ks::Scene::Renderer::picture(
+        *node_, size, {.transparentBackground = transparent, .antiAliasing = !isHuge, .title = title});
 }
 
 AssetGraphicsView::AssetGraphicsView(AssetSession* session) : session_(session) {
@@ -129,6 +144,23 @@ bool isRenderWorkspace(const AssetSession& session) {
 GraphicsCanvas* SceneUtilities::getActiveGraphicsCanvas() {
     const SplitViewMgr* views = SplitViewMgr::get();
     return views ? views->activeCanvas() : nullptr;
+}
+
+namespace {
+
+SceneUtilities::ScreenshotFunctor& screenshotFunctor() {
+    static auto& instance = *new SceneUtilities::ScreenshotFunctor;
+    return instance;
+}
+
+}  // namespace
+
+void SceneUtilities::registerDocumentScreenshotFunctor(ScreenshotFunctor functor) {
+    screenshotFunctor() = functor;
+}
+
+Ks::IString SceneUtilities::takeScreenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
+    return screenshotFunctor() ? screenshotFunctor()(parameters, status) : Ks::IString();
 }
 
 AssetGraphicsView* SceneUtilities::getActiveAssetGraphicView() {

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Platform/Base/Json.h"
 #include "Platform/Base/Object.h"
+#include "Platform/Base/Status.h"
 #include "Platform/Scene/ViewFragment.h"
 
 #include <QtCore/QSize>
+#include <QtGui/QImage>
 
 namespace Ku {
 
@@ -59,8 +62,9 @@ public:
     double getPixelSize() const;
     /// The point under a pixel, with y growing upwards, at a distance from the eye's plane.
     DrGePoint3d windowToWorld(double x, double y, double depth = 0) const;
-    /// Writes the picture to a file.
-    bool renderImage(const Ks::IString& path, int width, int height);
+    /// The picture in another size, made as long work of this title; null when that was cancelled. A
+    /// transparent background leaves out dome, ground and grid. A ray-traced picture is taken as it is.
+    QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);
     void restartHighlighting() {}
 
 private:
@@ -107,6 +111,12 @@ bool isRenderWorkspace(const AssetSession& session);
 namespace SceneUtilities {
 GraphicsCanvas* getActiveGraphicsCanvas();
 AssetGraphicsView* getActiveAssetGraphicView();
+
+/// Writes the active view into an image file and returns its path; empty when there is none. All parameters
+/// are optional: "imageWidth", "imageHeight", "bAntiAliasing", "bTransparentBg", "resultImageFilePath".
+Ks::IString takeScreenshot(const Ks::JSONNode& parameters, Ks::Status& status);
+using ScreenshotFunctor = Ks::IString (*)(const Ks::JSONNode& parameters, Ks::Status& status);
+void registerDocumentScreenshotFunctor(ScreenshotFunctor functor);
 }  // namespace SceneUtilities
 
 }  // namespace Ku

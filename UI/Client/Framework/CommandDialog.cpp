@@ -186,7 +186,11 @@ void CommandDialog::build() {
     shape_ = shapeOf(set);
     for (CommandInputBase* input : set.inputs())
         add(input, column_);
-    column_->addStretch(1);
+    // The room that is left goes to the inputs that grow, if there are any.
+    bool anyGrows = false;
+    for (int i = 0; i < column_->count(); ++i)
+        anyGrows |= column_->stretch(i) > 0;
+    column_->addStretch(anyGrows ? 0 : 1);
     follow(nullptr);
     for (const InputField& row : rows_) {
         if (row.input.get() == focused)
@@ -370,8 +374,10 @@ private:
     /// The topmost command with a dialog has it shown; one that only turns the view leaves it there.
     void showActive() {
         InteractiveCommandBase* command = nullptr;
-        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands())
-            hasDialog(running, command);
+        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
+            if (InteractiveCommandBase* interactive = nullptr; hasDialog(running, interactive))
+                command = interactive;
+        }
         if (dialog_ && command != dialog_->command()) {
             // Its own button may have ended the command.
             dialog_->hide();

@@ -19,6 +19,8 @@ public:
     const Ks::IString& text() const { return text_; }
     bool showsRemoveButton() const { return showsRemoveButton_; }
     Ks::IString valueText() const override { return value(); }
+    /// Presses the button.
+    bool valueFromText(const Ks::IString&) override { return onValueChanged(), true; }
 
     /// The user has pressed the button.
     virtual void onValueChanged() = 0;

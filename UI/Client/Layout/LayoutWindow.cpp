@@ -264,24 +264,26 @@ void LayoutWindow::followPanel(PanelWindow* panel) {
     const bool wasOpen = panel->isOpen();
     const Qt::DockWidgetArea side = dockWidgetArea(panel);
     // Panels that share a side share its width, which is not their own.
-    for (PanelWindow* each : {panel, onlyPanelOn(side)}) {
-        if (each && each->isOpen() && each->isVisible())
+    const bool closes = !panel->area()->visible() || panel->area()->collapsed();
+    for (PanelWindow* each : {closes || panel->isFloating() ? panel : nullptr, onlyPanelOn(side)}) {
+        if (each && each->isOpen() && each->isVisible() && !wantedSizes_.contains(each))
             openSizes_[each->area()] = each->size();
     }
     panel->follow();
     foldPanels();
     if (wasOpen == panel->isOpen())
         return;
-    if (wasOpen)
-        panel->area()->setSize(openSizes_[panel->area()]);
     // A panel that was hidden or folded comes back as large as it was, and so does one that is left alone.
     PanelWindow* const opened = wasOpen ? onlyPanelOn(side) : panel;
-    if (!opened || !opened->isOpen() || opened->isFloating())
-        return;
-    wantedSizes_[opened] = openSizes_[opened->area()];
-    // The window has a place for it only after the next layout.
-    if (isVisible())
-        QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+    if (opened && opened->isOpen() && !opened->isFloating()) {
+        wantedSizes_[opened] = openSizes_[opened->area()];
+        // The window has a place for it only after the next layout.
+        if (isVisible())
+            QTimer::singleShot(0, this, &LayoutWindow::resizePanels);
+    }
+    // Last, since it leads back here.
+    if (wasOpen)
+        panel->area()->setSize(openSizes_[panel->area()]);
 }
 
 PanelWindow* LayoutWindow::onlyPanelOn(Qt::DockWidgetArea side) const {

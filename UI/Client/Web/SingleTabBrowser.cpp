@@ -7,8 +7,10 @@
 #include "UI/Client/Web/BrowserStorage.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 
+#include <QtCore/QFileInfo>
 #include <QtGui/QKeyEvent>
 #include <QtWebChannel/QWebChannel>
+#include <QtWebEngineCore/QWebEngineDownloadRequest>
 #include <QtWebEngineCore/QWebEngineFullScreenRequest>
 #include <QtWebEngineCore/QWebEngineLoadingInfo>
 #include <QtWebEngineCore/QWebEngineNewWindowRequest>
@@ -103,6 +105,7 @@ public:
                 });
         connect(this, &QWebEnginePage::newWindowRequested, this,
                 [this](QWebEngineNewWindowRequest& request) { followLink(request.requestedUrl(), true); });
+        connect(profile, &QWebEngineProfile::downloadRequested, this, &Page::onDownload);
     }
 
     ~Page() override { setWebChannel(nullptr); }
@@ -210,6 +213,27 @@ private:
         for (const auto& old : scripts().find("theme"))
             scripts().remove(old);
         scripts().insert(earlyScript("theme", themeScript()));
+    }
+
+    /// A page can only download to where an observer wants it. A failure is told as a file without a name.
+    void onDownload(QWebEngineDownloadRequest* request) {
+        if (request->page() != this)
+            return;
+        const QPointer<QWebEngineDownloadRequest> download(request);
+        const QPointer<Page> alive(this);
+        const Ks::IString name = download->suggestedFileName().toStdWString();
+        Ks::IString path;
+        ask([&](auto& observer) { return observer.getSuggestedDownloadDestination(name, path); });
+        if (!alive || !download || path.empty())
+            return;
+        const QFileInfo file(Ks::toQString(path));
+        download->setDownloadDirectory(file.absolutePath());
+        download->setDownloadFileName(file.fileName());
+        connect(download, &QWebEngineDownloadRequest::isFinishedChanged, this, [this, request, path] {
+            const bool arrived = request->state() == QWebEngineDownloadRequest::DownloadCompleted;
+            ask([&](auto& observer) { return observer.downloadFinished(arrived ? path : Ks::IString()); });
+        });
+        download->accept();
     }
 
     void onLoading(const QWebEngineLoadingInfo& info) {

@@ -289,9 +289,9 @@ void WorkspaceWindow::updateTitle(const Ks::IString& title, const Ks::IString& p
     frame_->setWindowTitle(shown + QCoreApplication::applicationName());
 }
 
-void WorkspaceWindow::invalidate(int) {
+void WorkspaceWindow::invalidate(int mask) {
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
-        canvas->invalidate();
+        mask == 1 ? canvas->advancePhoto() : canvas->invalidate();
 }
 
 void WorkspaceWindow::forceImmediateRepaint() {

@@ -99,9 +99,7 @@ void announceEnd(const Ks::CloudFileStoreEvent& upload, const IString& itemId, c
 
 void MainDashboardController::uploadsChanged(int finished, const IString& error) {
     // A refused upload stays in the queue, but nothing happens to it any more.
-    const auto waiting = std::ranges::count_if(
-        CloudFileStore::get()->getAllQueuedFiles(),
-        [](const auto& item) { return item.state != Ks::CloudService::QueueItem::State::failed; });
+    const auto waiting = CloudFileStore::get()->getRunningUploadJobs().size();
     finishedUploads_ = waiting ? finishedUploads_ + finished : 0;
     DataPanel::updateProgress(waiting ? float(finishedUploads_) / float(finishedUploads_ + waiting) : 1,
                               "upload", error);

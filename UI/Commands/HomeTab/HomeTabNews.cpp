@@ -219,6 +219,8 @@ HomeTabFileNews::HomeTabFileNews(HomeTabPage& page) : page_(page) {
     Ks::DocumentEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     UploadFilesSource::get()->subscribe(this);
+    queueTimer_.setSingleShot(true);
+    queueTimer_.callOnTimeout([this] { sendQueuedFiles(); });
 }
 
 void HomeTabFileNews::sendFileEvent(const char* name, const FileEvent& event) {
@@ -307,7 +309,16 @@ void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     checkUploadQueueAndNotifyHomeTab();
 }
 
+/// The page is sent the whole queue, so a long one is not sent for each of its files.
 void HomeTabFileNews::checkUploadQueueAndNotifyHomeTab() {
+    constexpr int shortQueue = 20, interval = 500;
+    if (Ks::CloudService::CloudFileStore::get()->numQueuedFiles() <= shortQueue)
+        sendQueuedFiles();
+    else if (!queueTimer_.isActive())
+        queueTimer_.start(interval);
+}
+
+void HomeTabFileNews::sendQueuedFiles() {
     const Ks::HString files = page_.getQueuedFilesJson(page_.pageState["currentOpenFolderUrn"].asHString());
     if (files.empty())
         return page_.sendEventToCDEApp("FileUploadEvent", "[]");

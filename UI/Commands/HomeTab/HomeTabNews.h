@@ -9,6 +9,8 @@
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Commands/Projects/Upload/UploadEvents.h"
 
+#include <QtCore/QTimer>
+
 namespace Ku::Commands {
 
 class HomeTabPage;
@@ -74,10 +76,12 @@ private:
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override;
     void trackZipUpload(const Ks::JSONRef& item);
     void checkUploadQueueAndNotifyHomeTab();
+    void sendQueuedFiles();
     void sendUploadCompleteEvent(const Ks::HString& id, const Ks::HString& folderUrn);
     void sendUploadCancelEvent(const Ks::HString& id, const Ks::HString& folderUrn);
 
     HomeTabPage& page_;
+    QTimer queueTimer_;
 };
 
 }  // namespace Ku::Commands

@@ -43,21 +43,21 @@ void QTStatusControl::setInProgress(int percent) {
 }
 
 void QTStatusControl::setFailed() {
-    showState(texts_.failed, Resources::StatusControlFailed());
+    showState(texts_.failed, "error");
 }
 
 void QTStatusControl::setDone() {
-    showState(texts_.done, Resources::StatusControlDone());
+    showState(texts_.done, "good");
 }
 
 void QTStatusControl::setPaused() {
-    showState(texts_.paused, Resources::StatusControlPause());
+    showState(texts_.paused, "warning");
 }
 
-void QTStatusControl::showState(const QString& text, const Ks::ImageSetResource* icon) {
+void QTStatusControl::showState(const QString& text, const char* picture) {
     spinner_.stop();
     text_->setText(text);
-    icon_->setPixmap(Icons::of(icon).pixmap(statusIconSize));
+    icon_->setPixmap(Theme::get()->picture(picture, statusIconSize));
 }
 
 void QTStatusControl::drawSpinner(int degrees) {

@@ -31,7 +31,7 @@ public:
     void setPaused();
 
 private:
-    void showState(const QString& text, const Ks::ImageSetResource* icon);
+    void showState(const QString& text, const char* picture);
     void drawSpinner(int degrees);
 
     const Texts texts_;

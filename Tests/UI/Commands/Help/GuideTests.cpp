@@ -7,6 +7,7 @@
 #include "Tests/UI/Commands/Help/HelpSession.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 
@@ -121,8 +122,9 @@ TEST_F(Guide, shows_its_error_and_offline_pages_and_finds_back) {
 TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once_closed) {
     Ks::OS::platformSetEnvironmentVariable("KORVANE_OFFSCREEN_MODE", L"OSMESA");
     auto& options = *Ku::UIBaseOptionGroup::get();
+    Ku::Utility::UI::topLevelWidget()->resize(1400, 800);
     options.wantToShowDataPanel(true);
-    InsightsManager::get()->firstLaunch(true);
+    Ku::UIApplication::firstLaunch(true);
     switchTo(L"VeltraRenderEnvironment");
     EXPECT_FALSE(guide().visible());
     start(L"GuideOpenCommand");
@@ -135,6 +137,15 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     EXPECT_FALSE(guide().visible());
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
+
+    // A wide dialog on the same side leaves no trace.
+    const auto width = [] { return VeltraGuideController::palette()->size().width(); };
+    Tests::waitUntil([&] { return width() == 320; });
+    start(L"PreviewImageCommand");
+    Tests::waitUntil([&] { return width() > 400; });
+    say("newInsight");
+    start(L"CancelCommand");
+    Tests::waitUntil([&] { return width() == 320; });
 
     Ku::WorkspaceWindow::activeArrangement()->window()->closePanel(
         widget<Ku::PanelWindow>("VeltraGuidePanelPalette"));

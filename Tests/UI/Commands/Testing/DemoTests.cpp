@@ -3,6 +3,7 @@
 #include "UI/Client/Framework/CommandDialog.h"
 #include "UI/Client/Framework/FutureCommandInput.h"
 #include "UI/Client/Toolbars/HUD.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/Testing/Demos/DemoCommand.h"
 
 #include <QtWidgets/QAbstractButton>
@@ -129,7 +130,7 @@ TEST_F(Demos, AFutureValueComesLaterAndNeverToADialogThatIsGone) {
     start(L"DemoControls2Command");
     const auto ask = [](const wchar_t* answer) {
         Ku::ScriptedAnswers::get()->add(answer);
-        input<Ku::FutureCommandInput>(L"FutureString")->onValueChanged();
+        press("Select");
     };
     ask(L"Yes");
     press("Cancel");
@@ -137,8 +138,8 @@ TEST_F(Demos, AFutureValueComesLaterAndNeverToADialogThatIsGone) {
     const auto* const future = input<Ku::FutureCommandInput>(L"FutureString");
     ask(L"No");
     EXPECT_EQ(future->value().size(), 10u);
-    ask(L"Cancel");
-    EXPECT_EQ(future->text(), L"Select");
+    run(L"Commands.SetInput FutureString");
+    EXPECT_EQ(future->text(), L"Select") << "the question was closed without an answer";
     ask(L"Yes");
     EXPECT_EQ(future->value(), L"");
     Tests::waitUntil([future] { return future->value() == L"data"; }, 30000);
@@ -312,9 +313,9 @@ protected:
 };
 
 TEST_F(BrowserDemos, ThePageAndTheApplicationAskEachOther) {
-    run(L"QTWebBrowser.Display");
+    run(L"QTWebBrowser.Display /multitab");
     const QPointer<QWidget> demo = ::shown("QTWebBrowserDemo").front();
-    const Tests::PageDriver page(Ku::WebBrowser::all().back());
+    const Tests::PageDriver page(Ku::WebBrowser::all().back()->currentTab());
     const QLabel* const messages = demo->findChild<QLabel*>("messages");
     send(page, "<b>hello");
     page.see("li", "this is the return value from C++");
@@ -324,6 +325,11 @@ TEST_F(BrowserDemos, ThePageAndTheApplicationAskEachOther) {
     page.see("li", "this is the parameter from CPP command");
     ::shown<QAbstractButton>("Send Async Query to Javascript").front()->click();
     Tests::waitUntil([messages] { return messages->text() == "this is the answer from JavaScript"; });
+    const auto arrows = ::shown<QAbstractButton>({}, demo).mid(2);
+    arrows.at(0)->click();
+    EXPECT_EQ(demo->findChild<QLabel*>("tabIndex")->text(), "-1");
+    arrows.at(1)->click();
+    page.expect("texts('li') + document.readyState", "complete");
     page.value("setTimeout(() => find('button', 'Close').click(), 100)");
     Tests::waitUntil([&demo] { return !demo || !demo->isVisible(); });
 }

@@ -11,6 +11,7 @@
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Application/Updates/UpdateDialogs.h"
 #include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -95,6 +96,8 @@ void leaveApplication() {
 }
 
 void ExitApplicationCmd::onExecute(Ks::Status& status) {
+    // A replay would leave without questions, and give up the changes of whoever runs it.
+    CommandTranscript::drop();
     if (s_CmdRunning) {
         appLog(LogType::information, "Ignoring exit command");
         Ks::LiveUpdateBase::get()->requestRestart(false);

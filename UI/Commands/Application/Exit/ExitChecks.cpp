@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
+#include "Platform/Scene/BatchRender/BatchRenderManager.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -120,20 +121,16 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
 
 /// Pictures that are being made on this machine, and are lost without it.
 bool ExitApplicationCmdDef::confirmRenders() {
-    Jobs renders;
-    for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
-        Ks::JSONNode description;
-        job->toJSON(description);
-        if (description["localRender"].asInt() == 1 && !job->complete())
-            renders.push_back(job);
-    }
+    auto& renderer = *Ks::BatchRender::BatchRenderManager::get();
+    const auto renders = renderer.unfinishedLocalJobs();
     if (renders.empty())
         return true;
     if (!confirm({"BatchRenderInProgress_Message",
                   "The unfinished local renderings will be lost. Do you really want to quit?"},
                  {"BatchRenderInProgress_Quit", "Quit"}))
         return false;
-    abort(renders);
+    for (const Ks::HString& id : renders)
+        renderer.stop(id);
     return true;
 }
 

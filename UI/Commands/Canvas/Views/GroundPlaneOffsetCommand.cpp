@@ -1,3 +1,4 @@
+#include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -83,14 +84,17 @@ private:
     double startOffset_;
 };
 
-// TODO(render): not offered while the canvas is ray traced (visual style 6).
+bool hasMovableGround(const CommandContext& context) {
+    return context.isModelingAsset() && !Ks::Scene::LuxtraceSettings::get()->isEnabled();
+}
+
 struct GroundPlaneOffsetCmdDef : DialogCommandDefinition<GroundPlaneOffsetCommand> {
     GroundPlaneOffsetCmdDef()
         : DialogCommandDefinition({.id = "GroundPlaneOffsetCommand",
                                    .name = localizedString("GroundPlaneOffsetCommand", "Ground Plane Offset"),
                                    .groups = {CommandGroup::VisualizationGroup, CommandGroup::BaseGroup},
                                    .readonly = false,
-                                   .applies = &CommandContext::isModelingAsset}) {}
+                                   .applies = hasMovableGround}) {}
 };
 KU_ADDIN_MEMBER(GroundPlaneOffsetCmdDef);
 

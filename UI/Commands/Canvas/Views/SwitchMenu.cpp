@@ -1,6 +1,7 @@
 #include "UI/Commands/Canvas/Views/SwitchMenu.h"
 
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
@@ -113,10 +114,11 @@ Switches effects() {
              effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
              effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
     }
-    // TODO(render): object shadow and ambient occlusion are disabled while the canvas is ray traced.
+    // Ray tracing brings its own shadows.
+    const bool shaded = !LuxtraceSettings::get()->isEnabled();
     list.insert(list.end(),
-                {effectSwitch(L"ViewObjectShadowCommand", allowed(Throttler::objectShadow)),
-                 effectSwitch(L"ViewAmbientOcclusionCommand", allowed(Throttler::ambientOcclusion)),
+                {effectSwitch(L"ViewObjectShadowCommand", shaded && allowed(Throttler::objectShadow)),
+                 effectSwitch(L"ViewAmbientOcclusionCommand", shaded && allowed(Throttler::ambientOcclusion)),
                  effectSwitch(L"ViewMSAACommand", allowed(Throttler::MSAA))});
     return list;
 }

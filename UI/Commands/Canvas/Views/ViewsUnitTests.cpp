@@ -63,7 +63,5 @@ private:
     }
 } smokeTest;
 
-// TODO(render): the sizes, labels and option names of the dialog that captures an image.
-
 }  // namespace
 }  // namespace Ku::Commands

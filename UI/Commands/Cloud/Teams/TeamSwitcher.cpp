@@ -5,6 +5,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Web/WebBrowser.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
@@ -89,6 +90,11 @@ public:
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);
         on("joinTeam", this, &TeamSwitcherWebController::joinTeam);
+        // The text command waits for this, also outside of tests.
+        on("CDEDataLoadFinished", [this] {
+            if (webBrowser())
+                webBrowser()->toHtml(CDEDataCollector::get());
+        });
         on("createOrJoinTeam", [this] { hideAndRun(L"JoinTeamCommand", JSONNode()); });
     }
 

@@ -28,6 +28,9 @@ Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Documen
     AssetSession* const session = SessionMgr::assetSession(document->activeAsset());
     CommandContext context(CommandContext::programCode, session);
     context.addVoidPointerArgument("DocumentPointer", document);
+    // A recording can't hold the pointer.
+    if (DocumentSession* const shown = SessionMgr::documentSession(document))
+        context.addArgument(CommandContext::documentSessionArgumentName(), shown);
     CommandMgr* const own = CommandMgr::find(session);
     CommandMgr* const manager = own && (!useGlobalManager || session->isActive()) ? own : CommandMgr::get();
     manager->executeCommand(CloseDocumentCmdDef::info()->key(), context);

@@ -19,6 +19,7 @@
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -288,6 +289,7 @@ void CyclonOpenAttachmentCmd::onEnd(ETerminationReason reason) {
                 return;
             CommandContext context = CommandContext::activeContext(CommandContext::programCode);
             context.addArgument(CommandContext::documentSessionArgumentName(), session);
+            context.executionBehavior(CommandTranscript::unrecorded);
             CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CloseDocumentCommand", context);
         },
         "Ks::CloseDefaultDocTask");

@@ -372,6 +372,10 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
     if (!label.empty())
         context.addArgument(Args::labelArgument(), label);
+    if (!milestoneWritten.empty()) {
+        CommandTranscript::addArgument(Args::isMilestoneChecked(), L"true");
+        CommandTranscript::addArgument(Args::milestoneName(), milestoneWritten);
+    }
     record(document, isNew);
     return true;
 }

@@ -5,8 +5,8 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Base/VDPWrapper.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -76,6 +76,10 @@ bool InsightsManager::featureEnabled() const {
 void InsightsManager::guideDisabled(bool value) {
     profile_["guideDisabled"] = value;
     saveCacheAsync();
+}
+
+bool InsightsManager::firstLaunch() const {
+    return UIApplication::firstLaunch();
 }
 
 void InsightsManager::analyticsFFStateEvent(bool isFirstLaunch) const {
@@ -153,7 +157,6 @@ void InsightsManager::loadCache() {
     file_ = user.empty() ? std::filesystem::path() : Ks::VDPWrapper::profileFile(user);
     const Ks::JSONNode stored = file_.empty() ? Ks::JSONNode() : Ks::readJSONFile(file_);
     profile_ = stored.isObject() ? stored : Ks::JSONNode();
-    firstLaunch_ = !user.empty() && profile_.size() == 0 && !ScriptedAnswers::get()->automated();
 }
 
 void InsightsManager::onAuthenticated(Ks::AuthenticationEvent&) {

@@ -77,9 +77,8 @@ public:
     bool featureEnabled() const;
     bool guideDisabled() const { return profile_["guideDisabled"].asBool(); }
     void guideDisabled(bool value);
-    /// Whether this is the user's first session. Never so in an automated run, unless it is set.
-    bool firstLaunch() const { return firstLaunch_; }
-    void firstLaunch(bool value) { firstLaunch_ = value; }
+    /// Whether this is the user's first session.
+    bool firstLaunch() const;
     void analyticsFFStateEvent(bool isFirstLaunch) const;
 
     /// The tips as the page draws them. With `samples`, all of them are marked to be shown.
@@ -110,7 +109,6 @@ private:
     Ks::JSONNode profile_;
     /// Empty while nobody is signed in.
     std::filesystem::path file_;
-    bool firstLaunch_ = false;
     QTimer saving_;
 };
 

@@ -101,6 +101,8 @@ WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
         const WebBrowserSettings settings = guideBrowserSettings();
         webControl = WebControl::make(this, &settings, parent, false);
         webControl->getQWidget()->installEventFilter(this);
+        // Room for one tip, also below another panel.
+        webControl->getQWidget()->setMinimumHeight(180);
     }
     // The layout is still being built.
     QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);

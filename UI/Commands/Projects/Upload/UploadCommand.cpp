@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -264,6 +265,9 @@ void UploadCmd::dispatch() {
         single.splice(single.end(), files_);
     else
         uploadAssembly(files_);
+    // Job Status would lay itself out again for each of many files. It opens with their next news.
+    constexpr std::size_t many = 50;
+    const Ks::JobManager::DontShowDialog quiet(single.size() > many);
     for (const UploadFile& file : single) {
         if (series && series->isCancelled())
             return;
@@ -273,6 +277,8 @@ void UploadCmd::dispatch() {
             VeltraArchiveHelper(file);
         else
             UploadCommandHelper(file);
+        // Delivered all at once at the end, the news of a thousand files would freeze the window.
+        Ks::DelayedEventMgr::get()->fireEvents();
     }
 }
 

@@ -7,6 +7,7 @@
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtGui/QScreen>
 #include <QtWebEngineCore/QWebEngineProfile>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
@@ -41,6 +42,8 @@ QPushButton* addButton(QBoxLayout* row, const QString& text, Handler handler) {
 }
 
 void showOverWindow(QDialog* dialog, QPoint offset = {}) {
+    constexpr QSize frame(0, 64);
+    dialog->resize(dialog->size().boundedTo(dialog->screen()->availableSize() - frame));
     if (const QWidget* const window = dialog->parentWidget())
         dialog->move(window->pos() + window->rect().center() - dialog->rect().center() + offset);
     dialog->show();

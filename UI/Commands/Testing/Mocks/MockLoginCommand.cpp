@@ -55,6 +55,8 @@ void mockLogin(const CommandContext&, Ks::Status& status) {
 
 std::filesystem::path scriptPath(const Ks::IString& name) {
     std::filesystem::path path = Ks::toPath(name);
+    if (name.empty())
+        return path;
     std::error_code ignored;
     return TestMgr::get()->toAbsolutePath(path) ? path : std::filesystem::absolute(path, ignored);
 }

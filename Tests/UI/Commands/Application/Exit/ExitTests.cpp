@@ -43,16 +43,6 @@ TEST_F(Leaving, AsksAboutTranslationsAndCancelsOnlyWhatTheUserGivesUp) {
     EXPECT_EQ(running->status(), "aborted");
 }
 
-TEST_F(Leaving, AsksAboutPicturesThatAreBeingMadeHere) {
-    const auto render = addJob("render", R"({"status":"running","localRender":1})");
-    answer(L"Cancel");
-    EXPECT_TRUE(Exit::shouldCancelExitApplication());
-    EXPECT_EQ(render->status(), "running");
-    answer(L"Quit");
-    EXPECT_FALSE(Exit::shouldCancelExitApplication());
-    EXPECT_EQ(render->status(), "aborted");
-}
-
 TEST_F(Leaving, ShowsFilesThatAreReadyFirst) {
     const auto ready = addJob("ready", R"({"status":"complete","newDesignFromLocalWithCloud":1})");
     const auto running = addJob("running", R"({"status":"running","newDesignFromLocalWithCloud":1})");

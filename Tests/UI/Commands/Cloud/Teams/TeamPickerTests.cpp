@@ -103,7 +103,7 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     run(L"Store.Colleague invite");
     Document* const design = open(bracket);
     design->markChange();
-    run(L"Commands.Start TeamSwitcherCommand");
+    run(L"KuCommands.TeamSwitcherCmd");
     run(L"Test.Answer Cancel");
     pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
     expectBox(L"Bracket");

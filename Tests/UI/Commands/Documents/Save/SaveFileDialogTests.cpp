@@ -270,4 +270,15 @@ TEST_F(SaveFileDialogTest, HiddenAndScriptedSavesShowNothing) {
     EXPECT_EQ(scripted.local.path, L"/tmp/x.png");
 }
 
+TEST_F(SaveFileDialogTest, ARecordedFolderIsFoundByItsPath) {
+    CommandContext context;
+    context.addArgument("CyclonItemName", L"Picture");
+    question.context = &context;
+    context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name));
+    ASSERT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), project.rootFolderId);
+    context.addArgument("CyclonParentFolder", ToIString("CBNP:1:F=" + project.name + "/Gone"));
+    EXPECT_EQ(SaveFileDialog::saveDialog(question), SaveFileDialog::notPossible);
+}
+
 }  // namespace

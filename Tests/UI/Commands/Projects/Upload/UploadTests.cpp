@@ -86,6 +86,22 @@ protected:
     std::shared_ptr<QTUploadFileOptions> dialog;
 };
 
+TEST_F(UploadDialog, InvitesAUserWithoutATeamWhoUploadsForeignParts) {
+    const auto invites = [&](const char* name, int patience) {
+        show({name});
+        return waitFor([&] { return find<QWidget>("HubWidgetDescription")->isVisible(); }, patience);
+    };
+    EXPECT_FALSE(invites("Shaft.sldprt", 1500));
+    Tests::run(L"Service.Hubs personal");
+    EXPECT_FALSE(invites("Shaft.stl", 1500));
+    ASSERT_TRUE(invites("Shaft.sldprt", 20000));
+    const Tests::LoggedLines log;
+    find<QAbstractButton>("HubWidgetDescription")->click();
+    EXPECT_FALSE(dialog->isVisible());
+    EXPECT_TRUE(dialog->isCancelled());
+    Tests::waitUntil([&] { return log.lines.find("Welcome to Veltra Team") != HString::npos; });
+}
+
 TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
     const UploadFileTypes any, design(true, designType), plain(true, L"*", L"step");
     const HString longName = HString(247, 'x') + ".stl";

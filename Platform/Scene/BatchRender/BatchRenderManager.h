@@ -1,0 +1,98 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
+
+class QTemporaryFile;
+
+namespace Ks::BatchRender {
+
+/// Renders pictures in the background and keeps them, each in a folder below "Renderings". Local jobs and
+/// those of the render service stand in two queues. Usable from any thread.
+///
+/// A job's information is what it asks for (see `readJob`), and "JobInfo": "JobId", "JobStatus" ("Queued",
+/// "Rendering", "Complete", "Canceled" or "Failed"), "Progress" in per cent, "RenderTime" in seconds,
+/// "Created", "Error", and the address of its "Thumbnail".
+class BatchRenderManager {
+public:
+    static BatchRenderManager* get();
+    static std::filesystem::path folder();
+
+    /// Queues a local job and returns its id; empty when it is refused.
+    HString dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job, Status& status);
+    /// The same for the service, which renders a stored version, and goes on after a restart.
+    HString dispatchStored(const HString& versionUrn, const HString& job, Status& status);
+
+    bool exists(const HString& id) const;
+    /// "{}" for an unknown job.
+    HString info(const HString& id) const;
+    /// The information of a design's jobs as a JSON list, the newest first.
+    HString list(const HString& designId) const;
+    /// Those that would be lost with the program.
+    std::vector<HString> unfinishedLocalJobs() const;
+
+    /// False when the job had ended already.
+    bool stop(const HString& id);
+    void remove(const HString& id);
+
+    HString imageFileExtension(const HString& id) const;
+    /// Empty until the job is complete.
+    std::filesystem::path imageFile(const HString& id) const;
+    Status saveImageToFile(const HString& id, const std::filesystem::path& target) const;
+    /// A copy that pages may show; null without an image.
+    std::unique_ptr<QTemporaryFile> saveImageToTempFile(const HString& id) const;
+
+    /// Takes up the service's jobs that the last run left.
+    void resume();
+    /// Interrupts all jobs, and waits for their threads.
+    void shutDown();
+
+private:
+    BatchRenderManager();
+    struct Data;
+    Data* const data_;
+};
+
+/// A job has come, advanced or ended; of the type "Remove", it is gone.
+class BatchRenderJobUpdateEvent : public Event {
+public:
+    BatchRenderJobUpdateEvent(HString type, HString jobInfo)
+        : type_(std::move(type)), info_(std::move(jobInfo)) {}
+    /// "Render" for local jobs, "CloudRender" for the service's.
+    const HString& type() const { return type_; }
+    const HString& jobInfo() const { return info_; }
+    JSONNode jobInfoJson() const { return JSONNode(info_); }
+    HString designId() const { return jobInfoJson()["Design"]["DesignId"].asHString(); }
+
+private:
+    HString type_, info_;
+};
+
+class BatchRenderGalleryCreatedEvent : public Event {
+public:
+    explicit BatchRenderGalleryCreatedEvent(HString designId) : designId_(std::move(designId)) {}
+    const HString& designId() const { return designId_; }
+
+private:
+    HString designId_;
+};
+
+class BatchRenderEventSite : public EventSite {
+public:
+    virtual void batchRenderJobUpdateEvent(BatchRenderJobUpdateEvent&) {}
+    virtual void batchRenderGalleryCreatedEvent(BatchRenderGalleryCreatedEvent&) {}
+};
+
+class BatchRenderEventSource : public EventSource<BatchRenderEventSite> {
+public:
+    static BatchRenderEventSource* get();
+    void fireJobUpdate(BatchRenderJobUpdateEvent& event) {
+        fire(&BatchRenderEventSite::batchRenderJobUpdateEvent, event);
+    }
+    void fireGalleryCreated(BatchRenderGalleryCreatedEvent& event) {
+        fire(&BatchRenderEventSite::batchRenderGalleryCreatedEvent, event);
+    }
+};
+
+}  // namespace Ks::BatchRender

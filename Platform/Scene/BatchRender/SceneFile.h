@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Platform/Base/Json.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Data/Documents/Mesh.h"
+#include "Platform/Scene/Photo/Shot.h"
+
+#include <filesystem>
+
+namespace Ks {
+class Asset;
+}
+
+namespace Ks::BatchRender {
+
+/// What a renderer needs of a design: its visible bodies, with those of its components, as an ".spd" file
+/// holds them. `VeltraTranslator.SaveSPDFile` writes one.
+struct SceneFile {
+    struct Solid {
+        std::shared_ptr<const Mesh> mesh;
+        DrGeMatrix3d place;
+        Scene::Appearance appearance;
+    };
+
+    /// On the thread that owns the design.
+    static SceneFile of(const Asset& design);
+    Status read(const std::filesystem::path& file);
+    Status write(const std::filesystem::path& file) const;
+    /// A shot of it, without camera and sky.
+    Scene::Shot stage(Progress& progress) const;
+
+    std::vector<Solid> solids;
+    DrGeVector3d up = DrGeVector3d::kZAxis, front = -DrGeVector3d::kYAxis;
+    double groundOffset = 0;
+};
+
+/// Carries a design into the frame in which render jobs name their camera: front becomes y, and up z.
+DrGeMatrix3d sceneAlignment(const DrGeVector3d& up, const DrGeVector3d& front);
+/// The three numbers of a JSON list, and back.
+DrGeVector3d vectorOf(const JSONRef& list);
+void writeVector(const JSONRef& list, const DrGeVector3d& vector);
+
+}  // namespace Ks::BatchRender

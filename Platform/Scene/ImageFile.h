@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+#include <QtGui/QImage>
+
+#include <filesystem>
+
+namespace Ks::Scene {
+
+/// The longest side of a picture that is captured or rendered, in pixels.
+inline constexpr int largestImageSide = 8192;
+
+/// An error for people when no picture of this size is made.
+Status checkImageSize(int width, int height);
+/// Writes a PNG, JPEG or TIFF file, as its ending says. JPEG has no transparency: white shows through.
+Status writeImage(const QImage& image, const std::filesystem::path& file);
+
+}  // namespace Ks::Scene

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+#include "Platform/Scene/Vec.h"
+
+#include <vector>
+
+namespace Ks::Geometry {
+class Body;
+}
+
+namespace Ks::Scene {
+
+/// How a surface treats light.
+struct Appearance {
+    enum Kind { diffuse, glossy, metal, glass };
+
+    /// The library's appearance of this name, in a colour of the screen. Other names give satin plastic.
+    static Appearance named(std::wstring_view name, const Color& color);
+    static Appearance of(const Geometry::Body& body);
+    static std::vector<IString> names();
+
+    Kind kind = diffuse;
+    /// From a mirror, 0, to no highlight at all, 1.
+    float roughness = 1;
+    /// The part of red, green and blue light that is passed on.
+    Vec color{1, 1, 1};
+    friend bool operator==(const Appearance&, const Appearance&) = default;
+};
+
+/// The amounts of light that a colour of the screen stands for.
+Vec linearOf(const Color& color);
+
+}  // namespace Ks::Scene

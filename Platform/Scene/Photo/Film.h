@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Base/LongWork.h"
+#include "Platform/Scene/Vec.h"
+
+#include <QtGui/QImage>
+
+#include <vector>
+
+namespace Ks::Scene {
+
+inline float brightnessOf(const Vec& light) {
+    return light.dot({0.2126f, 0.7152f, 0.0722f});
+}
+
+/// Collects the light of many samples for each pixel, and makes a picture of it.
+struct Film {
+    /// Sums over the samples.
+    struct Pixel {
+        Vec light;
+        float covered = 0;
+        /// Of the brightness, to tell how noisy the pixel still is.
+        float squares = 0;
+        /// Of what was seen first. Noise reduction stops where these change.
+        Vec normal;
+        float shade = 0;
+    };
+    /// Noise reduction looks this many pixels far.
+    static constexpr int reach = 16;
+
+    /// With a transparent background the picture has an alpha channel. `noiseReduction` is from 0 to 1.
+    /// Null when `progress` is cancelled.
+    QImage develop(float noiseReduction, bool transparent, const Progress& progress) const;
+
+    int width = 0, height = 0, samples = 0;
+    std::vector<Pixel> pixels;
+};
+
+}  // namespace Ks::Scene

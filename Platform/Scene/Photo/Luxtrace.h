@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Platform/Base/Event.h"
+#include "Platform/Base/Ref.h"
+
+namespace Ks {
+
+namespace Scene {
+
+class ViewNode;
+
+/// How the canvas is ray traced. On the user-interface thread only; the tracer reads it at each invalidation.
+class LuxtraceSettings {
+public:
+    enum RenderState { paused = 0, running = 1 };
+    enum PerformanceMode { fast = 1, advanced = 2 };
+
+    static LuxtraceSettings* get();
+    /// Whether a canvas is ray traced.
+    bool isEnabled() const { return view != nullptr; }
+
+    RenderState renderState = paused;
+    /// The view that is ray traced; only ever compared.
+    const ViewNode* view = nullptr;
+    PerformanceMode performanceMode = advanced;
+    /// The part of the canvas's width and height in which it is traced, from 0.2 to 1.
+    float resolutionLimit = 1;
+    /// Has the tracer start again from nothing.
+    bool restartRequested = false;
+    /// The part of full convergence at which rendering stops, unless it is infinite.
+    float qualityLimit = 0.75f;
+    bool infiniteMode = false;
+    /// The camera stays where it is, so that no slip of the hand spoils the picture.
+    bool lockView = false;
+};
+
+}  // namespace Scene
+
+class LXTRenderingProgressEvent : public Event {
+public:
+    LXTRenderingProgressEvent(double convergence, int seconds, int iterations)
+        : convergence_(convergence), seconds_(seconds), iterations_(iterations) {}
+    /// From 0 to 100, which is a finished picture.
+    double GetConvergenceIndex() const { return convergence_; }
+    /// The seconds spent on this picture.
+    int GetElapsedTime() const { return seconds_; }
+    int GetIterations() const { return iterations_; }
+
+private:
+    double convergence_;
+    int seconds_, iterations_;
+};
+
+class LXTRenderingProgressEventSite : public EventSite {
+public:
+    virtual void renderingProgress(LXTRenderingProgressEvent&) {}
+};
+
+class LXTRenderingProgressEventSource : public EventSource<LXTRenderingProgressEventSite> {
+public:
+    static LXTRenderingProgressEventSource* get();
+    void fireRenderingProgress(LXTRenderingProgressEvent& event) {
+        fire(&LXTRenderingProgressEventSite::renderingProgress, event);
+    }
+};
+
+}  // namespace Ks

@@ -1,0 +1,98 @@
+#include "Platform/Base/Files.h"
+#include "Tests/Application/Veltra.h"
+
+#include <QtCore/QRegularExpression>
+
+using testing::HasSubstr;
+
+namespace {
+
+QString textOf(const std::filesystem::path& path) {
+    return QString::fromStdString(path.string());
+}
+
+/// What Store.Tree has printed, without the ids and times.
+QStringList namesAndVersions(const std::string& output) {
+    return QString::fromStdString(output).split('\n').filter(
+        QRegularExpression("\"(name|number|description)\":"));
+}
+
+TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_another_data_folder) {
+    const auto folder = Tests::newFolder();
+    const QString script = textOf(folder / "journey.txt");
+    const QStringList newDesign{
+        "Test.Dialog OkButton click",
+        "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
+    const auto save = [](const QString& name) {
+        return QStringList{"Test.Dialog editName " + name, "Test.Dialog SaveButton click",
+                           "Commands.Start CyclonSaveCommand"};
+    };
+    const QStringList look{"Sleeper.Sleep 0", "Camera.Dump", "Sleeper.Sleep 0", "Store.Tree"};
+    const auto recorded = Tests::execute(
+        QStringList{"Test.Answer " + script, "Commands.Start StartTranscriptingCommand",
+                    "Test.Answer " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
+                    "Commands.Start NewFromLocalCommand"} +
+        save("Wedge") +
+        // Nobody answers this question, so it is no step of the recording.
+        QStringList{"Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
+                    "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
+                    "Test.Dialog save click", "Commands.Start CloseDocumentCommand"} +
+        newDesign + newDesign +
+        QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Wedge\""} +
+        save("Rig") +
+        QStringList{
+            "Commands.Start CloseDocumentCommand",
+            "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Rig\"",
+            "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1", "Canvas.Mouse move 230 210",
+            "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
+        look);
+    ASSERT_EQ(recorded.status, 0) << recorded.errors;
+    const std::string lines = *Ks::FileUtil::readTextFile(folder / "journey.txt");
+    EXPECT_THAT(lines,
+                testing::AllOf(HasSubstr("Camera.Set"), testing::Not(HasSubstr("urn:")),
+                               testing::Not(HasSubstr("SaveAsCommand")), testing::Not(HasSubstr("Exit"))));
+
+    const auto replayed = Tests::execute(QStringList{"Transcripting.Replay " + script} + look);
+    ASSERT_EQ(replayed.status, 0) << replayed.errors << lines;
+    EXPECT_THAT(recorded.output, testing::AllOf(HasSubstr("\"Rig\""), HasSubstr("\"Renamed\"")));
+    EXPECT_EQ(namesAndVersions(replayed.output), namesAndVersions(recorded.output)) << lines;
+    const auto camera = [](const std::string& output) {
+        return QString::fromStdString(output).section("Sleep 0 ms.", 1, 1).toStdString();
+    };
+    EXPECT_GT(camera(recorded.output).size(), 20u);
+    EXPECT_EQ(camera(replayed.output), camera(recorded.output));
+}
+
+TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
+    const auto script = Tests::newFolder() / "data.txt";
+    Ks::FileUtil::writeFile(script,
+                            "Transcripting.CreateFolder CBNP:1:F=Mocked\n"
+                            "Transcripting.CreateFolder CBNP:1:F=Mocked/Inner%2FOne\n");
+    const auto outcome = Tests::execute(
+        {"MockLogin.WaitForGetOnline", "MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.Logout",
+         "-Transcripting.WaitLogin 0", "MockLogin.UserSignIn", "Transcripting.WaitLogin",
+         "KuCommands.MockLoginCmd /on /customized \"\" " + textOf(script), "MockLogin.isLogged",
+         "-MockLogin.Logout", "KuCommands.MockLoginCmd /on /off", "MockLogin.isLogged",
+         "Document.Create VeltraAssetType", "Commands.Start DashboardModeOpenCommand",
+         "Transcripting.WaitDataPanel", "Store.Tree"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(
+        outcome.output,
+        testing::StartsWith("Online\nLogout started\nLogout completed\nLogout skipped, it should be ok\n"
+                            "Account is not login!\nSignIn completed\nAccount login is reday!\n"
+                            "CustomizedLogged\nMock user does not support logout\nNot Logged\n"));
+    EXPECT_THAT(outcome.output,
+                testing::AllOf(HasSubstr("Data panel is ready!"), HasSubstr("\"Inner/One\"")));
+}
+
+TEST(TranscriptJourney, the_program_ends_well_while_demos_are_at_work) {
+    const QString design = "Document.Create VeltraAssetType";
+    const auto outcome = Tests::execute(
+        {design, "Commands.Start TestTabBarCommand", "Commands.SetInput infoButtonStart", design,
+         "Commands.Start TestOptionGroupCommand", design, "Commands.Start TestToolkitCommand", design,
+         "Debug.ShowDebugDialog", "Commands.Start DemoControls2Command", "Test.Answer Yes",
+         "Commands.SetInput FutureString"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}
+
+}  // namespace

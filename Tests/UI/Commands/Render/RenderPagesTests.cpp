@@ -1,0 +1,149 @@
+#include "Platform/Base/Http.h"
+#include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Scene/BatchRender/RenderService.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/Support/RenderJobs.h"
+#include "Tests/UI/Commands/Dashboard/PanelSession.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Web/IJavaScriptHandler.h"
+#include "UI/Client/Web/JavaScriptObject.h"
+
+using namespace Ks;
+using namespace Ku;
+using namespace Tests;
+
+namespace {
+
+class RenderPages : public PanelSession {
+protected:
+    static WebBrowser* browserOf(const IString& page) {
+        const auto found = std::ranges::find_if(WebBrowser::all(), [&](const WebBrowser* browser) {
+            return browser->currentUrl().ends_with(page);
+        });
+        return found != WebBrowser::all().end() ? *found : nullptr;
+    }
+    static WebBrowser* opened(const IString& page) {
+        waitUntil([&] { return browserOf(page) && browserOf(page)->loaded(); }, 60000);
+        return browserOf(page);
+    }
+    static void fill(const PageDriver& page, const std::string& name, const std::string& value) {
+        page.expect("((e) => (e.value = '" + value +
+                    "', e.dispatchEvent(new Event('input', {bubbles: true}))))(find('[name=" + name + "]'))");
+    }
+    /// What the settings page would be answered.
+    static HString request(const HString& member, const HString& payload) {
+        JavaScriptObject page(UniqueString::find("NimboRenderCommandJsObjectIdentifier", true));
+        HString answer;
+        EXPECT_TRUE(IJavaScriptHandler::dispatch(&page, "RaasRequest", "{\"" + member + "\":" + payload + "}",
+                                                 answer));
+        return answer;
+    }
+};
+
+TEST_F(RenderPages, ADesignIsRenderedHereAndInTheCloudLookedAtSavedAndDeleted) {
+    Document* const design = open(bracket);
+    SessionMgr::get()->activeAssetSession()->activateEnvironment(
+        EnvironmentDefinitionMgr::get()->find(L"VeltraRenderEnvironment"));
+    opened(L"Gallery.html");
+
+    run(L"Commands.Start NimboRenderCommand");
+    {
+        const PageDriver settings(opened(L"RenderSettings.html"));
+        fill(settings, "width", "99999");
+        settings.click("button", "Render");
+        settings.see(".error", "from 1 to 8192");
+        fill(settings, "width", "48");
+        fill(settings, "height", "32");
+        fill(settings, "quality", "standard");
+        settings.click("label", "This computer");
+        settings.click("button", "Render");
+        waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
+    }
+    const PageDriver gallery(opened(L"Gallery.html"));
+    gallery.expect("all('.tile img').map((e) => e.naturalWidth).join()", "48");
+
+    change(design);
+    run(L"Commands.Start NimboRenderCommand");
+    {
+        const PageDriver settings(opened(L"RenderSettings.html"));
+        settings.expect("find('[name=width]').value + find('[name=renderer]:checked').value", "48local");
+        settings.click("label", "Cloud renderer");
+        fill(settings, "format", "TIFF");
+        service.answers("503", 0, "render");
+        settings.click("button", "Render");
+        settings.see(".error", "unavailable at the moment");
+        service.answers("good");
+        settings.click("button", "Render");
+        waitUntil([] { return !browserOf(L"RenderSettings.html"); }, 60000);
+    }
+    gallery.expect("all('.tile img').length", "2");
+    EXPECT_EQ(JSONNode(BatchRender::BatchRenderManager::get()->list(bracket))[0]["StoredVersion"].asHString(),
+              Store::versionId(bracket, 2));
+
+    gallery.click(".tile");
+    const PageDriver viewer(opened(L"Viewer.html"));
+    viewer.expect("find('img').naturalHeight", "32");
+    viewer.see("h2", "Bracket <i>");
+    const auto folder = newFolder();
+    FileDialogUI::get()->lastDirectory(ToIString(folder));
+    DialogScript::get()->add(L"editName", L"cloud");
+    DialogScript::get()->add(L"SaveButton", L"click");
+    viewer.click("button", "Save");
+    waitUntil([&] { return QImage(toQString((folder / "cloud.tif").string())).width() == 48; }, 20000);
+
+    viewer.click("button", "Delete");
+    viewer.click("dialog button", "Delete");
+    viewer.see(".caption", "This computer");
+    gallery.expect("all('.tile').length", "1");
+    ScriptedAnswers::get()->add(ToIString(folder / "here.png"));
+    viewer.click("button", "Save");
+    waitUntil([&] { return QImage(toQString((folder / "here.png").string())).width() == 48; });
+    viewer.press(Qt::Key_Escape);
+    waitUntil([] { return !browserOf(L"Viewer.html"); });
+
+    newDesign(L"Another");
+    waitUntil([] { return !browserOf(L"Gallery.html"); });
+}
+
+TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
+    newDesign(L"Fresh");
+    run(L"Commands.Start NimboRenderCommand");
+    expectBox(L"You need to save your design");
+    EXPECT_EQ(request("getDesignContext", "true"), "{}");
+    EXPECT_EQ(run(L"Render.uploadSPD"), "Need to save the document first");
+
+    shown()
+        ->activeAsset()
+        ->create<Geometry::Body>(Comp::rootComponentOf(shown()->activeAsset()), L"Lid")
+        ->mesh(Shapes::cylinder(1, 1));
+    run(L"Graphics.Appearance Lid <Oak>");
+    EXPECT_EQ(request("doLocalRender", renderJob(8, 8).stringify()), "ok");
+    EXPECT_EQ(run(L"Render.LegacyMaterials /off"), "Allow legacy materials: off");
+    EXPECT_EQ(request("doLocalRender", renderJob(8, 8).stringify()), "Legacy");
+    expectBox(L"&lt;Oak&gt;");
+}
+
+TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
+    open(bracket);
+    service.answers("503", 0, "render");
+    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
+              L"Problem creating gallery");
+    service.answers("good");
+    EXPECT_EQ(run(L"Render.uploadSPD"),
+              "Gallery created, SPD uploaded, and Translation status updated successfully");
+    const auto file = BatchRender::BatchRenderManager::folder() / "Service" / "1.spd";
+    BatchRender::SceneFile scene;
+    EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(bracket, 1), scene).isOk());
+    EXPECT_FALSE(scene.solids.empty());
+    std::filesystem::resize_file(file, 10);
+    EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(bracket, 1), scene).isError());
+
+    HTTPRequest stranger;
+    stranger.setURL(BatchRender::RenderService::address() + "/storage/0123");
+    stranger.setMethod(HTTPRequest::Method::put);
+    EXPECT_EQ(HTTPClient().Execute(stranger).getCode(), 401);
+}
+
+}  // namespace

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <QtWidgets/QDialog>
+
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QLineEdit;
+
+namespace Ku {
+
+struct SaveAsImageOptions {
+    /// In pixels; 0 lets the view decide.
+    int width = 0, height = 0;
+    bool transparentBackground = false;
+    bool antiAliasing = true;
+};
+
+/// Asks for the size and background of a captured image. It edits the options in place, and remembers its
+/// choices however it is closed.
+class QTSaveAsImageOptionsDlg : public QDialog {
+public:
+    explicit QTSaveAsImageOptionsDlg(SaveAsImageOptions* options);
+    ~QTSaveAsImageOptionsDlg() override;
+
+private:
+    /// The width or the height, with its row of the form.
+    struct Side {
+        int& pixels;
+        /// In the chosen unit.
+        double value = 0;
+        QLineEdit* edit = nullptr;
+        QLabel* output = nullptr;
+    };
+
+    template <class Visit>
+    void forEachOption(const Visit& visit);
+    void buildForm();
+    QWidget* buildSizeGroup();
+    void connectForm();
+    bool isInInches() const { return unitIndex_ == 1; }
+    double aspect() const { return double(window_.width()) / window_.height(); }
+    void setValue(Side& side, double value);
+    void showValue(const Side& side);
+    void sideEdited(Side& side);
+    void unitChosen(int index);
+    void applySizePreset();
+    void refresh();
+
+    SaveAsImageOptions& options_;
+    Side width_{options_.width}, height_{options_.height};
+    bool lockRatio_ = true;
+    int unitIndex_ = 0, sizeIndex_ = 0, resolution_ = 0;
+    QSize window_{800, 600};
+    /// What the camera's aspect ratio leaves of the window.
+    QSize framed_;
+
+    QComboBox *sizes_ = nullptr, *units_ = nullptr;
+    QLabel* heightUnit_ = nullptr;
+    QLineEdit* resolutionEdit_ = nullptr;
+    QCheckBox *lock_ = nullptr, *transparent_ = nullptr, *smooth_ = nullptr;
+};
+
+/// 1 after OK, else 0.
+int execSaveAsImageOptionsDialog(SaveAsImageOptions* options);
+
+}  // namespace Ku

@@ -1,0 +1,238 @@
+#include "Platform/Base/Analytics.h"
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Scene/ImageFile.h"
+#include "Platform/Scene/Photo/Luxtrace.h"
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Render/Capture/QTSaveAsImageOptionsDlg.h"
+#include "UI/Commands/Render/Capture/SnapshotEvents.h"
+#include "UI/Commands/Render/ImageFilters.h"
+#include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/SimpleCommand.h"
+
+namespace Ku::Commands {
+
+SnapshotEventSource* SnapshotEventSource::get() {
+    static auto* instance = new SnapshotEventSource;
+    return instance;
+}
+
+namespace {
+
+constexpr const char* optionsArgument = "CaptureImageOptions";
+constexpr int largestAntiAliasedSide = 4096;
+
+Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
+    const Ks::StrongRef<GraphicsView> view = SceneUtilities::getActiveAssetGraphicView();
+    if (!view)
+        return {};
+    const auto side = [&](const char* name, int own) {
+        return parameters[name].asInt() == 0 ? own : parameters[name].asInt();
+    };
+    const QSize size(side("imageWidth", view->size().width()), side("imageHeight", view->size().height()));
+    if (status += Ks::Scene::checkImageSize(size.width(), size.height()); status.isError())
+        return {};
+    const Ks::IString path = parameters["resultImageFilePath"].asIString(
+        Ks::ToIString(Ks::TemporaryFile::generate("capture", "png")));
+    const Ks::AutoSaveDisabler noAutoSave;
+    const Ks::IString title = localizedString("CapturingImage", "Capturing the image");
+    const QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
+                                           parameters["bTransparentBg"].asBool(), title);
+    if (image.isNull())
+        status += Ks::LongWork::cancelled();
+    else
+        Ks::LongWork::run(title,
+                          [&](Ks::Progress&) { status += Ks::Scene::writeImage(image, Ks::toPath(path)); });
+    return status.isOk() ? path : Ks::IString();
+}
+
+const struct ScreenshotFuncRegister {
+    ScreenshotFuncRegister() { SceneUtilities::registerDocumentScreenshotFunctor(screenshot); }
+    ~ScreenshotFuncRegister() { SceneUtilities::registerDocumentScreenshotFunctor(nullptr); }
+} screenshotFuncRegister;
+
+/// "800 0 true false": width, height, anti-aliasing, transparency. A missing side follows the view's shape.
+std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize view) {
+    const QStringList words = Ks::toQString(text).split(' ', Qt::SkipEmptyParts);
+    bool isWidth = false, isHeight = false;
+    const int width = words.value(0).toInt(&isWidth), height = words.value(1).toInt(&isHeight);
+    if (words.size() < 4 || !isWidth || !isHeight)
+        return {};
+    const auto side = [](int given, int other, int own, int ownOther) {
+        return given > 0   ? given
+               : other < 1 ? own
+                           : int(std::clamp(double(own) * other / ownOther, 1.0, 1e9));
+    };
+    return SaveAsImageOptions{side(width, height, view.width(), view.height()),
+                              side(height, width, view.height(), view.width()), words[3] == "true",
+                              words[2] == "true"};
+}
+
+Ks::IString withImageEnding(const Ks::IString& path) {
+    const Ks::IString ending = Ks::ToIString(Ks::toPath(path).extension());
+    for (const ImageFileType& type : {pngFiles, jpgFiles, tiffFiles}) {
+        if (Ks::Strings::equalIgnoringCase(ending, type.extension))
+            return path;
+    }
+    return path + L".png";
+}
+
+class SaveAsImageCmd : public Command {
+public:
+    SaveAsImageCmd(CommandDefinition* definition, const CommandContext& context)
+        : Command(definition, context) {
+        isReportV2(true);
+        domainIntent(L"Platform");
+    }
+
+protected:
+    void onExecute(Ks::Status& status) override {
+        const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
+        if (!view || !takeOptions(view->size(), status))
+            return;
+        isOn("GetImageDataOnly") ? takeSnapshot(status) : save(status);
+    }
+
+    void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETerminationReason reason) override {
+        if (reason == cancelled)
+            return;
+        report.addAttribute(std::to_wstring(parameters_["imageWidth"].asInt()), "Image Width");
+        report.addAttribute(std::to_wstring(parameters_["imageHeight"].asInt()), "Image Height");
+        report.addAttribute(parameters_["bAntiAliasing"].asBool(true) ? L"Anti-aliasing Option Selected"
+                                                                      : L"Anti-aliasing Option Not Selected",
+                            "Anti-aliasing");
+        report.addAttribute(parameters_["bTransparentBg"].asBool()
+                                ? L"Transparent Background Option Selected"
+                                : L"Transparent Background Option Not Selected",
+                            "Transparent Background");
+        report.addAttribute(Ks::Scene::LuxtraceSettings::get()->isEnabled() ? L"InCanvas Render Enabled"
+                                                                            : L"InCanvas Render Not Enabled",
+                            "InCanvas Render");
+    }
+
+private:
+    bool isOn(const char* argument) const {
+        int value = 0;
+        return commandContext().argument(argument, CommandContext::intType, value) && value != 0;
+    }
+
+    bool takeOptions(QSize view, Ks::Status& status) {
+        if (const Ks::IString text = commandContext().argumentAsString(optionsArgument); !text.empty()) {
+            const auto given = parseOptions(text, view);
+            if (!given) {
+                status.addError(localizedString("CaptureImageBadOptions",
+                                                "The options of an image are its width, its height, "
+                                                "anti-aliasing and transparency, as in: 800 600 true false"));
+                return false;
+            }
+            options_ = *given;
+        } else if (!execSaveAsImageOptionsDialog(&options_)) {
+            return false;
+        } else if (Ks::TranscriptMgr::get()->recording()) {
+            std::wostringstream words;
+            words << std::to_wstring(options_.width) << ' ' << std::to_wstring(options_.height)
+                  << std::boolalpha << ' ' << options_.antiAliasing << ' ' << options_.transparentBackground;
+            commandContext().addArgument(optionsArgument, words.str());
+        }
+        status += Ks::Scene::checkImageSize(options_.width, options_.height);
+        return status.isOk();
+    }
+
+    /// Returns the file that was written.
+    Ks::IString capture(const Ks::IString& path, Ks::Status& status) {
+        parameters_["imageWidth"] = options_.width;
+        parameters_["imageHeight"] = options_.height;
+        parameters_["bAntiAliasing"] =
+            options_.antiAliasing && std::max(options_.width, options_.height) <= largestAntiAliasedSide;
+        parameters_["bTransparentBg"] = options_.transparentBackground;
+        parameters_["resultImageFilePath"] = withImageEnding(path);
+        return SceneUtilities::takeScreenshot(parameters_, status);
+    }
+
+    void takeSnapshot(Ks::Status& status) {
+        const Ks::IString path =
+            capture(Ks::ToIString(Ks::TemporaryFile::generate("snapshot", "png")), status);
+        if (path.empty() || !isOn("SendBase64Image"))
+            return;
+        const auto bytes = Ks::FileUtil::readTextFile(Ks::toPath(path));
+        const Ks::JSONNode payload;
+        payload["imageData"] =
+            bytes ? "data:image/png;base64," + Ks::Base64::toBase64(*bytes) : Ks::HString();
+        payload["localFilePath"] = path;
+        SnapshotEvent event(payload.stringify());
+        SnapshotEventSource::get()->fireSnapshotTaken(event);
+    }
+
+    void save(Ks::Status& status) {
+        auto& wantsLocal = UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage;
+        SaveQuestion question;
+        question.title = localizedString("CaptureImage", "Save As");
+        if (const Ks::Document* const document = ActiveAssetUtils::getActiveDocument())
+            question.name = document->displayName();
+        question.filters = pngFiles.filter() + L";;" + jpgFiles.filter() + L";;" + tiffFiles.filter();
+        question.context = &commandContext();
+        question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
+        question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
+        question.local.checkedByDefault = wantsLocal();
+        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
+            (!question.local.enabled() && !question.cloud.enabled()))
+            return;
+        wantsLocal(question.local.enabled());
+
+        if (question.cloud.type.empty())
+            question.cloud.type = L"png";
+        const Ks::TemporaryFile temporary(Ks::ToHString(question.cloud.type));
+        const Ks::IString path =
+            capture(question.local.enabled() ? question.local.path : Ks::ToIString(temporary.path()), status);
+        auto* const store = Ks::CloudService::CloudFileStore::get();
+        if (store && !path.empty() && question.cloud.enabled())
+            store->importDocument(Ks::toPath(path), question.cloud.importDocumentArgs(), {}, status, true);
+    }
+
+    SaveAsImageOptions options_;
+    Ks::JSONNode parameters_;
+};
+
+bool hasPicture(const CommandContext& context) {
+    return context.assetSession() && SceneUtilities::getActiveAssetGraphicView();
+}
+
+void takeOptionsAndPath(const Ks::TextCommandParameters& parameters, CommandContext& context) {
+    if (parameters.parameters() < 2)
+        return;
+    context.addArgument(optionsArgument, parameters[0]);
+    context.addArgument(CommandContext::pathArgumentName(), parameters[1]);
+}
+
+struct SaveAsImageCmdDef : SimpleCommand {
+    SaveAsImageCmdDef()
+        : SimpleCommand({.id = "SaveAsImageCommand",
+                         .name = localizedString("SaveAsImageCommand", "Capture Image..."),
+                         .icon = Resources::SaveAsImage(),
+                         .textCommand = {"SaveAsImageCmd", "Save the active document as an image.", "",
+                                         takeOptionsAndPath},
+                         .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .visible =
+                             [](const CommandContext& context) {
+                                 return !context.assetSession() || hasPicture(context);
+                             },
+                         .applies = hasPicture}) {}
+
+    std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        return std::make_unique<SaveAsImageCmd>(this, context);
+    }
+};
+KU_ADDIN_MEMBER(SaveAsImageCmdDef);
+
+}  // namespace
+
+}  // namespace Ku::Commands

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+/// A kind of file that pictures and films are saved as.
+struct ImageFileType {
+    std::wstring_view extension;
+    const char *key, *label;
+
+    /// For file dialogs.
+    Ks::IString filter() const {
+        return localizedString(key, label) + L" (*" + Ks::IString(extension) + L")";
+    }
+};
+
+inline constexpr ImageFileType pngFiles{L".png", "SaveImageAsPNG", "PNG files"},
+    jpgFiles{L".jpg", "SaveImageAsJPG", "JPG files"}, tiffFiles{L".tif", "SaveImageAsTIFF", "TIFF files"};
+
+}  // namespace Ku::Commands

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Scene/BatchRender/BatchRenderManager.h"
+#include "UI/Client/Web/IJavaScriptHandler.h"
+#include "UI/Client/Web/IWebBrowserObserver.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+#include <QtCore/QPointer>
+#include <QtCore/QTimer>
+
+class QDialog;
+
+namespace Ku::Commands {
+
+/// The application's side of a page in `Pages/render/`. Such a page sends one message, "RaasRequest", whose
+/// only member names the request.
+class RenderPage : public QObject,
+                   protected IJavaScriptHandler,
+                   protected IWebBrowserObserver,
+                   protected Ks::BatchRender::BatchRenderEventSite,
+                   protected Ks::CloudFileStoreEventSite {
+public:
+    /// Null while the page isn't shown.
+    virtual SingleTabBrowser* browser() const = 0;
+    void send(const Ks::HString& event, const Ks::HString& payload = {}) const;
+
+protected:
+    using Payload = const Ks::JSONRef&;
+    struct Kind {
+        const char *identifier, *file;
+        /// Titles of the page's errors and events in the verbose mode.
+        Ks::IString errorTitle, eventTitle;
+    };
+
+    explicit RenderPage(Kind kind);
+    const WebBrowserSettings* browserSettings() const { return &settings_; }
+    /// Loads the page into `browser`.
+    void load();
+    /// Handlers take the payload, and return nothing or a text. Of several members the one that was named
+    /// first here is served.
+    template <class Handler>
+    void onRequest(const char* member, Handler handler) {
+        requests_.emplace_back(member, [handler](Payload payload) -> Ks::HString {
+            if constexpr (std::is_void_v<std::invoke_result_t<Handler, Payload>>)
+                return handler(payload), Ks::HString();
+            else
+                return handler(payload);
+        });
+    }
+    /// Adds "getJobExists", "getJobInfo" and "getJobList".
+    void answerJobRequests();
+    /// What the page reports with "sendMessage".
+    virtual void pageEvent(const Ks::HString& event, Payload message) = 0;
+    virtual void completeContext(Payload) {}
+
+    /// Runs `tearDown` after a while, outside the page's own call.
+    void tearDownIn(int milliseconds) { closeTimer_.start(milliseconds); }
+    virtual void tearDown() = 0;
+    /// For a page that doesn't answer "requestShutdown".
+    static constexpr int shutdownPatience = 3000;
+
+    QTimer closeTimer_;
+
+private:
+    Ks::HString serve(const Ks::JSONNode& request);
+    void hubSwitched(Ks::CloudFileStoreEvent&) override;
+    void sendUiTheme();
+    bool linkClicked(const Ks::IString& url) override;
+
+    const Kind kind_;
+    const WebBrowserSettings settings_;
+    std::vector<std::pair<const char*, std::function<Ks::HString(Payload)>>> requests_;
+};
+
+/// A render page in a window of its own, which doesn't block the application.
+class RenderDialogPage : public RenderPage {
+public:
+    ~RenderDialogPage() override { RenderDialogPage::tearDown(); }
+    SingleTabBrowser* browser() const override { return dialog_ ? browser_.get() : nullptr; }
+
+protected:
+    using RenderPage::RenderPage;
+    /// Opens the dialog, or brings it to the front.
+    void showDialog(const char* name, const Ks::IString& title, QSize size);
+    /// The user wants the dialog closed.
+    virtual void requestClose() = 0;
+    /// Handles "resize", "modalOpen" and "modalClose".
+    void pageEvent(const Ks::HString& event, Payload message) override;
+    void tearDown() override;
+
+    QPointer<QDialog> dialog_;
+    bool isClosing_ = false;
+
+private:
+    void resizeDialog(QSize size);
+
+    std::unique_ptr<SingleTabBrowser> browser_;
+    int modalDepth_ = 0;
+    QSize sizeBeforeModal_;
+};
+
+}  // namespace Ku::Commands

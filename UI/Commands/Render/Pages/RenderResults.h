@@ -1,0 +1,72 @@
+#pragma once
+
+#include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/Session.h"
+#include "UI/Client/Web/WebControl.h"
+#include "UI/Commands/Render/Pages/RenderPage.h"
+
+#include <QtCore/QTemporaryFile>
+
+namespace Ku::Commands {
+
+/// The dialog that shows one rendering, and saves, stops or deletes it.
+class NimboThumbnailPreviewer : public RenderDialogPage {
+public:
+    explicit NimboThumbnailPreviewer(const RenderPage& gallery);
+    /// Shows the gallery's choice: "jobId", "previousJobId", "nextJobId" and "groupBy".
+    void show(Payload selection);
+
+private:
+    void pageEvent(const Ks::HString& event, Payload message) override;
+    void completeContext(Payload context) override;
+    void requestClose() override;
+    void tearDown() override;
+    Ks::HString getImage(const Ks::HString& jobId);
+    bool getSuggestedDownloadDestination(const Ks::IString& name, Ks::IString& destination) override;
+    bool downloadFinished(const Ks::IString& path) override;
+    void batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) override {
+        send("updateJobInfo", event.jobInfo());
+    }
+
+    const RenderPage& gallery_;
+    Ks::JSONNode selection_;
+    /// The copy that the page shows.
+    std::unique_ptr<QTemporaryFile> image_;
+};
+
+/// The panel with the renderings of the active design. It is there while that is in the render workspace.
+class NimboRenderGalleryFactoryImpl : public RenderPage,
+                                      private WebControlFactory,
+                                      private CommandEventSite,
+                                      private EnvironmentEventSite,
+                                      private SessionEventSite {
+public:
+    NimboRenderGalleryFactoryImpl();
+    ~NimboRenderGalleryFactoryImpl() override;
+    SingleTabBrowser* browser() const override { return getWebBrowser(); }
+
+private:
+    bool canCreateWebControl(Area*, const Ks::UniqueString* name) const override;
+    WebControl* createWebControl(Area* area, QWidget* parent) override;
+    void commandResetToDefaultLayout(CommandManagerEvent&) override { followSoon(); }
+    void environmentActivated(EnvironmentEvent&) override { followSoon(); }
+    void sessionPostActivateForAsset(SessionEvent&) override { followSoon(); }
+    void sessionDeactivateForAsset(SessionEvent&) override { followSoon(); }
+    void fileUploaded(Ks::CloudFileStoreEvent&) override { followSoon(); }
+    void followSoon() { followTimer_.start(0); }
+    void follow();
+    void leave();
+
+    void pageEvent(const Ks::HString& event, Payload message) override;
+    void tearDown() override;
+    void batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) override;
+    void batchRenderGalleryCreatedEvent(Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) override;
+
+    NimboThumbnailPreviewer viewer_{*this};
+    /// The design whose renderings the page shows; empty for one that is in no project.
+    Ks::HString designId_;
+    QTimer followTimer_;
+};
+
+}  // namespace Ku::Commands

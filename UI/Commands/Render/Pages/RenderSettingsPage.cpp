@@ -1,0 +1,305 @@
+#include "UI/Commands/Render/Pages/RenderSettingsPage.h"
+
+#include "Platform/Base/Flags.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Scene/BatchRender/RenderJob.h"
+#include "Platform/Scene/Environments.h"
+#include "Platform/Scene/NamedViews.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
+#include "UI/Client/Canvas/GraphicsView.h"
+#include "UI/Client/Commands/CyclonStringsUtils.h"
+#include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Render/Pages/NimboRenderUtility.h"
+#include "UI/Commands/Render/RenderAnalytics.h"
+#include "UI/Commands/Support/Localized.h"
+
+#include <QtWidgets/QDialog>
+
+namespace Ku::Commands {
+
+using namespace NimboRenderUtility;
+using Ks::ToHString;
+
+namespace {
+
+constexpr const char* galleryHint =
+    "Once the rendering is complete, click the thumbnail in the rendering gallery to view the full image.";
+
+const Ks::NameView::NamedViews* namedViews() {
+    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(ActiveAssetUtils::asset());
+    return settings ? settings->namedViews() : nullptr;
+}
+
+/// Of a named view; without one of this name, of the canvas.
+Ks::HString buildCameraOverride(const Ks::IString& viewName) {
+    const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
+    if (!view || !view->camera())
+        return {};
+    Ks::StrongRef<Ks::Scene::Camera> camera = view->camera();
+    if (const auto named = namedViews() ? namedViews()->find(viewName) : nullptr) {
+        camera = named->camera();
+        if (named->isFixed() || viewName == Ks::NameView::NamedViews::homeNamedViewName()) {
+            camera->toggleProjection(view->camera()->projection());
+            camera->fit(view->modelFragment()->bounds(), view->aspect());
+        }
+    }
+    const Ks::JSONNode json;
+    return cameraToJson(*camera, json) ? json.stringify() : Ks::HString();
+}
+
+/// False when the design still has changes.
+bool saveForCloudRender(Ks::Document& document) {
+    if (!document.isDirty())
+        return true;
+    showNotification(localizedString("NimboRenderCmd_E41", "Saving Document"),
+                     Ks::Utility::isVersionRebrandingEnabled()
+                         ? localizedString("NimboRenderCmd_E42_ccy",
+                                           "Please wait while latest change of the document is saved.")
+                         : localizedString("NimboRenderCmd_E42",
+                                           "Please wait while latest version of the document is saved."));
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(),
+                        SessionMgr::documentSession(&document));
+    context.addArgument(CyclonStringsUtils::newItemCmdlabelArgument(),
+                        localizedString("NimboRenderCmd_E43", "Save for cloud rendering"));
+    CommandDefinitionMgr::get()->executeCommand(CyclonStringsUtils::saveCmdKey(), context);
+    return !document.isDirty();
+}
+
+/// The service renders stored versions, so the upload is waited for. It also makes the configurations.
+bool awaitStoredVersion(const Ks::Document& document, const QPointer<QDialog>& dialog) {
+    if (document.isConfiguredDesign() && isActiveDesignUploading())
+        showNotification(
+            localizedString("NimboRenderCmd_E56", "Generating configuration"),
+            localizedString("NimboRenderCmd_E57", "Please wait while the configuration is being generated."));
+    return waitForDocumentUpload(Ks::toPath(document.path()), [&] {
+        return dialog && dialog->isVisible() && &document == ActiveAssetUtils::getActiveDocument();
+    });
+}
+
+/// "{}" when the service has nothing that looks like the design; empty when the dialog should close.
+Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
+    const Ks::StrongRef<Ks::Document> document = ActiveAssetUtils::getActiveDocument();
+    if (!document)
+        return {};
+    if (getActiveCloudFile().versionUrn.empty() || (saveFirst && !saveForCloudRender(*document)))
+        return "{}";
+    if (saveFirst && !awaitStoredVersion(*document, dialog))
+        return {};
+    const auto file = getActiveCloudFile();
+    if (saveFirst && Ks::CloudService::CloudFileStore::get()->isLineageQueued(file.lineageUrn))
+        return "{}";
+    const Ks::JSONNode design;
+    design["version"] = file.versionNumber;
+    design["designname"] = file.name;
+    design["file"] = file.id;
+    design["lineage_urn"] = file.lineageUrn;
+    design["urn"] = file.versionUrn;
+    fillStorage(design);
+    design["context"] = "";
+    // A stored version shows the row that was active when it was saved.
+    if (const auto* const table = Ks::ConfigurationTable::of(document.get()); table && table->activeRow())
+        design["designConfigId"] = std::to_string(table->activeRow()->id());
+    design["views"].makeEmptyArray();
+    for (const auto* view : namedViews() ? namedViews()->views() : std::vector<Ks::NameView::NamedView*>())
+        design["views"].push_back(view->name());
+    return design.stringify();
+}
+
+bool exportSPDFile(const std::filesystem::path& file) {
+    const Ks::IString line =
+        L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13";
+    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line).code == 0;
+}
+
+}  // namespace
+
+implNimboRenderCmdDef::implNimboRenderCmdDef()
+    : RenderDialogPage({"NimboRenderCommandJsObjectIdentifier", "RenderSettings.html",
+                        localizedString("NimboRenderCmd_E1", "Render Settings Error"),
+                        localizedString("NimboRenderCmd_E2", "Render Settings Event Received")}) {
+    onRequest("sendLoaded", [this](Payload) {
+        if (browser())
+            showWaitingWidget(browser()->getQWidget(), false);
+    });
+    onRequest("getCameraOverride", [](Payload view) { return buildCameraOverride(view.asIString()); });
+    onRequest("getDesignContext", [this](Payload saveFirst) {
+        const Ks::HString design = buildDesignContext(saveFirst.asBool(), dialog_);
+        if (design.empty())
+            requestClose();
+        return design;
+    });
+    onRequest("doStoreState", [this](Payload state) { storeState(state); });
+    onRequest("doCloudRender", [this](Payload answer) { noteCloudRender(answer); });
+    onRequest("doLocalRender", [this](Payload job) { return startLocalRender(job); });
+    onRequest("doOpenUrl", [](Payload url) { Ks::OS::platformShellOpen(url.asIString()); });
+    onRequest("doClose", [this](Payload) { closeIn(100); });
+    onRequest("shutDown", [this](Payload) {
+        if (isClosing_)
+            tearDownIn(10);
+    });
+    CommandEventSource::get()->subscribe(this);
+}
+
+void implNimboRenderCmdDef::startToRender() {
+    Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    if (!document || (!isRenderUnsavedAllowed() && getActiveCloudFile().versionUrn.empty()))
+        return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading
+                                                           : RenderMessage::unsaved);
+    // Its next save has a question about its configurations.
+    if (Ks::IConfigMemberUtil::get()->saveState(document, false) >= Ks::IConfigMemberUtil::convert)
+        return showRenderMessage(RenderMessage::unsaved);
+    if (isClosing_)
+        tearDown();
+    const bool isNew = !dialog_;
+    showDialog("DialogOfRenderWithCloudRendering", localizedString("lclzCloudRendering1", "Render Settings"),
+               {504, 444});
+    if (isNew)
+        showWaitingWidget(browser()->getQWidget(), true);
+}
+
+void implNimboRenderCmdDef::closeIn(int milliseconds) {
+    if (dialog_ && !std::exchange(isClosing_, true))
+        tearDownIn(milliseconds);
+}
+
+void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
+    static constexpr std::wstring_view harmless[] = {L"SelectCommand", L"CyclonSaveCommand",
+                                                     L"VoltariSaveAllCmd", L"SaveLinkedDocsCmd"};
+    if (dialog_ && event.command() && event.command()->commandType() == CommandBase::ordinary &&
+        !std::ranges::count(harmless, event.commandDefinition()->id()))
+        requestClose();
+}
+
+void implNimboRenderCmdDef::completeContext(Payload context) {
+    // A size that the user chose holds until the view has another one.
+    if (const QSize view = computeRenderImageSize().value_or(QSize(1000, 750)); view != lastViewSize_)
+        imageSize_ = lastViewSize_ = view;
+    context["renderer"] = cloudKernel_ && isOnline() ? "cloud" : "local";
+    const Ks::JSONRef settings = context["renderSettings"];
+    settings["quality"] = finalQuality_ ? "best" : "standard";
+    settings["localQuality"] = localQuality_;
+    settings["localRenderAdvancedSelected"] = localAdvancedSelected_;
+    settings["noisereductionmode"] = noiseReductionMode();
+    settings["noisereductionpercent"] = noiseReductionPercent_;
+    settings["format"] = imageFormat_;
+    settings["exposure"] = "Native";
+    settings["width"] = imageSize_.width();
+    settings["height"] = imageSize_.height();
+    context["sceneEnvironment"] = Ks::Scene::IEnvironment::ActiveEnvironmentID();
+}
+
+void implNimboRenderCmdDef::storeState(Payload state) {
+    for (const Ks::JSONRef& member : state.children()) {
+        const Ks::HString name = member.name(), text = member.asHString();
+        if (name == "RenderQuality")
+            finalQuality_ = text != "standard";
+        else if (name == "LocalRenderQuality")
+            localQuality_ = member.asInt();
+        else if (name == "LocalRenderAdvancedSelected")
+            localAdvancedSelected_ = member.asBool();
+        else if (name == "NoiseReductionMode")
+            noiseReductionFinalFrame_ = text == "finalframe";
+        else if (name == "NoiseReductionPercent")
+            noiseReductionPercent_ = member.asInt();
+        else if (name == "RenderKernel")
+            cloudKernel_ = text != "LocalVUR";
+        else if (name == "RenderImageFormat" && !Ks::BatchRender::imageExtensionOf(text).empty())
+            imageFormat_ = text;
+        else if (name == "RenderResolutionX")
+            imageSize_.setWidth(member.asInt());
+        else if (name == "RenderResolutionY")
+            imageSize_.setHeight(member.asInt());
+    }
+}
+
+std::map<Ks::HString, Ks::HString> implNimboRenderCmdDef::choices() const {
+    return {{"Quality", finalQuality_ ? "final" : "standard"},
+            {"ImageWidth", std::to_string(imageSize_.width())},
+            {"ImageHeight", std::to_string(imageSize_.height())}};
+}
+
+void implNimboRenderCmdDef::noteCloudRender(Payload answer) const {
+    trackRenderEvent("CloudRender", choices());
+    if (answer.exists("JobId"))
+        showNotification(localizedString("NimboRenderCmd_E51", "Cloud rendering started"),
+                         localizedString("NimboRenderCmd_E52", galleryHint));
+}
+
+/// Besides the three words that the page knows, the answer may be the reason why the job was refused.
+Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
+    if (!isLegacyMaterialsAllowed() && warnLegacyMaterials()) {
+        trackRenderEvent("LocalRenderLegacyMaterialWarning");
+        return "Legacy";
+    }
+    Ks::Status status = Ks::BatchRender::readJob(payload, Ks::JSONNode());
+    if (status.isError())
+        return ToHString(status.toString());
+    showNotification(
+        localizedString("NimboRenderCmd_E31", "Preparing local rendering"),
+        localizedString("NimboRenderCmd_E32",
+                        "Please wait while an image of the document is stored for the local render."));
+    const auto design = getActiveCloudFile();
+    auto scene = std::make_unique<Ks::TemporaryFile>("spd");
+    if (!exportSPDFile(scene->path())) {
+        trackRenderEvent(
+            "LocalRenderSPDConversionError",
+            {{"message", "designVersion: " + std::to_string(design.versionNumber) +
+                             ", versionURN: " + design.versionUrn + ", lineageURN: " + design.lineageUrn}});
+        return "SPDConversionError";
+    }
+
+    const Ks::JSONNode job(payload);
+    const Ks::JSONRef settings = job["Scenes"][0]["Renderings"][0]["ImageInfo"]["Render"];
+    settings["NoiseReductionMode"] = noiseReductionMode();
+    settings["NoiseReductionPercent"] = noiseReductionPercent_;
+    if (const Ks::JSONRef stored = job["Scenes"][0]["SceneInfo"]["SourceDesignInfo"]["Wip2"];
+        stored.isObject()) {
+        stored["VersionUrn"] = design.versionUrn;
+        stored["TenantId"] = getTenantId();
+    }
+    if (Ks::BatchRender::BatchRenderManager::get()
+            ->dispatch(std::move(scene), job.stringify(), status)
+            .empty())
+        return ToHString(localizedString("NimboRenderCmd_E54", "Local rendering failed") + L": " +
+                         status.toString());
+
+    showNotification(localizedString("NimboRenderCmd_E33", "Local rendering started"),
+                     localizedString("NimboRenderCmd_E34", galleryHint));
+    auto attributes = choices();
+    attributes.insert({{"LocalRenderQuality", std::to_string(localQuality_)},
+                       {"NoiseReductionMode", noiseReductionMode()},
+                       {"NoiseReductionPercent", std::to_string(noiseReductionPercent_)}});
+    trackRenderEvent("LocalRender", attributes);
+    return "ok";
+}
+
+void implNimboRenderCmdDef::batchRenderJobUpdateEvent(Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
+    const Ks::JSONNode job = event.jobInfoJson();
+    const Ks::HString status = job["JobInfo"]["JobStatus"].asHString();
+    if (event.type() != "Render" || (status != "Complete" && status != "Canceled"))
+        return;
+    const auto number = [&](const char* part, const char* name) {
+        return std::to_string(job[part][name].asInt());
+    };
+    trackRenderEvent("LocalRenderCompleted",
+                     {{"Quality", job["Render"]["RenderQuality"].asHString()},
+                      {"LocalRenderQuality", number("Render", "LocalRenderQuality")},
+                      {"ImageWidth", number("ImageParams", "RenderResolutionX")},
+                      {"ImageHeight", number("ImageParams", "RenderResolutionY")},
+                      {"ImageFormat", job["ImageParams"]["RenderImageFormat"].asHString()},
+                      {"JobStatus", status},
+                      {"RenderTime", number("JobInfo", "RenderTime")}});
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,125 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Commands/Render/Pages/NimboRenderUtility.h"
+
+namespace Ku::Commands {
+
+using namespace NimboRenderUtility;
+
+namespace {
+
+const Ks::TextCommandSubjectArea area{"Render", "Commands for Cloud rendering manually"};
+
+/// Lasts until the program ends.
+class Switch : public Ks::TextCommand {
+public:
+    Switch(const char* name, const Ks::HString& usage, const wchar_t* label, bool on)
+        : TextCommand("Render", name, usage + " [/off | /on ]"), isOn(on), label_(label) {}
+
+    Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {
+        isOn = parameters.hasFlag("on") || (isOn && !parameters.hasFlag("off"));
+        return {0, label_ + (isOn ? L"on" : L"off")};
+    }
+
+    mutable bool isOn;
+
+private:
+    const Ks::IString label_;
+};
+
+const Switch legacyMaterials{"LegacyMaterials", "Allow legacy materials in local rendering",
+                             L"Allow legacy materials: ", true};
+const Switch renderUnsaved{"RenderUnsaved", "Allow Local Render Of Unsaved Files",
+                           L"Allow Local Render Of Unsaved Files: ", false};
+const Switch verboseMode{"VxVerboseMode", "VX component verbose mode", L"VX component verbose mode: ", false};
+
+/// Not valid when the request failed.
+Ks::JSONNode ask(const Ks::HTTPRequest& request) {
+    const Ks::HTTPResponse response = Ks::HTTPClient().Execute(request);
+    return Ks::JSONNode(response.isOk() ? response.getData() : Ks::HString());
+}
+
+/// Returns the service's number for this version; 0 or less when that failed.
+int createSPDGallery(const Ks::CloudService::CloudFile& design) {
+    const Ks::JSONNode gallery;
+    gallery["designId"] = design.lineageUrn;
+    gallery["designName"] = design.name;
+    gallery["lineageUrn"] = design.lineageUrn;
+    gallery["version"] = design.versionNumber;
+    gallery["file"] = design.versionUrn;
+    gallery["urn"] = design.versionUrn;
+    gallery["extension"] = "v3d";
+    gallery["user"] = getUserId();
+    fillStorage(gallery);
+    gallery["consumer"] = "Veltra Commercial";
+    const Ks::JSONNode answer = ask(raasRequest("/gallery/create", gallery));
+    return answer["Success"].asBool() ? answer["SourceId"].asInt() : -1;
+}
+
+bool putFileAndUpdateRaas(const Ks::JSONNode& addresses, const std::filesystem::path& scene, int renderId) {
+    Ks::HTTPRequest upload;
+    upload.setURL(addresses["uploadSPDUrl"].asHString());
+    upload.setMethod(Ks::HTTPRequest::Method::put);
+    upload.setFilePath(scene);
+    upload.setTimeout(8000);
+    if (!Ks::HTTPClient().Execute(upload).isOk())
+        return false;
+    const Ks::JSONNode status;
+    status["raasid"] = renderId;
+    status["user"] = getUserId();
+    status["status"] = "complete";
+    status["views"] = Ks::JSONNode(R"(["TOP", "LEFT"])");
+    status["desturl"] = addresses["finalSPDUrl"].asHString();
+    return Ks::HTTPClient().Execute(raasRequest("/translate/update", status)).isOk();
+}
+
+Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
+    if (!isOnline())
+        return {0, L"Only support Online mode"};
+    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    if (!document)
+        return {0, L"No Active document"};
+    const auto design = getActiveCloudFile();
+    // During the upload of a later version, the scene would be filed under the one before it.
+    if (isActiveDesignUploading())
+        return {0, L"Please wait for design to finish uploading"};
+    if (design.versionUrn.empty() || document->isDirty())
+        return {0, L"Need to save the document first"};
+
+    const Ks::TemporaryFile scene("spd");
+    if (auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+            L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(scene.path())));
+        result.code != 0)
+        return result;
+    const int renderId = createSPDGallery(design);
+    if (renderId <= 0)
+        return {1, L"Problem creating gallery"};
+    const Ks::JSONNode addresses = ask(raasRequest("/render/storage"));
+    if (!addresses.isValid())
+        return {1, L"Problem uploading SPD or updating status"};
+    if (!putFileAndUpdateRaas(addresses, scene.path(), renderId))
+        return {1, L"Problem uploading or updating translation status"};
+    return {0, L"Gallery created, SPD uploaded, and Translation status updated successfully"};
+}
+
+const Ks::TextCommandFunction uploadText{
+    "Render", "uploadSPD", "Local V3D to SPD translation, and upload to Render Service", "", uploadSPD};
+
+}  // namespace
+
+bool NimboRenderUtility::isLegacyMaterialsAllowed() {
+    return legacyMaterials.isOn;
+}
+
+bool NimboRenderUtility::isRenderUnsavedAllowed() {
+    return renderUnsaved.isOn;
+}
+
+bool NimboRenderUtility::isVxVerboseMode() {
+    return verboseMode.isOn;
+}
+
+}  // namespace Ku::Commands

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Platform/Base/Text.h"
+
+#include <map>
+
+namespace Ku::Commands {
+
+/// Writes a report about rendering, with the active workspace and design.
+void trackRenderEvent(const Ks::HString& name, const std::map<Ks::HString, Ks::HString>& attributes = {});
+
+}  // namespace Ku::Commands
