@@ -5,7 +5,6 @@
 #include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
@@ -14,7 +13,6 @@
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
-#include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/CDEDataCollector.h"
 #include "UI/Commands/FirstLaunch/PageWindowController.h"
 #include "UI/Commands/Support/Resources.h"
@@ -41,8 +39,8 @@ namespace ProductData = Ks::ProductData;
 struct Sheet {
     struct Row {
         std::vector<IString> cells;
-        /// What a click on it does.
-        std::function<void()> choose;
+        /// What is selected in the design along with the row.
+        std::vector<Ks::ObjectPath> places;
     };
     struct Button {
         IString title;
@@ -96,14 +94,6 @@ private:
     std::map<const Ks::Entity*, std::size_t> indexes_;
 };
 
-void select(const std::vector<Ks::ObjectPath>& places) {
-    std::vector<Ks::StrongRef<Ks::Selection>> selections;
-    for (const Ks::ObjectPath& place : places)
-        selections.push_back(Ks::LogicalSelection::make(place));
-    if (Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet())
-        selection->set(std::move(selections));
-}
-
 HString csvLine(const std::vector<IString>& cells) {
     QStringList fields;
     for (const IString& cell : cells) {
@@ -146,7 +136,7 @@ Sheet partsList() {
     const PartsCollector collector(*root);
     for (const Part& part : collector.parts)
         sheet.rows.push_back({{part.name, std::to_wstring(part.places.size()), part.partNumber, part.description},
-                              [places = part.places] { select(places); }});
+                              part.places});
     sheet.buttons = {{localizedString("PartsListExport", "Export"), [table = sheet] { return exportAsCsv(table); },
                       !sheet.rows.empty()}};
     return sheet;
@@ -261,7 +251,6 @@ Page pages[] = {
     {CDEComponentDef(L"extension-manager"), "ExtensionManagerJsObjectIdentifier", "ShowExtensionManagerCmdDef",
      "ShowExtensionManagerCommand", "Extension Manager", Commands::Resources::ScriptsMgr, extensions},
 };
-Page& extensionManager = pages[2];
 
 /// Keeps no sheet: each question is answered from the design as it is then.
 class SheetController : public PageWindowController,
@@ -282,38 +271,12 @@ public:
         on("CDEITTestFinished", [this](const JSONNode& report) {
             CDEDataCollector::get()->setInterfaceTestResult(page_.definition.cdeId(), textOf(report));
         });
-        on("pressed", [this](const JSONNode& outcome) { outcome_ = outcome["error"].asIString(); });
         Ks::AssetEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         ApplicationEventSource::get()->subscribe(this);
     }
 
-    /// Both wait until the page has reported what it shows.
-    Ks::TextCommandResult showAndWait() {
-        showDialog(true);
-        const auto hasReported = [this] {
-            return CDEDataCollector::get()->getCDEDataLoadStatus(page_.definition.cdeId());
-        };
-        CDEDataCollector::get()->setCDEDataLoadStatus(page_.definition.cdeId(), false);
-        return await(hasReported) ? Ks::TextCommandResult() : Ks::TextCommandResult(1, noAnswer);
-    }
-    Ks::TextCommandResult clickAndWait(const IString& text) {
-        const JSONNode request;
-        request["text"] = text;
-        outcome_.reset();
-        sendEventToCDEApp("clickOn", request.stringify());
-        const IString error = await([this] { return outcome_.has_value(); }) ? *outcome_ : noAnswer;
-        return {error.empty() ? 0 : 1, error};
-    }
-
 private:
-    static constexpr const wchar_t* noAnswer = L"The page is closed, or does not answer.";
-
-    bool await(const std::function<bool()>& done) const {
-        CDEDataCollector::get()->waitForCdeData([&] { return done() || !isDialogVisible(); });
-        return done();
-    }
-
     JSONNode describe() const {
         const auto list = [](const std::vector<IString>& texts) {
             const JSONNode json("[]");
@@ -339,9 +302,15 @@ private:
 
     void choose(const JSONNode& request) const {
         const Sheet sheet = page_.sheet();
-        const auto index = std::size_t(request["row"].asInt());
-        if (index < sheet.rows.size() && sheet.rows[index].choose)
-            sheet.rows[index].choose();
+        std::vector<Ks::StrongRef<Ks::Selection>> selections;
+        for (const Ks::JSONRef& row : request["rows"].children()) {
+            if (const auto index = std::size_t(row.asInt()); index < sheet.rows.size())
+                std::ranges::transform(sheet.rows[index].places, std::back_inserter(selections),
+                                       Ks::LogicalSelection::make);
+        }
+        Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+        if (selection && !selections.empty())
+            selection->set(std::move(selections));
     }
 
     JSONNode press(const JSONNode& request) const {
@@ -365,7 +334,6 @@ private:
     void applicationClosing(ApplicationEvent&) override { viewer_.reset(); }
 
     Page& page_;
-    std::optional<IString> outcome_;
 };
 
 const Commands::SimpleCommands showCommands(
@@ -378,42 +346,7 @@ const Commands::SimpleCommands showCommands(
                 .run = [index = &page - pages] { SheetController::of(pages[index]).showDialog(true); }};
     });
 
-// ---- text commands
-
-using Parameters = Ks::TextCommandParameters;
-
-Ks::TextCommandFunction::Body withPage(Ks::TextCommandResult (*work)(SheetController&, const Parameters&)) {
-    return [work](const Parameters& parameters) {
-        for (Page& page : pages) {
-            if (page.definition.cdeId() == parameters[0])
-                return work(SheetController::of(page), parameters);
-        }
-        return Ks::TextCommandResult(1, L"The pages are materialized-bom, properties and extension-manager.");
-    };
-}
-
-const Ks::TextCommandSubjectArea area("Components", "The parts list, the properties and the extension manager");
-const Ks::TextCommandFunction textCommands[] = {
-    {"Components", "Show", "<materialized-bom|properties|extension-manager> Opens a page and waits for it.", "%s",
-     withPage([](SheetController& page, const Parameters&) { return page.showAndWait(); })},
-    {"Components", "Click", "<page> <text> Clicks the button, or the row that begins with this text.", "%s%s",
-     withPage([](SheetController& page, const Parameters& given) { return page.clickAndWait(given[1]); })},
-    {"Components", "Close", "<page> Closes a page.", "%s", withPage([](SheetController& page, const Parameters&) {
-         page.hideDialog();
-         return Ks::TextCommandResult();
-     })},
-};
-
 }  // namespace
-
-ExtensionManagerController* ExtensionManagerController::get() {
-    static ExtensionManagerController controller;
-    return &controller;
-}
-
-SingleTabBrowser* ExtensionManagerController::browser() const {
-    return dynamic_cast<SingleTabBrowser*>(SheetController::of(extensionManager).webBrowser());
-}
 
 HString ComponentPages::lastItemNumber(const HString& action) {
     Ks::XMLDocument note;
