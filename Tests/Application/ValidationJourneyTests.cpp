@@ -29,13 +29,13 @@ protected:
     }
 
     const std::filesystem::path data = Tests::newFolder();
-    QStringList lines{"Test.Mode testing on"};
+    QStringList lines{"Test.Switch isZeroDocTestingEnabled on", "Test.Mode testing on"};
     std::vector<std::string> reasons;
 };
 
 TEST_F(ValidationJourney, the_home_tab_and_the_guide) {
     steps({"Commands.Start CloseAllDocumentsCommand"});
-    page("veltra-home-tab", "When I click 'Projects'; And I double-click 'My Project'; Then I should see 'new-folder-button'");
+    page("veltra-home-tab", "When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'new-folder-button'");
     passes("ZeroDoc true true 0");
     fails("ZeroDoc true false 2",
           "Expected homeTabShown=false, but actual=true. Expected documentCount=2, but actual=0. ");
@@ -103,7 +103,7 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     accept("CDEComponent a history-v2");
     steps({"Document.Rename Bar", "Dashboard.SaveCmd Third"});
     page("history-v2", "Then I should see 'Third'; And I list the items");
-    fails("CDEComponent a history-v2", "DataItem.description is \"Third\", it was \"Second\"");
+    fails("CDEComponent a history-v2", R"(new: <DataItem time="ItemDate" version="V3" description="Third")");
     run();
     EXPECT_THAT(Ks::FileUtil::readTextFile(table.toStdString()).value_or(""),
                 AllOf(HasSubstr(R"("Name","Quantity","Part Number")"), HasSubstr(R"("Lamp Base","1","VS-1001")")));

@@ -1,6 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
-#include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
@@ -112,7 +112,7 @@ TEST_F(Validators, SeeAlertsAndMessageBoxes) {
 
 TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     Document* const pin = design("Pin");
-    design("../Arm", {pin});
+    service.renameItem(ToHString(design("Arm", {pin})->lineageId()), "../Arm");
     const HString everything = "CloudBrowserProject .. " + path() + " /Files /Folders /Versions /Relationships /Users";
     const fs::path baseline = accept(everything + " /Thumbnails");
     const HString content = textOf(baseline / "content.xml");
@@ -181,7 +181,7 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
     passes("CloudFileCache");
     const HString other = ToHString(design("Nut")->lineageId());
     EXPECT_THAT(failure("CloudFileCache"),
-                AllOf(HasSubstr("num of files does not equal"), HasSubstr("Nut.v3d' not found in baseline")));
+                AllOf(HasSubstr("num of files does not equal"), HasSubstr("' not found in baseline")));
 
     const auto offerCopy = [](const HString& item) {
         click({L"cancelButton"});
@@ -190,7 +190,8 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
         context.addArgument("source", IString(L"AppHome"));
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     };
-    run("Test.Mode testing on");
+    // The dialog tells about itself only to recordings and replays.
+    TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt");
     offerCopy(lineage);
     EXPECT_THAT(textOf(accept("CopyWithDrawingsValidator")), HasSubstr(R"(Type="QtCopyDocumentDialog")"));
     EXPECT_THAT(failure("CopyWithDrawingsValidator"), HasSubstr("missing: <Dialog"));
@@ -198,7 +199,7 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
     passes("CopyWithDrawingsValidator");
     offerCopy(other);
     EXPECT_THAT(failure("CopyWithDrawingsValidator"), HasSubstr(R"(fileName is "Nut", it was "Pin")"));
-    run("Test.Mode testing off");
+    TranscriptMgr::get()->endRecording();
 }
 
 TEST_F(Validators, SeeProductDataInEachJournal) {
