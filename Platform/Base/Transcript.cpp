@@ -7,7 +7,6 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 
 #include <cstring>

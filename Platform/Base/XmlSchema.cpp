@@ -16,8 +16,8 @@ using Owned = std::unique_ptr<T, void (*)(T*)>;
 /// A template, since newer versions of the library pass the error as const.
 template <class Error>
 void logError(void*, Error* error) {
-    appLog(LogType::error, HString(error->file ? error->file : "XML") + ":" + std::to_string(error->line) + ": " +
-                               (error->message ? error->message : ""));
+    appLog(LogType::error, HString(error->file ? error->file : "XML") + ":" + std::to_string(error->line) +
+                               ": " + (error->message ? error->message : ""));
 }
 
 Owned<xmlDoc> read(const std::filesystem::path& file) {

@@ -14,7 +14,8 @@ protected:
         lines << "Test.Page " + name + " \"" + gherkin + "\"";
     }
     void accept(const QString& request) {
-        lines << "-Test.Validate " + request << "Test.AcceptResult" << "Test.Validate " + request;
+        lines << "-Test.Validate " + request << "Test.AcceptResult"
+              << "Test.Validate " + request;
     }
     void passes(const QString& request) { lines << "Test.Validate " + request; }
     void fails(const QString& request, const std::string& reason) {
@@ -35,7 +36,8 @@ protected:
 
 TEST_F(ValidationJourney, the_home_tab_and_the_guide) {
     steps({"Commands.Start CloseAllDocumentsCommand"});
-    page("veltra-home-tab", "When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'new-folder-button'");
+    page("veltra-home-tab",
+         "When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'new-folder-button'");
     passes("ZeroDoc true true 0");
     fails("ZeroDoc true false 2",
           "Expected homeTabShown=false, but actual=true. Expected documentCount=2, but actual=0. ");
@@ -44,8 +46,9 @@ TEST_F(ValidationJourney, the_home_tab_and_the_guide) {
     passes("AppHomeTest veltra-home-tab new-folder-button isDisplayed true");
     fails("AppHomeTest veltra-home-tab current-location value Elsewhere", "not \"Elsewhere\"");
     fails("AppHomeTest veltra-side-panel a value b", "has no page 'veltra-side-panel'");
-    page("veltra-home-tab", "When I click 'new-folder-button'; And I type 'Drafts' into 'dialog-field'; "
-                            "And I press 'Enter'; Then I should see 'Drafts'");
+    page("veltra-home-tab",
+         "When I click 'new-folder-button'; And I type 'Drafts' into 'dialog-field'; "
+         "And I press 'Enter'; Then I should see 'Drafts'");
     fails("HomeTabBulkQuery a items", "new: <item value=\"Drafts\">");
     fails("HomeTabBulkQuery a nonsense", "no query");
     page("veltra-home-tab", "When I click 'Recent'; Then I should not see 'new-folder-button'");
@@ -59,7 +62,8 @@ TEST_F(ValidationJourney, the_home_tab_and_the_guide) {
     passes("WebLogsValidator a VeltraGuideAPIEntrypoint");
     const auto broken = data / "broken.html";
     Ks::FileUtil::writeFile(broken, "<script>console.warn('odd'); console.error('broken')</script>");
-    steps({"VeltraGuide.LoadUrl file://" + QString::fromStdString(broken.string()), "Transcripting.WaitWithEvents 4"});
+    steps({"VeltraGuide.LoadUrl file://" + QString::fromStdString(broken.string()),
+           "Transcripting.WaitWithEvents 4"});
     fails("WebLogsValidator a VeltraGuideAPIEntrypoint", "Got '1' errors from browser's console.");
     steps({"KTestWebLogsValidator.ClearAll"});
     fails("WebLogsValidator a VeltraGuideAPIEntrypoint", "is not registered in KTestsWebLogsCollector");
@@ -76,11 +80,13 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     accept("CDEMaterializedBomValidator export /Export");
     accept("CDEMaterializedBomValidator selection /CadSelection");
     page("materialized-bom", "When I click 'Lamp Base'; And I click 'Export'; And I list the items");
-    fails("CDEMaterializedBomValidator selection /CadSelection", "number_of_CAD_selections is \"1\", it was \"0\"");
+    fails("CDEMaterializedBomValidator selection /CadSelection",
+          "number_of_CAD_selections is \"1\", it was \"0\"");
     fails("CDEMaterializedBomValidator export /Export", "data.download_link is \"\"");
 
     const auto numberNewDesign = [this](const QString& button) {
-        steps({"Document.Create VeltraAssetType", "Document.Rename Arm", "Commands.Start DesignPropertiesCommand"});
+        steps({"Document.Create VeltraAssetType", "Document.Rename Arm",
+               "Commands.Start DesignPropertiesCommand"});
         page("properties", "When I click '" + button + "'; Then '" + button +
                                "' should be disabled; When I click 'Copy'; And I list the items");
     };
@@ -105,8 +111,9 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     page("history-v2", "Then I should see 'Third'; And I list the items");
     fails("CDEComponent a history-v2", R"(new: <DataItem time="ItemDate" version="V3" description="Third")");
     run();
-    EXPECT_THAT(Ks::FileUtil::readTextFile(table.toStdString()).value_or(""),
-                AllOf(HasSubstr(R"("Name","Quantity","Part Number")"), HasSubstr(R"("Lamp Base","1","VS-1001")")));
+    EXPECT_THAT(
+        Ks::FileUtil::readTextFile(table.toStdString()).value_or(""),
+        AllOf(HasSubstr(R"("Name","Quantity","Part Number")"), HasSubstr(R"("Lamp Base","1","VS-1001")")));
 }
 
 }  // namespace

@@ -122,7 +122,8 @@ TextCommandResult list(const TextCommandParameters& parameters) {
     std::lock_guard lock(registry().mutex);
     for (const ValidationDef* each : registry().definitions) {
         const HString& description = each->description();
-        lines.insert(each->name() + "\t" + each->group() + "\t" + description.substr(0, description.find('\n')));
+        lines.insert(each->name() + "\t" + each->group() + "\t" +
+                     description.substr(0, description.find('\n')));
     }
     HString text;
     for (const HString& line : lines)
@@ -157,7 +158,8 @@ HString fileName(const HString& type, const HString& instance) {
 
 Files filesNamed(const HString& name) {
     const fs::path script = TestMgr::get()->getCurrentRuuningCase();
-    const fs::path folder = script.empty() ? PathInfo::userDataDirectory() / "Validations" : script.parent_path();
+    const fs::path folder =
+        script.empty() ? PathInfo::userDataDirectory() / "Validations" : script.parent_path();
     const fs::path below = script.empty() ? fs::path(name) : script.filename() / name;
     return {folder / "Results" / below, folder / "Baselines" / below};
 }
@@ -310,7 +312,8 @@ void TestValidator::compareNodesTree(const XMLNode& baseline, const XMLNode& res
         status.addError(ToIString(what + owner + " is \"" + ours + "\", it was \"" + theirs + "\"."));
     };
     if (result.name() != baseline.name())
-        return status.addError(ToIString(describe(result) + " stands in place of " + describe(baseline) + "."));
+        return status.addError(
+            ToIString(describe(result) + " stands in place of " + describe(baseline) + "."));
     if (result.text() != baseline.text())
         differ(result.name(), result.text(), baseline.text());
     for (const auto& [name, value] : baseline.attributes()) {
@@ -331,10 +334,10 @@ void TestValidator::compareNodesTree(const XMLNode& baseline, const XMLNode& res
     if (sortNodes_)
         onSortNodes(ours, theirs);
     if (ours.size() != theirs.size())
-        return status.addError(ToIString("The number of elements in " + result.name() + owner + " is " +
-                                         std::to_string(ours.size()) + ", it was " +
-                                         std::to_string(theirs.size()) + "." + surplus(ours, theirs, "new: ") +
-                                         surplus(theirs, ours, "missing: ")));
+        return status.addError(
+            ToIString("The number of elements in " + result.name() + owner + " is " +
+                      std::to_string(ours.size()) + ", it was " + std::to_string(theirs.size()) + "." +
+                      surplus(ours, theirs, "new: ") + surplus(theirs, ours, "missing: ")));
     for (std::size_t i = 0; i < ours.size(); ++i)
         compareNodesTree(theirs[i], ours[i], status);
 }

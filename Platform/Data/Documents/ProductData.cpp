@@ -351,14 +351,15 @@ const TextCommandSubjectArea area("pim", "The product data of the current design
 const TextCommandFunction commands[] = {
     {"pim", "dumpToJson", "</localMain|/localIsolated|/remote> Prints a journal.", "", dumpToJson},
     {"pim", "validateByRules",
-     "</localMain|/localIsolated|/remote> [/identifiers,names,partNumbers,itemNumbers] Checks a journal by all "
+     "</localMain|/localIsolated|/remote> [/identifiers,names,partNumbers,itemNumbers] Checks a journal by "
+     "all "
      "rules, or by these.",
      "", validateByRules},
     {"pim", "incontextValidation",
-     "/<result> /<baseline> </default|/configOnly|/granularDataOnly> Compares two recordings of journals.", "",
-     incontextValidation},
-    {"Service", "TouchByAI", "[component] Plays the assistant, which marks the component that it has worked on.",
-     "", touchByAI},
+     "/<result> /<baseline> </default|/configOnly|/granularDataOnly> Compares two recordings of journals.",
+     "", incontextValidation},
+    {"Service", "TouchByAI",
+     "[component] Plays the assistant, which marks the component that it has worked on.", "", touchByAI},
 };
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include "Platform/Data/Documents/Components.h"
 
 /// What a design says about itself as a product: its components with their numbers and states. The text
-/// commands `pim.*` read it as journals: of the design as it is now, of its unsaved changes, and of its newest
-/// version in the service.
+/// commands `pim.*` read it as journals: of the design as it is now, of its unsaved changes, and of its
+/// newest version in the service.
 namespace Ks::ProductData {
 
 /// The design's own components that are in use, each once, the root first.

@@ -16,7 +16,8 @@ namespace {
 class Validations : public testing::Test {
 protected:
     struct Recorder : Ks::Test::TestValidator {
-        Recorder(const HString& name, const HString& state) : TestValidator("State", name, ".xml"), state(state) {}
+        Recorder(const HString& name, const HString& state)
+            : TestValidator("State", name, ".xml"), state(state) {}
         void onGenerateResult(const Ks::Test::TestContext&, const fs::path& result, Status& status) override {
             if (!state.empty())
                 status += FileUtil::writeFile(result, state);
@@ -71,8 +72,9 @@ TEST_F(Validations, NameEachDifferenceFromTheAcceptedResult) {
 TEST_F(Validations, KeepTheirFilesBesideTheScriptWhateverTheyAreCalled) {
     const fs::path folder = Tests::newFolder(), script = folder / "case/steps.txt";
     fs::create_directory(script.parent_path());
-    FileUtil::writeFile(script, "Test.Validate State ../../../out\nTest.Validate State \"/out\"\n"
-                                "Test.Validate State ..\nTest.Validate State");
+    FileUtil::writeFile(script,
+                        "Test.Validate State ../../../out\nTest.Validate State \"/out\"\n"
+                        "Test.Validate State ..\nTest.Validate State");
     Status status;
     run(L"Test.AcceptResult /on");
     EXPECT_TRUE(TranscriptMgr::get()->replay(script, status).isOk());
@@ -108,7 +110,8 @@ TEST(AddInSchema, RefusesWhatItDoesNotKnow) {
     };
     for (const auto& [text, conforms] : cases) {
         FileUtil::writeFile(file, text);
-        EXPECT_EQ(XMLUtility::schemaValidator(file, Tests::sourceFolder() / "Platform/Base/AddinSchema.xsd"), conforms)
+        EXPECT_EQ(XMLUtility::schemaValidator(file, Tests::sourceFolder() / "Platform/Base/AddinSchema.xsd"),
+                  conforms)
             << text;
     }
     EXPECT_FALSE(XMLUtility::schemaValidator(file, file.parent_path() / "missing.xsd"));

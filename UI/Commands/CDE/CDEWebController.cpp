@@ -289,7 +289,8 @@ bool CDEWebController::linkClicked(const Ks::IString& url) {
 }
 
 void CDEWebController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
-                                                const Ks::IString& message, int line, const Ks::IString& source) {
+                                                const Ks::IString& message, int line,
+                                                const Ks::IString& source) {
     KTestsWebLogsCollector::get().report(jsObjectIdentifier_->name(), level, message, line, source);
     const auto* transcripts = Ks::TranscriptMgr::get();
     const QString text = Ks::toQString(message).toLower();

@@ -51,7 +51,8 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     notify(L"1 GB");
     EXPECT_THAT(textOf(accept("NotificationCenter")),
                 HasSubstr(R"(NotificationPresentation="Flyout" NotificationType="warning")"));
-    EXPECT_THAT(failure("NotificationCenter"), HasSubstr("missing: <NotificationInfo")) << "it was taken away";
+    EXPECT_THAT(failure("NotificationCenter"), HasSubstr("missing: <NotificationInfo"))
+        << "it was taken away";
     notify(L"1 GB");
     passes("NotificationCenter");
 
@@ -101,7 +102,8 @@ TEST_F(Validators, SeeAlertsAndMessageBoxes) {
                       HasSubstr(R"(<MessageButton Text="Retry" IsDefault="1"/>)"),
                       HasSubstr(R"(<MessageButton standardBtn="Cancel"/>)")));
     passes(R"(UserAlert a CommandToValidate='"Probe.Complain y x"' /includeMsgBox /NoOrder)");
-    EXPECT_THAT(failure(R"(UserAlert a "Probe.Complain y x" /includeMsgBox)"), HasSubstr(R"(is "y", it was "x")"));
+    EXPECT_THAT(failure(R"(UserAlert a "Probe.Complain y x" /includeMsgBox)"),
+                HasSubstr(R"(is "y", it was "x")"));
     EXPECT_THAT(failure(R"(UserAlert a "Probe.Complain x y")"), HasSubstr("missing: <MessageBox"));
     EXPECT_THAT(failure(R"(UserAlert b "Probe.Complain" /EnableClearAllAlerts)"),
                 StartsWith("Alert controller is not aware"));
@@ -113,7 +115,8 @@ TEST_F(Validators, SeeAlertsAndMessageBoxes) {
 TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     Document* const pin = design("Pin");
     service.renameItem(ToHString(design("Arm", {pin})->lineageId()), "../Arm");
-    const HString everything = "CloudBrowserProject .. " + path() + " /Files /Folders /Versions /Relationships /Users";
+    const HString everything =
+        "CloudBrowserProject .. " + path() + " /Files /Folders /Versions /Relationships /Users";
     const fs::path baseline = accept(everything + " /Thumbnails");
     const HString content = textOf(baseline / "content.xml");
     EXPECT_THAT(content, AllOf(HasSubstr(R"(<User name="CurrentUser" mode=)"), Not(HasSubstr("urn:")),
@@ -142,7 +145,8 @@ TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     passes(everything);
 
     const HString file = "CloudBrowserFile a " + path("/Pin") + " /Milestones /PimMetadata";
-    const HString version = "CloudBrowserVersion a " + path("/Pin?1"), folder = "CloudBrowserFolder a " + path();
+    const HString version = "CloudBrowserVersion a " + path("/Pin?1"),
+                  folder = "CloudBrowserFolder a " + path();
     EXPECT_THAT(textOf(accept(file) / "content.xml"), HasSubstr(R"(rootProductUrn="exists")"));
     accept(version);
     accept(folder + " /Folders");
@@ -165,7 +169,8 @@ TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
     for (const auto& [request, reason] : refusals)
         EXPECT_THAT(failure(request), StartsWith(reason));
     accept(folder);
-    EXPECT_EQ(run("Test.Validate " + folder + " /Users"), "Users validation has effect for project validation only.");
+    EXPECT_EQ(run("Test.Validate " + folder + " /Users"),
+              "Users validation has effect for project validation only.");
 }
 
 TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
@@ -207,21 +212,23 @@ TEST_F(Validators, SeeProductDataInEachJournal) {
     change(arm);
     save(arm);
     const HString all =
-        " /pimDataContentValidation /validateLocalMainJournal /validateLocalIsolatedJournal /validateRemoteJournal";
+        " /pimDataContentValidation /validateLocalMainJournal /validateLocalIsolatedJournal "
+        "/validateRemoteJournal";
     const HString request = "PimValidator \"a b\"" + all + " /validateIsTouchedByAI";
     accept(request);
     passes(request);
     EXPECT_EQ(JSONNode(run("pim.dumpToJson /localIsolated"))["details"]["spaces"][0]["assets"].size(), 0u);
 
     run("Service.TouchByAI Bolt");
-    EXPECT_THAT(failure(request),
-                AllOf(HasSubstr("in local main journal is different"),
-                      HasSubstr("in local isolated journal is different"), Not(HasSubstr("in remote journal")),
-                      HasSubstr("mismatch in Baseline and Results for Component with id"),
-                      HasSubstr(R"(new: Bolt: tags = {"AIGen:SketchConstrain":true})")));
+    EXPECT_THAT(failure(request), AllOf(HasSubstr("in local main journal is different"),
+                                        HasSubstr("in local isolated journal is different"),
+                                        Not(HasSubstr("in remote journal")),
+                                        HasSubstr("mismatch in Baseline and Results for Component with id"),
+                                        HasSubstr(R"(new: Bolt: tags = {"AIGen:SketchConstrain":true})")));
     passes("PimValidator \"a b\" configOnly" + all);
     save(arm);
-    EXPECT_THAT(failure(request), AllOf(HasSubstr("in remote journal is different"), Not(HasSubstr("mismatch"))));
+    EXPECT_THAT(failure(request),
+                AllOf(HasSubstr("in remote journal is different"), Not(HasSubstr("mismatch"))));
     ConfigurationTable::make(arm)->addRow(L"Long");
     EXPECT_THAT(failure("PimValidator \"a b\" configOnly" + all), HasSubstr("Long"));
 
@@ -239,7 +246,8 @@ TEST_F(PerformanceValidation, MeasuresWhatHappensBetweenStartAndValidation) {
         return ToHString(TextCommandMgr::get()->executeCommand(L"Performance." + line).message);
     };
     EXPECT_EQ(message(L"StartMetric FramesRate"), "The performance validation has not been started.");
-    EXPECT_THAT(message(L"ValidateMemory /physical idle"), testing::ContainsRegex("Meomory Size: [1-9][0-9]+"));
+    EXPECT_THAT(message(L"ValidateMemory /physical idle"),
+                testing::ContainsRegex("Meomory Size: [1-9][0-9]+"));
     message(L"StartPerformanceValidation");
     EXPECT_EQ(message(L"StartMetric framesrate"), "The metric type is not a valid one");
     EXPECT_EQ(message(L"ValidateGPUMemoryPressure x"), "Failed to validate memory metric");

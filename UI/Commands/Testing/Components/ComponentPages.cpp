@@ -81,8 +81,8 @@ private:
     void visit(const Component& component, const Ks::ObjectPath& path) {
         for (Ks::Comp::ComponentInstance* instance : component.instances()) {
             const Component* const target = instance->targetComponent();
-            const auto [entry, isNew] =
-                indexes_.try_emplace(target ? static_cast<const Ks::Entity*>(target) : instance, parts.size());
+            const auto [entry, isNew] = indexes_.try_emplace(
+                target ? static_cast<const Ks::Entity*>(target) : instance, parts.size());
             if (isNew)
                 parts.push_back(target ? Part{target->name(), target->partNumber(), target->description()}
                                        : Part{instance->name()});
@@ -128,17 +128,19 @@ Sheet partsList() {
     const Component* const root = activeRoot();
     if (!root)
         return withoutDesign();
-    Sheet sheet{.heading = root->name(),
-                .columns = {localizedString("SheetName", "Name"), localizedString("SheetQuantity", "Quantity"),
-                            localizedString("SheetPartNumber", "Part Number"),
-                            localizedString("SheetDescription", "Description")},
-                .whenEmpty = localizedString("PartsListEmpty", "This design has no components.")};
+    Sheet sheet{
+        .heading = root->name(),
+        .columns = {localizedString("SheetName", "Name"), localizedString("SheetQuantity", "Quantity"),
+                    localizedString("SheetPartNumber", "Part Number"),
+                    localizedString("SheetDescription", "Description")},
+        .whenEmpty = localizedString("PartsListEmpty", "This design has no components.")};
     const PartsCollector collector(*root);
     for (const Part& part : collector.parts)
-        sheet.rows.push_back({{part.name, std::to_wstring(part.places.size()), part.partNumber, part.description},
-                              part.places});
-    sheet.buttons = {{localizedString("PartsListExport", "Export"), [table = sheet] { return exportAsCsv(table); },
-                      !sheet.rows.empty()}};
+        sheet.rows.push_back(
+            {{part.name, std::to_wstring(part.places.size()), part.partNumber, part.description},
+             part.places});
+    sheet.buttons = {{localizedString("PartsListExport", "Export"),
+                      [table = sheet] { return exportAsCsv(table); }, !sheet.rows.empty()}};
     return sheet;
 }
 
@@ -160,7 +162,8 @@ Sheet::Button numbering(const HString& action, const IString& title, void (*chan
 
         Ks::XMLDocument note;
         note.setRoot(note.createNode(action));
-        note.root().pushBack(note.createNode("fileNameValue"))["itemNumberValue"] = ProductData::itemNumber(root);
+        note.root().pushBack(note.createNode("fileNameValue"))["itemNumberValue"] =
+            ProductData::itemNumber(root);
         std::error_code ignored;
         fs::create_directories(itemNumberFile(action).parent_path(), ignored);
         return Ks::FileUtil::writeFile(itemNumberFile(action), note.formattedXml());
@@ -174,15 +177,16 @@ Sheet properties() {
         return withoutDesign();
     const IString number = ProductData::itemNumber(*root);
     const bool isReleased = ProductData::isReleased(*root);
-    Sheet sheet{.heading = root->name(),
-                .columns = {localizedString("SheetProperty", "Property"), localizedString("SheetValue", "Value")},
-                .rows = {{{localizedString("SheetName", "Name"), root->name()}},
-                         {{localizedString("SheetPartNumber", "Part Number"), root->partNumber()}},
-                         {{localizedString("SheetDescription", "Description"), root->description()}},
-                         {{localizedString("SheetItemNumber", "Item Number"), number}},
-                         {{localizedString("SheetState", "State"),
-                           isReleased ? localizedString("SheetReleased", "Released")
-                                      : localizedString("SheetWorking", "Working")}}}};
+    Sheet sheet{
+        .heading = root->name(),
+        .columns = {localizedString("SheetProperty", "Property"), localizedString("SheetValue", "Value")},
+        .rows = {{{localizedString("SheetName", "Name"), root->name()}},
+                 {{localizedString("SheetPartNumber", "Part Number"), root->partNumber()}},
+                 {{localizedString("SheetDescription", "Description"), root->description()}},
+                 {{localizedString("SheetItemNumber", "Item Number"), number}},
+                 {{localizedString("SheetState", "State"),
+                   isReleased ? localizedString("SheetReleased", "Released")
+                              : localizedString("SheetWorking", "Working")}}}};
     IString text;
     for (const Sheet::Row& row : sheet.rows)
         text += row.cells[0] + L"\t" + row.cells[1] + L"\n";
@@ -221,12 +225,14 @@ Sheet extensions() {
         Ks::XMLDocument configuration;
         Status unread;
         const bool isDescribed = configuration.load(configurations[name], unread);
-        const auto text = [&](const char* key) { return Ks::ToIString(configuration.root().child(key).text()); };
-        sheet.rows.push_back({{isDescribed ? text("Name") : Ks::ToIString(name),
-                               Ks::AddInMgr::get()->addInLoaded(name)
-                                   ? localizedString("ExtensionLoaded", "Loaded")
-                                   : localizedString("ExtensionNotLoaded", "Not loaded"),
-                               text("Version"), text("Description")}});
+        const auto text = [&](const char* key) {
+            return Ks::ToIString(configuration.root().child(key).text());
+        };
+        sheet.rows.push_back(
+            {{isDescribed ? text("Name") : Ks::ToIString(name),
+              Ks::AddInMgr::get()->addInLoaded(name) ? localizedString("ExtensionLoaded", "Loaded")
+                                                     : localizedString("ExtensionNotLoaded", "Not loaded"),
+              text("Version"), text("Description")}});
     }
     return sheet;
 }
@@ -248,8 +254,9 @@ Page pages[] = {
      "PartsListCommand", "Parts List", Commands::Resources::Table, partsList},
     {CDEComponentDef(L"properties"), "PropertiesJsObjectIdentifier", "DesignPropertiesCmdDef",
      "DesignPropertiesCommand", "Properties", Commands::Resources::Slider, properties},
-    {CDEComponentDef(L"extension-manager"), "ExtensionManagerJsObjectIdentifier", "ShowExtensionManagerCmdDef",
-     "ShowExtensionManagerCommand", "Extension Manager", Commands::Resources::ScriptsMgr, extensions},
+    {CDEComponentDef(L"extension-manager"), "ExtensionManagerJsObjectIdentifier",
+     "ShowExtensionManagerCmdDef", "ShowExtensionManagerCommand", "Extension Manager",
+     Commands::Resources::ScriptsMgr, extensions},
 };
 
 /// Keeps no sheet: each question is answered from the design as it is then.
@@ -315,7 +322,8 @@ private:
 
     JSONNode press(const JSONNode& request) const {
         const Sheet sheet = page_.sheet();
-        const auto button = std::ranges::find(sheet.buttons, request["title"].asIString(), &Sheet::Button::title);
+        const auto button =
+            std::ranges::find(sheet.buttons, request["title"].asIString(), &Sheet::Button::title);
         const JSONNode answer;
         answer["error"] = button != sheet.buttons.end() && button->isEnabled
                               ? button->press().toString()
@@ -325,7 +333,8 @@ private:
 
     void onGetInputData(const JSONNode&) override {}
     QTCDEWebViewer* createWebViewer() override {
-        return build(QTCDEWebViewer::createViewer(this, localizedString(page_.commandId, page_.title)), {680, 420});
+        return build(QTCDEWebViewer::createViewer(this, localizedString(page_.commandId, page_.title)),
+                     {680, 420});
     }
 
     void entitiesChanged(Ks::EntitiesChangedEvent&) override { updateData("{}"); }

@@ -48,7 +48,8 @@ struct KTestWebBulkQueryDef : ValidationDef {
                             if (auto* const browser = getBrowser(); KTestWebPanels::require(browser, status))
                                 KTestWebBulkQueryValidator(name, parameters, browser).validate(status);
                         },
-                        {}, {nameParameter(), {"Bulk Query Name", "Bulk Query to execute", "Bulk Query Name"}}) {}
+                        {},
+                        {nameParameter(), {"Bulk Query Name", "Bulk Query to execute", "Bulk Query Name"}}) {}
 };
 
 const KTestWebBulkQueryDef bulkQueries[] = {

@@ -52,7 +52,8 @@ void warnOfUselessFlags(const Settings& settings, Status& status) {
          L"Relationships and versions validatation is useful for files only."},
         {!isPlace && (settings.files || settings.folders),
          L"Files and Folders validation has no effect for file or version validation."},
-        {type != Object::project && settings.users, L"Users validation has effect for project validation only."},
+        {type != Object::project && settings.users,
+         L"Users validation has effect for project validation only."},
     };
     for (const auto& [applies, text] : warnings) {
         if (applies)
@@ -76,11 +77,14 @@ void readSettings(Settings& settings, Status& status, const Parameters& paramete
     if (const Status found = Object::toObject(path, root.id, root.type); found.isError())
         status.addError(L"Root Object fail : " + found.toString());
 
-    const std::pair<const char*, bool&> flags[] = {
-        {"Files", settings.files},           {"Folders", settings.folders},
-        {"Relationships", settings.relationships}, {"Versions", settings.versions},
-        {"Users", settings.users},           {"Thumbnails", settings.thumbnails},
-        {"Milestones", settings.milestones}, {"PimMetadata", settings.pimMetadata}};
+    const std::pair<const char*, bool&> flags[] = {{"Files", settings.files},
+                                                   {"Folders", settings.folders},
+                                                   {"Relationships", settings.relationships},
+                                                   {"Versions", settings.versions},
+                                                   {"Users", settings.users},
+                                                   {"Thumbnails", settings.thumbnails},
+                                                   {"Milestones", settings.milestones},
+                                                   {"PimMetadata", settings.pimMetadata}};
     for (const auto& [name, flag] : flags)
         flag = parameters.hasFlag(name);
     if (!readNumber(parameters, 2, settings.pixelCountTolerance))
@@ -156,7 +160,8 @@ private:
         std::multimap<HString, std::pair<Store::User, Store::Member>> byAddress;
         for (const Store::Member& member : project.members()) {
             if (const auto user = service->user(member.userId))
-                byAddress.emplace(self && self->id() == user->id ? "" : user->email, std::pair(*user, member));
+                byAddress.emplace(self && self->id() == user->id ? "" : user->email,
+                                  std::pair(*user, member));
         }
         const XMLNode users = addElement(parent, "Users");
         for (const auto& [address, entry] : byAddress) {
@@ -193,7 +198,8 @@ private:
     void writeFolder(const std::shared_ptr<Cloud::Folder>& folder, const XMLNode& parent) {
         if (!folder)
             return status_.addError(L"Folder not found");
-        const XMLNode node = addItem(parent, "Folder", folder->name(), {}, folder->kind() == Cloud::Folder::hidden);
+        const XMLNode node =
+            addItem(parent, "Folder", folder->name(), {}, folder->kind() == Cloud::Folder::hidden);
         if (settings_.folders) {
             const XMLNode folders = addElement(node, "Folders");
             for (const auto& each : folder->folders())
@@ -230,9 +236,9 @@ private:
         node["state"] = Ks::LocalService::get()->isLocked(id)      ? "locked"
                         : Ks::LocalService::get()->reservation(id) ? "reserved"
                                                                    : "available";
-        node["status"] =
-            nameOf(file->status() - 1,
-                   {"Complete", "Temp", "Saving", "Deleting", "Opening", "Caching", "SavedOffline"}, "Unknown");
+        node["status"] = nameOf(
+            file->status() - 1,
+            {"Complete", "Temp", "Saving", "Deleting", "Opening", "Caching", "SavedOffline"}, "Unknown");
         if (settings_.versions)
             writeVersions(*file, addElement(node, "Versions"));
         if (settings_.relationships)
@@ -305,7 +311,8 @@ private:
         const XMLNode node = addElement(parent, "Relationship");
         node["type"] = types.contains(reference.kind) ? types.at(reference.kind) : "Unexpected";
         node["direction"] = direction;
-        node["outOfDate"] = yesNo(used && reference.toVersion != 0 && reference.toVersion < used->tipVersion());
+        node["outOfDate"] =
+            yesNo(used && reference.toVersion != 0 && reference.toVersion < used->tipVersion());
         node["referencedVersion"] = number;
         node["referencedMimeType"] = other ? other->mimeType() : "";
         node["referencedLineage"] = other ? Object::toPath(lineage, Object::file) : ToIString(lineage);
@@ -335,7 +342,8 @@ private:
 
     /// A file is a product once a version of it has a part number, and its journal is the design itself.
     static void writePimMetadata(const Cloud::File& file, const XMLNode& node) {
-        const bool isAnswered = Browser::get()->isOnline() && Ks::LocalService::get()->answerCode("files") == 200;
+        const bool isAnswered =
+            Browser::get()->isOnline() && Ks::LocalService::get()->answerCode("files") == 200;
         const auto state = [isAnswered](bool exists) {
             return !isAnswered ? "error" : exists ? "exists" : "does not exist";
         };
@@ -361,8 +369,8 @@ private:
     static HString downloadThumbnail(const HString& id) {
         constexpr int mostRequests = 20;
         for (int request = 1;; ++request) {
-            const bool mayCome = Browser::get()->isOnline() &&
-                                 Ks::CloudService::CloudFileStore::get()->numQueuedFiles() > 0;
+            const bool mayCome =
+                Browser::get()->isOnline() && Ks::CloudService::CloudFileStore::get()->numQueuedFiles() > 0;
             HString data = Browser::get()->getThumbnailAsync(id, {});
             if (!data.empty() || !mayCome || request == mostRequests)
                 return data;
@@ -436,7 +444,8 @@ private:
     void compareThumbnails(const fs::path& result, const fs::path& baseline, Status& status) const {
         for (const fs::directory_entry& entry : fs::recursive_directory_iterator(baseline)) {
             const fs::path& path = entry.path();
-            if (entry.is_regular_file() && Ks::Strings::equalIgnoringCase(ToIString(path.extension()), L".png"))
+            if (entry.is_regular_file() &&
+                Ks::Strings::equalIgnoringCase(ToIString(path.extension()), L".png"))
                 compareThumbnail(result / path.lexically_relative(baseline), path, status);
         }
     }
@@ -447,11 +456,13 @@ private:
             return fail(L"Error: %1%: Fail to remove diff from previous run %2%", diff, status);
         if (!fs::exists(image))
             return fail(L"Error: %1%: Can't compare with baseline. Thumbnail is missing %2%", image, status);
-        const int count = Ks::Scene::IBitmapComparer(settings_.pixelColorTolerance, 2, 2).diff(baseline, image, diff);
+        const int count =
+            Ks::Scene::IBitmapComparer(settings_.pixelColorTolerance, 2, 2).diff(baseline, image, diff);
         if (count < 0)
             status.addError(L"Image size or format mismatch : " + ToIString(image) + L".");
         else if (count > settings_.pixelCountTolerance)
-            status.addError(L"Mismatch in " + std::to_wstring(count) + L" pixels.\nScreenshot: " + ToIString(diff));
+            status.addError(L"Mismatch in " + std::to_wstring(count) + L" pixels.\nScreenshot: " +
+                            ToIString(diff));
     }
 
     const Settings settings_;
@@ -495,7 +506,8 @@ const ValidationDef validations[] = {
             {"Milestones", "Validate file milestones"},
             {"PimMetadata", "Validate file pim metadata"},
             versions}),
-    define("Version", 'V', "Validate the Design Version in Data Panel.", "Automations_1/My Folder/My File?2", {}),
+    define("Version", 'V', "Validate the Design Version in Data Panel.", "Automations_1/My Folder/My File?2",
+           {}),
 };
 
 }  // namespace

@@ -82,8 +82,9 @@ struct KTestWebLogsValidator : JudgingValidator {
     }
     void judge(const XMLNode& root, Status& status) const override {
         if (const auto count = root.getChildren().size(); count > 0)
-            status.addError(L"Got '" + std::to_wstring(count) +
-                            L"' errors from browser's console. Error messages were recorded in the results file.");
+            status.addError(
+                L"Got '" + std::to_wstring(count) +
+                L"' errors from browser's console. Error messages were recorded in the results file.");
     }
 };
 
@@ -170,7 +171,8 @@ const ValidationDef guideVisibility("VeltraGuideVisibilityValidator", "Veltra",
                                     runValidator<VeltraGuideVisibilityValidator>,
                                     {{"NotVisible", "True if should check if components are NOT visible"},
                                      {"VeltraGuide", "Test VeltraGuide visibility"},
-                                     {"NewInsigthsNotification", "Test new insigths notification visibility"}},
+                                     {"NewInsigthsNotification",
+                                      "Test new insigths notification visibility"}},
                                     {nameParameter()});
 
 // ---- the home tab
@@ -191,7 +193,8 @@ std::optional<JSONNode> askHomeTab(const IString& page, const HString& event, co
     else if (!Ks::waitFor(isLaunched, patience))
         status.addError(L"Failed, ERROR: The home tab has not been launched.");
     else
-        return JSONNode(CDEDataCollector::get()->sendEventAppHomeAndGetResult(page, event, question.stringify()));
+        return JSONNode(
+            CDEDataCollector::get()->sendEventAppHomeAndGetResult(page, event, question.stringify()));
     return {};
 }
 
@@ -236,10 +239,11 @@ std::pair<bool, IString> checkAssertion(const ValidationDef& definition, const P
 
 const ValidationDef appHomeTest(
     "AppHomeTest", "Veltra", "Validate ui commponent.", assertInHomeTab, {},
-    {{"Panel", "UDA componentid id, Values: veltra-content-panel, veltra-side-panel ", "veltra-content-panel"},
+    {{"Panel", "UDA componentid id, Values: veltra-content-panel, veltra-side-panel ",
+      "veltra-content-panel"},
      {"Locator", "App Home css locator key mapped in hostapp locator map.", "locator"},
-     {"Assertion", "Type of assertion. Values: value, isSelected, isDisplayed, isReadonly, isChecked, contains",
-      "value"},
+     {"Assertion",
+      "Type of assertion. Values: value, isSelected, isDisplayed, isReadonly, isChecked, contains", "value"},
      {"Expected Value", "Expected value for above assertion. Values: alphanumeric, numeric, true, false"}},
     checkAssertion);
 
@@ -338,7 +342,8 @@ const ValidationDef partsList("CDEMaterializedBomValidator", "Veltra", "Validate
 // ---- properties, as their page has copied them
 
 struct CDEPropertiesValidator : XMLValidator {
-    explicit CDEPropertiesValidator(const Parameters& parameters) : XMLValidator("CDEProperties", parameters) {}
+    explicit CDEPropertiesValidator(const Parameters& parameters)
+        : XMLValidator("CDEProperties", parameters) {}
 
     bool record(const XMLNode& root, Status&) override {
         root["cdeId"] = "properties";

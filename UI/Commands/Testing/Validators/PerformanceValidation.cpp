@@ -44,7 +44,8 @@ public:
         {L"CommandInteractivity", 500},       // until a command has finished, or waits for the user
         {L"PrehighlightSelect", 50},          // from a move of the mouse until the object under it is known
         {L"PrehighlightInteractivity", 100},  // and until it is seen to glow
-        {L"FramesRateElectronics", 50},       {L"ElapsedTime", 60'000},
+        {L"FramesRateElectronics", 50},
+        {L"ElapsedTime", 60'000},
     };
 
     PerfTestingContext() {
@@ -70,11 +71,11 @@ public:
             return L"Nothing has happened that could be measured.";
         const double mean = std::reduce(samples.begin(), samples.end()) / double(samples.size());
         const double limit = limits_.contains(type) ? limits_.at(type) : metrics[type].limit;
-        const IString finding = QString("%1: %2 ms in the mean of %3, the limit is %4 ms.")
-                                    .arg(Ks::toQString(description.empty() ? metrics[type].name : description),
-                                         QString::number(mean, 'f', 2), QString::number(samples.size()),
-                                         QString::number(limit))
-                                    .toStdWString();
+        const IString finding =
+            QString("%1: %2 ms in the mean of %3, the limit is %4 ms.")
+                .arg(Ks::toQString(description.empty() ? metrics[type].name : description),
+                     QString::number(mean, 'f', 2), QString::number(samples.size()), QString::number(limit))
+                .toStdWString();
         Ks::AppLog::appPerfLog(finding);
         return mean <= limit ? IString() : finding;
     }
@@ -83,7 +84,8 @@ public:
     static std::optional<double> validateMemory(bool physical, const IString& description) {
         std::ifstream status("/proc/self/status");
         std::string word;
-        while (status >> word && word != (physical ? "VmRSS:" : "VmSize:")) {}
+        while (status >> word && word != (physical ? "VmRSS:" : "VmSize:")) {
+        }
         double kilobytes = 0;
         if (!(status >> kilobytes))
             return {};
@@ -124,7 +126,9 @@ private:
         highlightingMove_ = std::exchange(move_, {});
     }
 
-    void commandDefinitionPreExecute(CommandEvent& event) override { commands_[event.commandDefinition()] = {}; }
+    void commandDefinitionPreExecute(CommandEvent& event) override {
+        commands_[event.commandDefinition()] = {};
+    }
     void commandBegin(CommandEvent& event) override {
         if (dynamic_cast<InteractiveCommandBase*>(event.command()))
             commandPostEnd(event);
@@ -172,7 +176,8 @@ TextCommandResult withMetric(const Parameters& parameters) {
     if (metric == std::end(metrics))
         return {1, L"The metric type is not a valid one"};
     PerfTestingContext* const context = PerformanceValidationMgr::get().performanceTestingContext();
-    return context ? work(*context, MetricType(metric - metrics), parameters) : TextCommandResult(1, notStarted);
+    return context ? work(*context, MetricType(metric - metrics), parameters)
+                   : TextCommandResult(1, notStarted);
 }
 
 TextCommandResult startMetric(PerfTestingContext& context, MetricType type, const Parameters& parameters) {
@@ -209,8 +214,8 @@ const Ks::TextCommandFunction startText("Performance", "StartPerformanceValidati
                                             PerformanceValidationMgr::get().startPerformanceValidation();
                                             return TextCommandResult(0, L"Start performance validation");
                                         });
-const Ks::TextCommandFunction endText("Performance", "EndPerformanceValidation", "End performance validation.",
-                                      "", [](const Parameters&) {
+const Ks::TextCommandFunction endText("Performance", "EndPerformanceValidation",
+                                      "End performance validation.", "", [](const Parameters&) {
                                           PerformanceValidationMgr::get().endPerformanceValidation();
                                           return TextCommandResult(0, L"End performance validation");
                                       });
@@ -219,11 +224,11 @@ const Ks::TextCommandFunction startMetricText(
     "Start metric, <type>: FramesRate, CommandInteractivity, PrehighlightSelect, PrehighlightInteractivity, "
     "ElapsedTime",
     "", withMetric<startMetric>);
-const Ks::TextCommandFunction validateText(
-    "Performance", "Validate",
-    "Validate metric, <type>: FramesRate, CommandInteractivity, PrehighlightSelect, PrehighlightInteractivity, "
-    "ElapsedTime, <description>: metric description",
-    "", withMetric<validate>);
+const Ks::TextCommandFunction validateText("Performance", "Validate",
+                                           "Validate metric, <type>: FramesRate, CommandInteractivity, "
+                                           "PrehighlightSelect, PrehighlightInteractivity, "
+                                           "ElapsedTime, <description>: metric description",
+                                           "", withMetric<validate>);
 const Ks::TextCommandFunction limitText(
     "Performance", "Limit", "<type> <milliseconds> Sets the limit of a metric until the validation ends.", "",
     withMetric<setLimit>);
@@ -240,7 +245,10 @@ const Ks::PythonTextCommandInfo calls[] = {
     {startMetricText, {.arguments = "s", .keywords = {"type"}, .result = 's'}},
     {validateText, {.arguments = "ss", .keywords = {"type", "description"}, .result = 's'}},
     {memoryText,
-     {.arguments = "s|O", .keywords = {"description", "flags"}, .flags = {"physical", "virtual"}, .result = 's'}},
+     {.arguments = "s|O",
+      .keywords = {"description", "flags"},
+      .flags = {"physical", "virtual"},
+      .result = 's'}},
     {gpuText, {.arguments = "s|O", .keywords = {"description"}, .result = 's'}},
 };
 

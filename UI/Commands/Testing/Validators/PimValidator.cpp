@@ -98,7 +98,8 @@ public:
           withContent_(parameters.hasFlag("pimDataContentValidation")),
           withAI_(parameters.hasFlag("validateIsTouchedByAI")) {
         const IString& first = parameters[1];
-        const bool isContentTag = first == L"default" || first == L"configOnly" || first == L"granularDataOnly";
+        const bool isContentTag =
+            first == L"default" || first == L"configOnly" || first == L"granularDataOnly";
         contentTag_ = isContentTag ? first : L"default";
         if (const IString& tags = parameters[isContentTag ? 2 : 1]; !tags.empty())
             tags_ = argument(tags);

@@ -53,9 +53,11 @@ struct NewNotificationValidator : XMLValidator {
     bool record(const XMLNode& root, Status&) override {
         for (const Ks::NotificationInfo& notice : Ks::NotificationStore::get()->getNotifications()) {
             const XMLNode node = addElement(root, "NotificationInfo");
-            if (const char* form = nameOf(notice.presentation, {"Flyout", "StickyToast", "UnstickyToast"}, nullptr))
+            if (const char* form =
+                    nameOf(notice.presentation, {"Flyout", "StickyToast", "UnstickyToast"}, nullptr))
                 node["NotificationPresentation"] = form;
-            node["NotificationType"] = nameOf(notice.type, {"primary", "warning", "error", "success"}, "unknown");
+            node["NotificationType"] =
+                nameOf(notice.type, {"primary", "warning", "error", "success"}, "unknown");
             node["Heading"] = notice.heading;
             node["Message"] = notice.message;
             node["Category"] = notice.category;
@@ -76,9 +78,9 @@ struct NotificationValidator : XMLValidator {
         Ks::OldNotificationCenter::get()->notifications(notices);
         for (const Ks::Notification* notice : notices) {
             const XMLNode node = addElement(root, "NotificationType");
-            node["NotificationType"] =
-                nameOf(notice->type().kind() - 1,
-                       {"Started", "Progressing", "Finished", "FinishedWithWarningOrError", "Failed"}, "Unknown");
+            node["NotificationType"] = nameOf(
+                notice->type().kind() - 1,
+                {"Started", "Progressing", "Finished", "FinishedWithWarningOrError", "Failed"}, "Unknown");
             node["Title"] = notice->title();
             node["Subtitle"] = notice->subTitle();
             node["InformativeText"] = notice->informativeText();
@@ -180,7 +182,8 @@ private:
                 return true;
             for (const fs::directory_entry& entry : fs::recursive_directory_iterator(cache)) {
                 if (entry.is_regular_file())
-                    addElement(root, "File")["path"] = entry.path().lexically_relative(cache).generic_string();
+                    addElement(root, "File")["path"] =
+                        entry.path().lexically_relative(cache).generic_string();
             }
         } catch (const fs::filesystem_error& error) {
             status.addError(Ks::ToIString(error.what()));
@@ -195,8 +198,9 @@ private:
         if (!ours)
             return;
         if (theirs->size() != ours->size())
-            status.addError(withArguments(L"Error: num of files does not equal. baseline '%1%' : result '%2%'",
-                                          {std::to_wstring(theirs->size()), std::to_wstring(ours->size())}));
+            status.addError(
+                withArguments(L"Error: num of files does not equal. baseline '%1%' : result '%2%'",
+                              {std::to_wstring(theirs->size()), std::to_wstring(ours->size())}));
         reportFirstMissing(*theirs, *ours, L"Error: baseline '%1%' not found in result", status);
         reportFirstMissing(*ours, *theirs, L"Error: result '%1%' not found in baseline", status);
     }
@@ -339,7 +343,8 @@ private:
 /// The line may stand by itself, or as CommandToValidate='"line"'.
 IString commandToValidate(const IString& parameter) {
     const std::wstring_view start = L"CommandToValidate='";
-    const bool isNamed = parameter.size() > start.size() && parameter.starts_with(start) && parameter.back() == L'\'';
+    const bool isNamed =
+        parameter.size() > start.size() && parameter.starts_with(start) && parameter.back() == L'\'';
     return isNamed ? parameter.substr(start.size(), parameter.size() - start.size() - 1) : parameter;
 }
 
@@ -367,7 +372,8 @@ const ValidationDef userAlert(
      {"EnableClearAllAlerts",
       "Do not disable AlertMessage::clearAllAlerts() while running the Command To Validate."}},
     {nameParameter(),
-     {"Command to validate", R"x(CommandToValidate='"Some.Command param1 ..."'))x", R"(CommandToValidate='""')"}});
+     {"Command to validate", R"x(CommandToValidate='"Some.Command param1 ..."'))x",
+      R"(CommandToValidate='""')"}});
 
 // ---- the start without a design
 
