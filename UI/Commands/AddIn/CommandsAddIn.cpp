@@ -178,6 +178,8 @@ constexpr std::string_view order[] = {
     "ActivateProjectFilterCmdDef",
     "ShowActivityFeedCmdDef",
     "HideActivityFeedCmdDef",
+    "ViewCommentCmdDef",
+    "CommentInteractiveCmdDef",
     "ShowVeltraHomeCmdDef",
     "ReturnToEnvironmentCmdDef",
     "CycleWorkspacesForwardCmdDef",
