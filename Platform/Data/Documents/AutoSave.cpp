@@ -181,7 +181,9 @@ static void repeat(const char* name, int seconds, std::function<void()> work) {
 
 void AutoSaveController::start() {
     // The interval is looked up at each turn, as people may change it any time.
-    repeat("AutoSave", 60, [this] { saveChanged(); });
+    // Tests set it to 0, for backups every few seconds.
+    repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
+           [this] { saveChanged(); });
     resetRecoverySaveScanTime();
 }
 
