@@ -147,6 +147,37 @@ void ToolbarWidget::refresh() {
                 std::exchange(line, nullptr)->show();
         }
     }
+    if (look_ == largeIcons && isVisible())
+        shrinkToFit();
+}
+
+/// Buttons that find no room give way, from the end of the widest group. Its menu still has them.
+void ToolbarWidget::shrinkToFit() {
+    const auto groups = findChildren<QWidget*>("toolbarGroup", Qt::FindDirectChildrenOnly);
+    while (layout()->sizeHint().width() > width()) {
+        QWidget* last = nullptr;
+        int widest = 0;
+        for (QWidget* group : groups) {
+            std::vector<QWidget*> shown;
+            for (const Entry& entry : entries_)
+                if (entry.widget->parentWidget() == group && entry.widget->isVisibleTo(this))
+                    shown.push_back(entry.widget);
+            if (shown.size() > 1 && group->sizeHint().width() > widest) {
+                widest = group->sizeHint().width();
+                last = shown.back();
+            }
+        }
+        if (!last)
+            return;
+        last->hide();
+        last->parentWidget()->layout()->activate();
+        layout()->invalidate();
+    }
+}
+
+void ToolbarWidget::resizeEvent(QResizeEvent*) {
+    if (look_ == largeIcons)
+        CommandWatch::get()->touch();
 }
 
 void ToolbarWidget::build() {
