@@ -82,6 +82,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         file.keepOffline = working->keepOffline;
         file.openArguments = working->openArguments;
     } else if (const auto older = cache.byId(file.versionUrn); older && fs::exists(older->localPath, error)) {
+        follow(*older, item);
         path = older->localPath;
         return {};
     }
@@ -202,8 +203,8 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
         return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
     });
-    appLog(LogType::warning, L"The cached copy of \"" + cached->name + L"\" is damaged and is fetched again. " +
-                                 status.toString());
+    appLog(LogType::warning, L"The cached copy of \"" + cached->name +
+                                 L"\" is damaged and is fetched again. " + status.toString());
     return status.isOk();
 }
 

@@ -42,7 +42,7 @@ Status meetColleague(Hub& ownHub) {
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});
         for (const Project& project : service().projects(hub.id)) {
-            if (!project.isSample())
+            if (!project.isSample() && !project.archived)
                 status += service().setMember(project.id, {colleagueId, Role::editor});
         }
     }
@@ -145,6 +145,15 @@ Status close(const Item& item) {
     return status += service().use(item.id, false);
 }
 
+/// She makes a project in your team, and you its second administrator.
+Status share(const HString& name) {
+    Project project;
+    const Status status =
+        service().createProject(CloudBrowser::Browser::get()->currentHubId(), name, project);
+    return status.isOk() ? service().setMember(project.id, {service().localUserId(), Role::administrator})
+                         : status;
+}
+
 Status act(const HString& what, const HString& itemName, const HString& text) {
     if (what == "accept" || what == "decline")
         return answerInvitations(what == "accept");
@@ -158,6 +167,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub);
+    if (what == "share")
+        return share(itemName);
     if (what == "dismiss")
         return service().removeMember(hub.id, service().localUserId());
     if (!item)
@@ -194,17 +205,18 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().saveComment(comment);
     }
     return StatusCode::makeError(
-        L"invite, dismiss, accept, decline, open, close, reserve, save, release, lock, "
+        L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
         L"unlock, milestone, revision, rename, move, trash, role or comment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team or dismisses you from it; answers your invitation; opens, closes, "
+    "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
+    "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
     "makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss|accept|decline | "
+    "Store.Colleague invite|dismiss|accept|decline | share <project> | "
     "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> "
     "[text]",
     [](const TextCommandParameters& parameters) {

@@ -46,7 +46,6 @@ public:
     SingleTabBrowser* browser() const { return getWebBrowser(); }
     JavaScriptObject* jsObject() const { return browser() ? browser()->jsObject() : nullptr; }
     bool isDashboardReady() const { return ready_; }
-    // TODO(page automation): the test commands wait for this.
     bool areSidePanelTestsRunning() const { return testsRunning_; }
 
     /// The address of the page.

@@ -123,6 +123,25 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     expectHub(project.hubId);
 }
 
+TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    Document* const design = open(bracket);
+    run(L"Store.Answers slow 1500 upload");
+    design->markChange();
+    run(L"Dashboard.SaveCmd First");
+    design->markChange();
+    run(L"Test.Answer Save");
+    run(L"Test.Dialog save click");
+    run(L"Commands.Start UserHubsCommand hub string::" + ToIString(team.id));
+    expectHub(team.id);
+    EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    waitUntil([&] { return store.numQueuedFiles() == 0; }, 30000);
+    EXPECT_EQ(service.versions(bracket).size(), 3u);
+    EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
+}
+
 TEST_F(Teams, APageThatDoesNotLoadCanBeTriedAgain) {
     run(L"Store.Colleague invite");
     run(L"Store.Answers 503 0 teamPicker");
