@@ -78,7 +78,7 @@ IString converterOf(const QueueItem& save) {
 QueueItem asSeparateCopy(QueueItem save) {
     const QUuid id = QUuid::createUuidV5(QUuid(), toQString(save.lineageUrn + service().currentUserId()));
     save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
-                            id.toString(QUuid::Id128).toStdString());
+                            id.toString(QUuid::WithoutBraces).toStdString());
     save.target = QueueItem::Target::newItem;
     // The cached file, and the design that is open, remain the configuration's.
     save.localPath = save.uploadPath;
