@@ -234,11 +234,7 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-<<<<<<< HEAD
-        L"unlock, milestone, revision, convert, rename, move, trash, role or comment");
-=======
-        L"unlock, milestone, revision, rename, move, trash, role, comment, reply or uncomment");
->>>>>>> main
+        L"unlock, milestone, revision, convert, rename, move, trash, role, comment, reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -246,20 +242,11 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
     "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
-<<<<<<< HEAD
-    "makes it a milestone, a revision or a configured design; or "
-    "changes your role in its project: none, reader, editor or administrator.",
-    "Store.Colleague invite|dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|comment|role "
-    "<file> "
-    "[text]",
-=======
     "replies to its newest comment or deletes her own last one; makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|role|"
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|convert|rename|move|trash|role|"
     "comment|reply|uncomment <file> [text]",
->>>>>>> main
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
