@@ -1,6 +1,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -29,6 +30,8 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
+    if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline())
+        return false;
     return !isBlocked() && (onIsEIPSupported() || !isEditingInPlace(context)) && onIsApplicable(context);
 }
 

@@ -5,7 +5,9 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/ExtendedInfoLoader.h"
 #include "UI/Client/Sessions/AssetSession.h"
+#include "UI/Client/Styles/IStyleCollector.h"
 #include "UI/Client/Toolbars/HUD.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Canvas/Camera/PassiveCameraCmdAgent.h"
@@ -50,6 +52,9 @@ constexpr std::string_view order[] = {
     "CurrentlyOpenDocumentsCmdDef",
     "RecentDocumentsCmdDef",
     "CreateFromDesignCmdDef",
+    "ConvertToDMDesignCmdDef",
+    "ConvertToPMDesignCmdDef",
+    "SaveAsAndReplaceCmdDef",
     "ContinueDragFromDashboardCmdDef",
     "CyclonOpenAttachmentCmdDef",
     "CyclonFileImportCmdDef",
@@ -332,7 +337,13 @@ CommandsAddIn::~CommandsAddIn() {
         members_.pop_back();
 }
 
+struct KuCommandsStyleCollector : IStyleCollector {
+    const Ks::Resource* styleSheet() const override { return Resources::DefaultStyle(); }
+};
+const KuCommandsStyleCollector styleCollector;
+
 void CommandsAddIn::onPostLoad() {
+    ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands").load();
     // Without them the commands still work by shortcut, page and script.
     Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
     status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));

@@ -1,3 +1,4 @@
+#include "Platform/Base/ApplicationOptions.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
 #include "Platform/Base/Flags.h"
@@ -97,8 +98,9 @@ void QTSaveFileOptions::updateIncludeDrawings() {
         return unavailable(
             0, localizedString("IncludeDrawingsTooltip_ServiceDown",
                                "<b>Include Drawings (unavailable)</b><p>The service to copy related "
-                               "drawings <br/>is temporarily unavailable. Check the <br/>Varnholt Health "
-                               "Dashboard or try again <br/>later.</p>"));
+                               "drawings <br/>is temporarily unavailable. Check the <br/><a href=\"%1%\">Varnholt Health "
+                               "Dashboard</a> or try again <br/>later.</p>",
+                               Ks::Strings::sanitizeName(Ks::ApplicationOptions::tryGet(L"healthDashboardUrl"))));
     if (historic && found.upToDate == 0 && (hasConfigurations || found.outOfDate == 0))
         return unavailable(
             0, rebranded
