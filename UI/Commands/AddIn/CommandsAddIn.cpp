@@ -1,5 +1,6 @@
 #include "UI/Commands/AddIn/CommandsAddIn.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
