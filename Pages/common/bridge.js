@@ -11,6 +11,7 @@ export const connected = port.then(Boolean);
 const calls = new Map();
 const handlers = new Map();
 const early = [];
+let openTickets = 0;
 // An answer to the page that stood here before must not reach this one.
 let lastCall = Math.floor(Math.random() * 1e9);
 
@@ -53,6 +54,7 @@ export function on(name, handler) {
  */
 export function ticket(name, args = {}, progress = () => {}) {
     const id = `ticket-${++lastCall}`;
+    ++openTickets;
     return new Promise((resolve, reject) => {
         const stop = on(id, (data, { complete, failed }) => {
             if (!complete && !failed) return progress(data);
@@ -64,8 +66,11 @@ export function ticket(name, args = {}, progress = () => {}) {
             stop();
             reject(new Error(`The ticket "${name}" could not be opened.`));
         }, reject);
-    });
+    }).finally(() => --openTickets);
 }
+
+/** Whether a message or a ticket still waits for its answer. */
+export const isWaiting = () => calls.size + openTickets > 0;
 
 async function deliver({ name, data, details, number }) {
     let answer;
@@ -78,7 +83,9 @@ function receive(application, number, name, payload, isQuestion) {
     let data = read(payload);
     let details = {};
     // News travel in an envelope with their own name.
-    if (name === "AGG_EVENT" && data?.event) {
+    const isTest = name === "KTestWebAutomation";
+    if (isTest) import("./automation.js");
+    if ((name === "AGG_EVENT" || isTest) && data?.event) {
         details = data;
         name = data.event;
         data = typeof data.data === "string" ? read(data.data) : data.data;

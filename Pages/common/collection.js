@@ -54,6 +54,8 @@ export class Collection {
             "div",
             {
                 className: "collection",
+                // Tests read the items that are not drawn.
+                collection: this,
                 tabIndex: 0,
                 "aria-label": options.label,
                 "aria-multiselectable": true,
@@ -117,6 +119,12 @@ export class Collection {
         const index = this.#items.findIndex((item) => item.id === id);
         if (index >= 0) this.#choose(index, {});
         return index >= 0;
+    }
+
+    /** Brings the first item that passes the test on screen. */
+    scrollTo(isWanted) {
+        const index = this.#items.findIndex(isWanted);
+        if (index >= 0 && !this.#drawn.has(index)) this.#reveal(index);
     }
 
     focus() {

@@ -173,6 +173,8 @@ const actions = {
         await call("setLastUploadFolder", { folderurn: folder.id });
         await run("UploadCommand", { folder: folder.id });
     },
+    createFolder: ([folder], title) =>
+        askName({ title, label: "Name", confirm: "Create", work: (name) => ticket("create_folder", { parentId: folder.id, name }) }),
     createProject,
     joinProject: async (_, title) => (await joinProject(title)) && announce("changed"),
     projectMembers: members,

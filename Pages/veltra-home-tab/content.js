@@ -263,7 +263,6 @@ export function contentPanel() {
     document.addEventListener("visibilitychange", () => isStale && refresh());
     document.addEventListener("keydown", onKey);
     followNews();
-    // TODO(page automation): answer the questions of automated tests with "ktestSaveDataFromAppHome".
     start();
 
     const header = make("header", { className: "bar" }, way, tools, searching.element, listing.controls);

@@ -26,12 +26,14 @@ export function breadcrumbs(steps, section) {
 /** The user's part in a project, in the words of the toolbars. */
 const roleIn = (access) => (access?.projectAdmin ? "PROJECT_ADMIN" : access?.write ? "EDITOR" : "VIEWER");
 
+const isForFolder = (id) => id === "upload" || id === "createFolder";
+
 function refusal(id, { path, folder }) {
     const { texts } = app;
     if (!app.online) return texts.offlineMenuTooltip;
     if (id === "createProject" && !app.canCreateProjects) return texts.createProjectTooltip.disabled;
     if (id === "leaveProject" && path[0].ownedByMe) return texts.leaveProjectAdminTooltip;
-    if (id === "upload" && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;
+    if (isForFolder(id) && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;
 }
 
 /** What stands before the schema's divider becomes a button, the rest goes into a menu. */
@@ -45,7 +47,7 @@ export function toolbar(data) {
     const fits = ({ id, allowedIf }) => isOffered(id) && applies(id) && (allowedIf?.includes(roleIn(access)) ?? true);
     const entry = (button) => {
         const tooltip = refusal(button.id, data);
-        const run = () => perform(button, [button.id === "upload" ? folder : path?.[0]]);
+        const run = () => perform(button, [isForFolder(button.id) ? folder : path?.[0]]);
         return { ...button, tooltip, disabled: Boolean(tooltip), run };
     };
     const divider = buttons.findIndex(({ type }) => type === "divider");
@@ -55,6 +57,7 @@ export function toolbar(data) {
     const button = ({ id, title, tooltip, disabled, run }) =>
         make("button", { id, className: "labelled", title: tooltip, "aria-disabled": disabled, onclick: () => disabled || run() }, title);
     const more = { id: "project", className: "labelled" };
+    if (buttons.some(({ id }) => id === "upload")) shown.push(entry({ id: "createFolder", title: "New Folder" }));
     return [...shown.map(button), folded.length > 0 && menuButton(more, () => [folded], "Project", icon("down"))];
 }
 

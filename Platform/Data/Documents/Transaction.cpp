@@ -6,12 +6,54 @@
 
 namespace Ks {
 
-TransactionMgr::TransactionMgr(Document* document)
-    : document_(document), session_(new Transaction(0, nullptr, {}, {})) {}
+namespace {
+
+/// The transaction that holds all steps. It knows at which of them the design is as it was saved.
+class History : public Transaction {
+public:
+    explicit History(Document& document) : Transaction(0, nullptr, {}, {}), document_(document) {}
+    static History& of(const TransactionMgr* manager) {
+        return *static_cast<History*>(manager->sessionTransaction());
+    }
+
+    void beforeStep() {
+        if (!document_.isDirty() && !document_.isSmudge())
+            savedAt_ = lastStep();
+        else if (document_.changeCount() != explained_)
+            savedAt_.reset();  // no undo takes that change back
+        explained_ = document_.changeCount();
+        wasDirty_ = document_.isDirty();
+    }
+    /// Before each change that undo and redo account for.
+    void explain() {
+        ++explained_;
+        if (std::exchange(wasDirty_, true) && !document_.isDirty())
+            savedAt_.reset();  // saved in the middle of a step
+    }
+    void afterStep() {
+        if (savedAt_ == lastStep() && document_.changeCount() == explained_ && !document_.isSmudge())
+            document_.clearChange();
+    }
+    void forgetSaved() { savedAt_.reset(); }
+
+private:
+    int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
+
+    Document& document_;
+    std::optional<int> savedAt_;
+    std::uint64_t explained_ = 0;
+    bool wasDirty_ = false;
+};
+
+}  // namespace
+
+TransactionMgr::TransactionMgr(Document* document) : document_(document), session_(new History(*document)) {}
 
 TransactionMgr::~TransactionMgr() = default;
 
 Transaction* TransactionMgr::start(IString userName, IString cmdKey) {
+    if (open_.empty())
+        History::of(this).beforeStep();
     Transaction* parent = open_.empty() ? session_.get() : open_.back().get();
     open_.push_back(new Transaction(++lastId_, parent, std::move(userName), std::move(cmdKey)));
     return open_.back().get();
@@ -41,11 +83,14 @@ void TransactionMgr::abort() {
     const auto dropped = open_.back();
     open_.pop_back();
     apply(*dropped, false);
+    if (open_.empty())
+        History::of(this).afterStep();
 }
 
 bool TransactionMgr::undo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
+    History::of(this).beforeStep();
     for (; steps > 0; --steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
@@ -53,12 +98,14 @@ bool TransactionMgr::undo(int steps) {
         apply(*change->transaction(), false);
         announce(change->transaction()->edits_);
     }
+    History::of(this).afterStep();
     return true;
 }
 
 bool TransactionMgr::redo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->undone_.size()))
         return false;
+    History::of(this).beforeStep();
     for (; steps > 0; --steps) {
         const auto change = session_->undone_.front();
         session_->undone_.erase(session_->undone_.begin());
@@ -66,10 +113,12 @@ bool TransactionMgr::redo(int steps) {
         apply(*change->transaction(), true);
         announce(change->transaction()->edits_);
     }
+    History::of(this).afterStep();
     return true;
 }
 
 void TransactionMgr::trimUndo() {
+    History::of(this).forgetSaved();
     session_->done_.clear();
 }
 
@@ -81,10 +130,12 @@ void TransactionMgr::record(Transaction::Edit edit) {
     Asset* const asset = edit.asset();
     if (!open_.empty()) {
         open_.back()->edits_.push_back(std::move(edit));
+        History::of(this).explain();
     } else if (edit.key.empty() && document_->open_) {
         // Later steps rely on the objects that are there, so objects never come or go outside the history.
         start(edit.addedTo ? L"Create" : L"Delete");
         open_.back()->edits_.push_back(std::move(edit));
+        History::of(this).explain();
         commit();
     } else {
         announce({edit});
@@ -115,8 +166,10 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
     else
         std::for_each(edits.rbegin(), edits.rend(), play);
     const std::set<Asset*> assets = assetsOf(edits);
-    for (Asset* asset : assets)
+    for (Asset* asset : assets) {
+        History::of(this).explain();
         asset->changed();
+    }
     // Nothing is undone or redone out of sight.
     if (transaction.committed_ && !assets.empty() && !assets.contains(document_->activeAsset())) {
         AssetEvent event(*assets.begin(), Event::after);

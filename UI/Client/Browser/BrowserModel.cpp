@@ -11,6 +11,9 @@
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Sessions/Clipboard.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QAbstractItemModel>
@@ -66,6 +69,12 @@ QString chosenVersion(Ks::Entity* object) {
            Ks::toQString(milestone.empty() ? "v" + std::to_string(Ks::Store::numberOfVersion(urn))
                                            : milestone) +
            ")";
+}
+
+bool isCut(const ObjectPath& path) {
+    return std::ranges::any_of(SessionMgr::globalClipboard()->entries(), [&](const Clipboard::Entry& entry) {
+        return entry.cut && entry.path == path;
+    });
 }
 
 }  // namespace
@@ -271,6 +280,13 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         QFont bold;
         bold.setBold(true);
         return bold;
+    }
+    if (role == Qt::ForegroundRole && !at->folder && isCut(at->path))
+        return Theme::get()->color("quiet");
+    if (role == Qt::FontRole && !at->folder && isCut(at->path)) {
+        QFont italic;
+        italic.setItalic(true);
+        return italic;
     }
     if (role != Qt::DecorationRole)
         return {};

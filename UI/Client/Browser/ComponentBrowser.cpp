@@ -5,10 +5,13 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtGui/QContextMenuEvent>
@@ -24,6 +27,7 @@ namespace {
 
 /// The tree of the active design. What is selected in it is selected in the canvas, and the other way round.
 class ComponentBrowser : public QTreeView,
+                         private KeyEventSite,
                          private SessionEventSite,
                          private Ks::AssetEventSite,
                          private Ks::DocumentEventSite,
@@ -39,7 +43,7 @@ public:
         setIndentation(16);
         setIconSize(QSize(16, 16));
         setExpandsOnDoubleClick(true);
-        setEditTriggers(EditKeyPressed | SelectedClicked);
+        setEditTriggers(SelectedClicked);
         setContextMenuPolicy(Qt::DefaultContextMenu);
         header()->setStretchLastSection(false);
         header()->setSectionResizeMode(BrowserModel::nameColumn, QHeaderView::Stretch);
@@ -54,6 +58,9 @@ public:
                 CommandDefinitionMgr::get()->executeCommand(
                     L"RestoreCameraCommand", CommandContext::activeContext(CommandContext::click));
         });
+        // What was cut looks different.
+        connect(CommandWatch::get(), &CommandWatch::changed, viewport(), qOverload<>(&QWidget::update));
+        KeyEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
         Ks::AssetEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
@@ -75,7 +82,29 @@ public:
         setFocus();
     }
 
+    void rename() {
+        const QModelIndexList selected = selectionModel()->selectedIndexes();
+        if (selected.isEmpty())
+            return say(tr("Select something in the design, then rename it."));
+        if (!selected.front().flags().testFlag(Qt::ItemIsEditable))
+            return say(
+                tr("This can't be renamed here. A design is renamed in its project, and what it "
+                   "holds while it is open."));
+        scrollTo(selected.front());
+        selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::NoUpdate);
+        edit(selected.front());
+    }
+    static void say(const QString& text) {
+        MessageManager::get()->addMessage(Message::make(text.toStdWString(), L"rename_notpossible", 2));
+    }
+
 private:
+    /// The key reaches the window from the tree and from the canvas alike.
+    void keyPress(KeyEvent& event) override {
+        if (event.key() == Qt::Key_F2 && isVisible() && !std::exchange(event.handled, true))
+            rename();
+    }
+
     void showDesign(AssetSession* session) {
         session_ = session;
         model_.asset(session ? session->asset() : nullptr);
@@ -199,6 +228,13 @@ void BrowserManager::createAndDisplay(const AssetSession* session, const Ks::Obj
     for (QWidget* widget : QApplication::allWidgets())
         if (auto* browser = dynamic_cast<ComponentBrowser*>(widget))
             browser->display(session, path);
+}
+
+void BrowserManager::renameSelected() {
+    for (QWidget* widget : QApplication::allWidgets())
+        if (auto* browser = dynamic_cast<ComponentBrowser*>(widget); browser && browser->isVisible())
+            return browser->rename();
+    ComponentBrowser::say(QObject::tr("Names are typed into the browser. Show it first."));
 }
 
 }  // namespace Ku

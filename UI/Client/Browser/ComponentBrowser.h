@@ -13,6 +13,8 @@ inline constexpr char DISABLE_FINDINBROWSER_FLAG[] = "DisableFindInBrowser";
 
 /// Opens the branches that lead to an object in the browser of a design, and scrolls to it.
 void createAndDisplay(const AssetSession* session, const Ks::ObjectPath& path);
+/// Has the user type a name for what is selected, or says why it can't have another.
+void renameSelected();
 
 }  // namespace BrowserManager
 }  // namespace Ku

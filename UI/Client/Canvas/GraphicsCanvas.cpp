@@ -134,6 +134,13 @@ void GraphicsCanvas::invalidate() {
         update();
 }
 
+void GraphicsCanvas::restartHighlighting() {
+    if (!underMouse() || pressed_)
+        return;
+    MouseEvent rests(this, QCursor::pos(), mapFromGlobal(QCursor::pos()), 0, 0);
+    MouseEventSource::get()->fireMouseMove(rests);
+}
+
 void GraphicsCanvas::optionValueChanged(Ks::OptionEvent& event) {
     if (view_ && event.timing() != Ks::Event::before &&
         event.option()->group() == Ks::Scene::GraphicsOptionGroup::get()) {

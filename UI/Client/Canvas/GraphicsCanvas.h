@@ -36,6 +36,8 @@ public:
 
     /// Draws what changed, soon.
     void invalidate();
+    /// Tells the command where the mouse rests, so that it highlights what lies there without a move.
+    void restartHighlighting();
     /// Has the ray tracer follow its settings, and take one more step if it runs here.
     void advancePhoto();
     /// The ray-traced picture as far as it has come; null unless this canvas is ray traced.

@@ -65,7 +65,6 @@ public:
     /// The picture in another size, made as long work of this title; null when that was cancelled. A
     /// transparent background leaves out dome, ground and grid. A ray-traced picture is taken as it is.
     QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);
-    void restartHighlighting() {}
 
 private:
     friend class GraphicsCanvas;

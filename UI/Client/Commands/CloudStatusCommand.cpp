@@ -3,6 +3,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
 
 #include <QtGui/QCursor>
 #include <QtWidgets/QMenu>
@@ -46,7 +47,7 @@ void CloudStatusCmdDef::onClicked() {
     const QAction* change =
         menu.addAction(Ks::toQString(online ? ClientCommands::text("WorkOffline", "Work Offline")
                                             : ClientCommands::text("GoOnline", "Go Online")));
-    if (menu.exec(QCursor::pos()) == change)
+    if (Menus::showBelowButton(&menu) == change)
         CommandMgr::get()->executeCommand(L"WorkOfflineCommand", CommandContext(CommandContext::menu));
 }
 

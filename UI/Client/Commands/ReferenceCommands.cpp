@@ -7,11 +7,13 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 
 #include <set>
@@ -134,10 +136,14 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Document* const other = openComponent(design, asset->document(), status);
     if (!other)
         return;
+    const bool wasEmpty = root->instances().empty() && root->bodies().empty();
     Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
                               L"VeltraImportCommand");
     Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
+    // The camera of an empty design knows nothing of the size of what comes.
+    if (auto* const view = wasEmpty ? ActiveAssetUtilsUI::graphicsView(context.assetSession()) : nullptr)
+        view->navora().goHome();
 }
 
 ComponentInstance* selectedComponent() {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SceneEvaluator.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
@@ -87,10 +88,14 @@ SelectCmd::SelectCmd(SelectCmdDef* definition, const CommandContext& context)
 void SelectCmd::onActivate() {
     InteractiveCommandBase::onActivate();
     MouseEventSource::get()->subscribe(this);
+    KeyEventSource::get()->subscribe(this);
+    if (GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas())
+        canvas->restartHighlighting();
 }
 
 void SelectCmd::onDeactivate() {
     MouseEventSource::get()->unsubscribe(this);
+    KeyEventSource::get()->unsubscribe(this);
     clicking_ = false;
     if (SelectionMgr* selection = selectionManager())
         selection->highlightSet()->clear();
@@ -112,7 +117,7 @@ Ks::StrongRef<Ks::Selection> SelectCmd::under(const MouseEvent& event) {
 }
 
 void SelectCmd::mouseDown(MouseEvent& event) {
-    clicking_ = event.button() == Qt::LeftButton;
+    clicking_ = event.button() == Qt::LeftButton || event.button() == Qt::RightButton;
 }
 
 void SelectCmd::mouseDrag(MouseEvent&) {
@@ -132,6 +137,8 @@ void SelectCmd::mouseUp(MouseEvent& event) {
         return;
     Ks::SelectionSet& selection = *selectionManager()->selectionSet();
     const auto object = under(event);
+    if (event.button() == Qt::RightButton && (!object || selection.has(object.get())))
+        return;
     const bool adds = event.modifierMask() & (Qt::ControlModifier | Qt::ShiftModifier);
     if (!adds)
         selection.set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
@@ -141,6 +148,11 @@ void SelectCmd::mouseUp(MouseEvent& event) {
         selection.add(object);
     if (const auto scene = SceneEvaluator::get(event.position()))
         SelectedHit::remember(*scene);
+}
+
+void SelectCmd::keyPress(KeyEvent& event) {
+    if (event.key() == Qt::Key_Escape && !event.handled && selectionManager())
+        selectionManager()->selectionSet()->clear();
 }
 
 }  // namespace Ku::Commands

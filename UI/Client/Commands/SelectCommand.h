@@ -18,8 +18,9 @@ protected:
 };
 
 /// Selects what is clicked on the canvas, and highlights what lies under the mouse. With Ctrl or Shift a
-/// click adds to the selection, or takes away; a click beside everything clears it.
-class SelectCmd : public InteractiveCommandBase, public MouseEventSite {
+/// click adds to the selection, or takes away; a click beside everything clears it, as Escape does. The right
+/// button selects what its menu is to be about.
+class SelectCmd : public InteractiveCommandBase, public MouseEventSite, public KeyEventSite {
 public:
     SelectCmd(SelectCmdDef* definition, const CommandContext& context);
 
@@ -27,6 +28,7 @@ public:
     void mouseMove(MouseEvent& event) override;
     void mouseDrag(MouseEvent& event) override;
     void mouseUp(MouseEvent& event) override;
+    void keyPress(KeyEvent& event) override;
 
 protected:
     void onActivate() override;

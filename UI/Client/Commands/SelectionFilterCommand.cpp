@@ -69,6 +69,11 @@ const std::vector<MenuItem*>& SelectionFilterCmdDef::menuItems() {
     return shown_;
 }
 
+void SelectionFilterCmdDef::updateMenuItems() {
+    menuItems().front()->selected = refused().empty();
+    menuItems().back()->selected = !Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
+}
+
 void SelectionFilterCmdDef::menuSelectionChanged() {
     processing_ = false;
     refused().clear();

@@ -18,7 +18,8 @@ public:
     static bool allows(const Ks::Entity& entity);
 
     const std::vector<MenuItem*>& menuItems();
-    void updateMenuItems() {}
+    /// Has the check marks follow what was changed elsewhere.
+    void updateMenuItems();
     /// The user has changed the menu.
     void menuSelectionChanged();
     /// Set while a companion changes items in answer to a change.

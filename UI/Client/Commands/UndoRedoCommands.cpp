@@ -117,18 +117,12 @@ Info* UndoRedoDropDownCommandDef::info(bool isUndo) {
     return isUndo ? &undo : &redo;
 }
 
-static std::map<Ks::IString, Ks::IString>& groups() {
-    static auto& groups = *new std::map<Ks::IString, Ks::IString>;
-    return groups;
-}
-
-void UndoRedoDropDownCommandDef::group(const Ks::IString& commandId, const Ks::IString& name) {
-    groups()[commandId] = name;
-}
-
 Ks::IString UndoRedoDropDownCommandDef::group(const Ks::IString& commandId) {
-    const auto found = groups().find(commandId);
-    return found != groups().end() ? found->second : Ks::IString();
+    static constexpr std::wstring_view namedViews[] = {
+        L"AddNamedViewCommand", L"UpdateNamedViewCameraCommand", L"UpdateNamedViewNameCommand",
+        L"RemoveNamedViewCommand"};
+    return std::ranges::count(namedViews, commandId) ? ClientCommands::text("NamedViews", "Named Views")
+                                                     : Ks::IString();
 }
 
 const Ks::UniqueString* UndoRedoDropDownCommandDef::txnIndexArgumentName() {

@@ -53,9 +53,7 @@ public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);
     static Info* info(bool isUndo);
     bool isUndo() const { return isUndo_; }
-    /// Steps of commands of one group that follow each other stand below a heading.
-    static void group(const Ks::IString& commandId, const Ks::IString& name);
-    /// Empty without one.
+    /// Steps of commands of one group that follow each other stand below a heading. Empty without one.
     static Ks::IString group(const Ks::IString& commandId);
     /// The position of the last step to go, counted from 0.
     static const Ks::UniqueString* txnIndexArgumentName();

@@ -9,6 +9,7 @@
 #include <QtGui/QHelpEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QTextDocument>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QMenu>
@@ -400,6 +401,31 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
+/// The place of a command in context menus: its section, and its place there. What acts on the selection in
+/// its own way comes first.
+static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) {
+    static const std::vector<std::vector<std::wstring_view>> sections{
+        {L"CutCommand", L"PasteCommand", L"RenameCommand", L"UpdateNamedViewNameCommand", L"DeleteCommand",
+         L"RemoveNamedViewCommand"},
+        {L"FindInBrowser", L"FindInWindow", L"LookAtCommand"},
+        {L"PanCommand", L"ZoomCommand", L"OrbitCommand", L"FreeOrbitCommand", L"ConstrainedOrbitCommand",
+         L"SetOrbitCenterCommand", L"ResetOrbitCenterCommand"},
+    };
+    for (std::size_t i = 0; i < sections.size(); ++i)
+        if (const auto found = std::ranges::find(sections[i], command->id()); found != sections[i].end())
+            return {int(i) + 1, int(found - sections[i].begin())};
+    return {0, 0};
+}
+
+QAction* Menus::showBelowButton(QMenu* menu) {
+    const auto* const button = qobject_cast<QToolButton*>(QApplication::widgetAt(QCursor::pos()));
+    const auto* const focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
+    const QWidget* const above = button ? button : focused;
+    return menu->exec(
+        above ? above->mapToGlobal(QPoint(above->width() - menu->sizeHint().width(), above->height()))
+              : QCursor::pos());
+}
+
 void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
     std::vector<CommandDefinition*> commands;
     for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false)) {
@@ -409,7 +435,12 @@ void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
         else
             definition->addToContextMenu(context, commands);
     }
+    std::ranges::stable_sort(commands, {}, placeInContextMenu);
+    int section = 0;
     for (CommandDefinition* definition : commands) {
+        const int own = placeInContextMenu(definition).first;
+        if (std::exchange(section, own) != own && !menu->isEmpty())
+            menu->addSeparator();
         add(menu, definition);
         auto* const action = menu->findChild<QAction*>(Ks::toQString(definition->id()));
         if (action && dynamic_cast<IContextMenuEntry*>(definition)) {

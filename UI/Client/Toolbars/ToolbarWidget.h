@@ -57,6 +57,8 @@ void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 void fillContextMenu(QMenu* menu, const CommandContext& context);
 /// What a list or menu control offers.
 void fill(QMenu* menu, InputControl* control);
+/// For a command that makes its own menu: opens it below the button that was pressed, and returns the choice.
+QAction* showBelowButton(QMenu* menu);
 }  // namespace Menus
 
 }  // namespace Ku

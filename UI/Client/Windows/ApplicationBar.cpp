@@ -44,11 +44,19 @@ void TabStrip::refresh(int index) {
     update();
 }
 
-QSize TabStrip::tabSizeHint(int index) const {
+QString TabStrip::shownText(int index) const {
+    int number = 1;
+    for (int i = 0; i < index; ++i)
+        number += tabText(i) == tabText(index);
+    return number == 1 || tabText(index).isEmpty() ? tabText(index)
+                                                   : tabText(index) + " (" + QString::number(number) + ')';
+}
+
+QSize TabStrip::sizeFor(int index, int longestText) const {
     const Tab& tab = tabs[std::size_t(index)];
     const int icon = tab.icon ? 24 : 0;
-    const int text =
-        tabText(index).isEmpty() ? 0 : std::min(180, fontMetrics().horizontalAdvance(tabText(index))) + 8;
+    const int width = fontMetrics().horizontalAdvance(shownText(index));
+    const int text = width ? std::min(longestText, width) + 8 : 0;
     const int persons = int(std::min<std::size_t>(3, tab.persons.size())) * 22;
     return {12 + icon + text + persons + (tab.closable ? 28 : 8), 36};
 }
@@ -91,7 +99,7 @@ void TabStrip::paintEvent(QPaintEvent*) {
         painter.setPen(theme.color(selected ? "text" : "quiet"));
         painter.drawText(QRect(x, rect.top() + 2, right - x, rect.height() - 2),
                          Qt::AlignVCenter | Qt::AlignLeft,
-                         fontMetrics().elidedText(tabText(i), Qt::ElideMiddle, right - x));
+                         fontMetrics().elidedText(shownText(i), Qt::ElideMiddle, right - x));
         if (tab.closable) {
             const QRect close = closeRect(i);
             const bool over = i == hovered_ && close.contains(mapFromGlobal(QCursor::pos()));

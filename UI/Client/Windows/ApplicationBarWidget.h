@@ -32,7 +32,12 @@ Q_SIGNALS:
     void toolTipAsked(int index, bool show);
 
 private:
-    QSize tabSizeHint(int index) const override;
+    /// Designs of the same name, as untitled ones are, get numbers.
+    QString shownText(int index) const;
+    QSize sizeFor(int index, int longestText) const;
+    QSize tabSizeHint(int index) const override { return sizeFor(index, 180); }
+    /// The bar scrolls before names become unreadable.
+    QSize minimumTabSizeHint(int index) const override { return sizeFor(index, 96); }
     void paintEvent(QPaintEvent*) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

@@ -3,8 +3,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Utility.h"
-#include "UI/Client/Web/WebBrowser.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/CDEWebController.h"
+#include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 
 #include <QtCore/QRegularExpression>
 
@@ -89,63 +90,16 @@ Ks::IString CDEDataCollector::waitForLoadedContent(const Ks::IString& cdeId) con
     return getLoadedHtmlContents(cdeId);
 }
 
-// ---- exchanges with the home tab
-
-void CDEDataCollector::setResult(const char* status, const Ks::HString& data) {
-    result_["status"] = status;
-    result_["data"] = data;
-}
-
-// TODO(page automation): the pages' message tables call this.
-void CDEDataCollector::handleBrowserEvents(const Ks::JSONNode& arguments) {
-    if (arguments.exists("Pulse"))
-        result_["status"] = "PULSE_RECEIVED";
-    else
-        setResult("DONE", arguments.stringify());
-}
-
-bool CDEDataCollector::waitForPulseorData(const std::function<bool()>& done, int) {
-    constexpr int patience = 12'000;
-    bool busy = true;
-    while (busy) {
-        busy = false;
-        const bool finished = Ks::waitFor(
-            [&] {
-                busy = result_["status"].asHString() == "PULSE_RECEIVED";
-                return busy || done();
-            },
-            patience);
-        if (busy)
-            result_["status"] = "INPROGRESS";
-        else if (finished)
-            return true;
-    }
-    return false;
-}
-
 Ks::HString CDEDataCollector::sendEventAppHomeAndGetResult(const Ks::IString& target,
                                                            const Ks::HString& event,
                                                            const Ks::HString& json) {
-    const auto done = [this] { return result_["status"].asHString() == "DONE"; };
-    waitForCdeData(done);
     const auto found = pages_.find(target);
-    CDEWebController* const page = found != pages_.end() ? found->second() : nullptr;
-    if (!page)
+    const CDEWebController* const page = found != pages_.end() ? found->second() : nullptr;
+    SingleTabBrowser* const browser = page && page->webBrowser() ? page->webBrowser()->currentTab() : nullptr;
+    if (!browser)
         return {};
-    if (WebBrowser* browser = page->webBrowser())
-        browser->toHtml(this);
-
-    Ks::HString answer;
-    for (int attempt = 0; attempt < 6; ++attempt) {
-        setResult("INPROGRESS");
-        page->sendEventToCDEApp(event, json);
-        answer = waitForPulseorData(done, 500) ? result_["data"].asHString() : Ks::HString();
-        const Ks::JSONNode parsed(answer);
-        if (parsed.exists("retryStep") && !parsed["retryStep"].asBool())
-            break;
-    }
-    setResult("DONE");
-    return answer;
+    browser->toHtml(this);
+    return KTestWebLifeCycleController::get()->sendEventToBrowserAndGetResult(browser, json, event);
 }
 
 }  // namespace Ku

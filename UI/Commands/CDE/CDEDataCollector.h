@@ -42,8 +42,7 @@ public:
     void waitForDialogShow() const;
     Ks::IString waitForLoadedContent(const Ks::IString& cdeId) const;
 
-    // An exchange with a page of the home tab: it answers an event, and says now and then that it is still
-    // busy.
+    // Questions to the pages of the home tab.
     /// `activate` brings the page to the front and returns its controller; null when the page is not in use.
     void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
         pages_[target] = std::move(activate);
@@ -51,15 +50,10 @@ public:
     /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty: no answer.
     Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
                                              const Ks::HString& json);
-    /// What a page sends as "ktestSaveDataFromAppHome".
-    void handleBrowserEvents(const Ks::JSONNode& arguments);
-    bool waitForPulseorData(const std::function<bool()>& done, int milliseconds);
 
 private:
-    CDEDataCollector() { setResult("DONE"); }
-    void setResult(const char* status, const Ks::HString& data = "{}");
+    CDEDataCollector() = default;
 
-    Ks::JSONNode result_;
     std::map<Ks::IString, std::function<CDEWebController*()>> pages_;
     std::map<Ks::IString, Ks::IString> html_;
     std::map<Ks::IString, bool> loaded_;

@@ -163,7 +163,6 @@ void MainDashboardController::addSessionMessages() {
         return Ks::ToHString(
             Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line.asIString()).message);
     });
-    // TODO(page automation): "ktestSaveDataFromAppHome" and "storeTestResults" go to the test controllers.
 }
 
 // ---- designs and folders

@@ -174,7 +174,6 @@ PersonalizationWebController::PersonalizationWebController()
             return reply.stringify();
         }
     });
-    // TODO(page automation): "KTestPersonalizationScreenResponse" goes to KTestWebLifeCycleController.
 }
 
 bool PersonalizationWebController::isFeatureEnabled() {

@@ -60,7 +60,6 @@ HomeTabPage::HomeTabPage(CDEComponentDef* definition, const char* jsObjectIdenti
         HomeTabUtility::logInformationMessage(line);
         return Ks::JSONNode();
     });
-    // TODO(page automation): "ktestSaveDataFromAppHome" goes to KTestWebLifeCycleController.
 }
 
 HomeTabPage::~HomeTabPage() {

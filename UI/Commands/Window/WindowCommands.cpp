@@ -1,3 +1,4 @@
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -57,6 +58,11 @@ void showFullScreen(bool fullScreen) {
         bar->area()->update();
         UIBaseOptionGroup::get()->wantToShowApplicationBar(!fullScreen);
     }
+    // The menu went with the tabs.
+    if (fullScreen)
+        MessageManager::get()->addMessage(
+            Message::make(localizedString("LeaveFullScreen", "Press Ctrl+Shift+F to leave full screen."),
+                          L"fullscreen_leave", 2));
     CommandDefinitionMgr::get()->updateInputControlsByIds(
         {L"ShowWorkspaceFullScreenCommand", L"ShowWorkspaceNormalCommand"});
 }

@@ -3,7 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Scene/NamedViews.h"
-#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -11,9 +11,6 @@
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
-
-#include <QtWidgets/QAbstractItemView>
-#include <QtWidgets/QApplication>
 
 namespace Ku::Commands {
 
@@ -92,18 +89,14 @@ const Ks::UniqueString* RenameCommandDef::newNameArgument() {
 }
 
 void RenameCommandDef::onClicked() {
-    for (QWidget* widget : QApplication::allWidgets()) {
-        auto* const tree = qobject_cast<QAbstractItemView*>(widget);
-        if (!tree || tree->objectName() != "componentBrowser" || !tree->isVisible())
-            continue;
-        const QModelIndexList selected = tree->selectionModel()->selectedIndexes();
-        if (!selected.isEmpty() && selected.front().flags().testFlag(Qt::ItemIsEditable))
-            return tree->edit(selected.front());
-    }
-    MessageManager::get()->addMessage(Message::make(
-        localizedString("SelectToRename",
-                        "Select something that belongs to this design in the browser, then rename it."),
-        L"rename_nothingselected", 2));
+    BrowserManager::renameSelected();
+}
+
+bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
+    return paths.size() == 1 && !ActiveAssetUtils::isObjectPathReadonly(paths.front()) &&
+           !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());
 }
 
 std::unique_ptr<CommandBase> RenameCommandDef::onCreateCommand(const CommandContext& context) {

@@ -14,6 +14,7 @@ public:
     void onClicked() override;
 
 protected:
+    bool onAddToContextMenu(const CommandContext*) const override;
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Option.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -79,7 +80,7 @@ public:
             if (id == signedIn.back() || command->isVisible(&context))
                 commands[menu.addAction(Ks::toQString(command->info()->name()))] = command;
         }
-        if (const QAction* action = menu.exec(QCursor::pos()))
+        if (const QAction* action = Menus::showBelowButton(&menu))
             commands[action]->onClicked();
     }
 };

@@ -7,6 +7,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
@@ -226,6 +227,12 @@ void NewDocumentCmd::setUpExperience(Ks::Document* document) const {
 
 void NewDocumentCmd::show(Ks::Document* document, bool showHomeTab) {
     setUpExperience(document);
+    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(document->activeAsset());
+    if (int subType = 0; settings && commandContext().argument(Ks::UniqueString::find("designSubType", true),
+                                                               CommandContext::intType, subType)) {
+        settings->DesignSubType(subType);
+        document->clearChange();
+    }
     const Ks::IString name = commandContext().argumentAsString(displayName());
     if (!name.empty())
         document->setDocumentNameSilently(name);

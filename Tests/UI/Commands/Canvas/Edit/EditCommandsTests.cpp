@@ -3,9 +3,11 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Sessions/Clipboard.h"
 
 #include <random>
@@ -128,23 +130,57 @@ TEST_F(Editing, TheListOfStepsGoesAsFarAsTheChosenOne) {
 }
 
 TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
-    using Ku::Commands::UndoRedoDropDownCommandDef;
-    UndoRedoDropDownCommandDef::group(L"RenameCommand", L"Names");
-    for (const wchar_t* name : {L"A", L"B", L"C"}) {
-        click(at(7, 3));
-        Tests::run(L"KuCommands.RenameCommand " + Ks::IString(name));
-    }
+    for (int i = 0; i < 3; ++i)
+        Tests::run(L"KuCommands.AddNamedViewCmd");
     auto* list =
         dynamic_cast<Ku::ListControl*>(Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand")));
-    std::vector<Ks::IString> names;
-    for (const Ku::Info* item : list->items())
-        names.push_back(item->name());
-    names.resize(4);
-    EXPECT_EQ(names,
-              (std::vector<Ks::IString>{L"Undo Names", L"Undo Rename", L"Undo Rename", L"Undo Rename"}));
+    ASSERT_GE(list->items().size(), 4u);
+    EXPECT_EQ(list->items()[0]->name(), L"Undo Named Views");
     list->choose(list->items()[2]);
-    EXPECT_EQ(design->plate->name(), L"A") << "the heading is no step";
-    UndoRedoDropDownCommandDef::group(L"RenameCommand", L"");
+    EXPECT_EQ(design->document->transactionMgr()->sessionTransaction()->undoneChanges().size(), 2u)
+        << "the heading is no step";
+}
+
+TEST_F(Editing, UndoingAllSinceTheSaveLeavesTheDesignUnchanged) {
+    Ks::Document& document = *design->document;
+    Ks::TransactionMgr& history = *document.transactionMgr();
+    const auto rename = [this](const Ks::IString& name) {
+        click(at(7, 3));
+        Tests::run(L"KuCommands.RenameCommand " + name);
+    };
+    rename(L"Saved");
+    document.clearChange();
+    rename(L"Later");
+    ASSERT_TRUE(document.isDirty());
+    history.undo();
+    EXPECT_FALSE(document.isDirty());
+    history.undo();
+    EXPECT_TRUE(document.isDirty()) << "before the save";
+    history.redo();
+    EXPECT_FALSE(document.isDirty());
+
+    rename(L"Again");
+    design->plate->name(L"Outside");
+    history.undo();
+    EXPECT_TRUE(document.isDirty()) << "no undo takes back a change outside the history";
+}
+
+TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
+    const auto rightClick = [](QPoint point) {
+        for (const auto fire : {&Ku::MouseEventSource::fireMouseDown, &Ku::MouseEventSource::fireMouseUp}) {
+            auto* const canvas = Ku::SceneUtilities::getActiveGraphicsCanvas();
+            Ku::MouseEvent event(canvas, canvas->mapToGlobal(point), point, Qt::RightButton, 0);
+            (Ku::MouseEventSource::get()->*fire)(event);
+        }
+    };
+    rightClick(at(7, 3));
+    EXPECT_EQ(selected(), Objects{design->plate});
+    click(at(4, 0), Qt::ControlModifier);
+    rightClick(at(7, 3));
+    EXPECT_EQ(selected().size(), 2u) << "the menu is about all that is selected";
+    Ku::KeyEvent escape(Qt::Key_Escape, 0);
+    Ku::KeyEventSource::get()->fireKeyPress(escape);
+    EXPECT_EQ(selected(), Objects{});
 }
 
 TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {

@@ -1,0 +1,91 @@
+#include "UI/Commands/CDE/KTestWebLifeCycleController.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/AggregatorEvent.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Web/SingleTabBrowser.h"
+
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QScopeGuard>
+
+namespace Ku {
+
+namespace {
+
+constexpr int mostAttempts = 6;
+
+constexpr const char* registeredTestEvents[] = {"ktestSaveDataFromAppHome", "KTestExtensionManagerResponse",
+                                                "KTestPersonalizationScreenResponse"};
+
+const Ks::Initializer takeAnswers([] {
+    for (const char* name : registeredTestEvents)
+        FrameworkJavaScriptHandler::get()->on(name, KTestWebLifeCycleController::get(),
+                                              &KTestWebLifeCycleController::handleBrowserEvents);
+});
+
+bool isFinal(const Ks::JSONNode& answer) {
+    return answer["isPassed"].asBool() || (answer.exists("retryStep") && !answer["retryStep"].asBool());
+}
+
+}  // namespace
+
+struct KTestWebLifeCycleController::Exchange {
+    enum State { inProgress, pulseReceived, done };
+
+    QPointer<JavaScriptObject> page;
+    /// Lets the page tell a repeated request from a new one, and us a late answer from the one we wait for.
+    int request = 0;
+    State state = inProgress;
+    Ks::HString answer;
+    /// Pulses can't keep it going for ever.
+    QDeadlineTimer end{std::chrono::minutes(10)};
+};
+
+KTestWebLifeCycleController* KTestWebLifeCycleController::get() {
+    static KTestWebLifeCycleController controller;
+    return &controller;
+}
+
+Ks::HString KTestWebLifeCycleController::sendEventToBrowserAndGetResult(SingleTabBrowser* browser,
+                                                                        const Ks::HString& arguments,
+                                                                        const Ks::HString& event) {
+    Exchange exchange{.page = browser->jsObject(), .request = ++lastRequest_};
+    if (!exchange.page)
+        KS_BUG("pJsObj");
+    running_.push_back(&exchange);
+    const auto leave = qScopeGuard([this] { running_.pop_back(); });
+
+    const Ks::JSONNode package(Ks::CloudBrowser::AggregatorEventPackage(event, arguments).serialize());
+    package["request"] = exchange.request;
+    for (int attempt = 0; attempt < mostAttempts && exchange.page && !exchange.end.hasExpired(); ++attempt) {
+        exchange.answer.clear();
+        exchange.page->sendJavascriptEvent("KTestWebAutomation", package.stringify());
+        if (waitForPulseOrData(exchange) && isFinal(Ks::JSONNode(exchange.answer)))
+            break;
+    }
+    return exchange.answer;
+}
+
+bool KTestWebLifeCycleController::waitForPulseOrData(Exchange& exchange) const {
+    do {
+        exchange.state = Exchange::inProgress;
+        Ks::waitFor([&] { return exchange.state != Exchange::inProgress || !exchange.page; }, patience);
+    } while (exchange.state == Exchange::pulseReceived && !exchange.end.hasExpired());
+    return exchange.state == Exchange::done;
+}
+
+void KTestWebLifeCycleController::handleBrowserEvents(const Ks::JSONNode& message,
+                                                      const JavaScriptObject* page) {
+    for (Exchange* exchange : running_) {
+        if (exchange->page != page || exchange->state == Exchange::done ||
+            message["request"].asInt(exchange->request) != exchange->request)
+            continue;
+        exchange->state = message.exists("Pulse") ? Exchange::pulseReceived : Exchange::done;
+        if (exchange->state == Exchange::done)
+            exchange->answer = PageMessages::textOf(message);
+    }
+}
+
+}  // namespace Ku
