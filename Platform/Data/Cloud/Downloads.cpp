@@ -57,7 +57,8 @@ TextCommandResult process(const TextCommandParameters& parameters) {
                 continue;
             auto& [mutex, versions] = Processing::get();
             const std::lock_guard lock(mutex);
-            std::erase_if(versions, [&](const HString& urn) { return Store::lineageOfVersion(urn) == item.id; });
+            std::erase_if(versions,
+                          [&](const HString& urn) { return Store::lineageOfVersion(urn) == item.id; });
             if (!parameters.hasFlag("done"))
                 versions.insert(item.tipVersionId());
             return {};
@@ -66,7 +67,8 @@ TextCommandResult process(const TextCommandParameters& parameters) {
     return {1, L"There is no file \"" + parameters[0] + L"\""};
 }
 
-const TextCommandFunction processCommand("Store", "Processing",
+const TextCommandFunction processCommand(
+    "Store", "Processing",
     "The service is still working on the newest version of a file, which can't be downloaded until /done.",
     "Store.Processing <file> [/done]", process);
 
@@ -133,7 +135,10 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
                                             "You have no access to the folder of this design."),
             "NO_PERMISSION");
     if (Processing::get().has(file.versionUrn))
-        return StatusCode::makeError(StringTable::getLocalizedString("KsData", "NotYetAvailable", "This version is not yet available. Try again in a moment."), "NOT_YET_AVAILABLE");
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NotYetAvailable",
+                                            "This version is not yet available. Try again in a moment."),
+            "NOT_YET_AVAILABLE");
     const Path content = service->content(file.versionUrn);
     if (content.empty())
         return StatusCode::makeError(
@@ -244,8 +249,8 @@ bool CloudFileStore::fetchAgain(const Path& file) {
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
         return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
     });
-    appLog(LogType::warning, L"The cached copy of \"" + cached->name + L"\" is damaged and is fetched again. " +
-                                 status.toString());
+    appLog(LogType::warning, L"The cached copy of \"" + cached->name +
+                                 L"\" is damaged and is fetched again. " + status.toString());
     return status.isOk();
 }
 

@@ -285,7 +285,8 @@ AggregatorUIHelperInterface& application() {
     return *Aggregator::get()->getUIHelperInterface();
 }
 
-/// {"name"} answers the "value" that a page keeps with the user's preferences; with a "value" it is set first.
+/// {"name"} answers the "value" that a page keeps with the user's preferences; with a "value" it is set
+/// first.
 Status pageOption(const JSONRef& args, const JSONRef& answer) {
     const HString name = "Page" + args["name"].asHString();
     if (args["value"].isString())
@@ -374,7 +375,9 @@ void registerStoreTickets(Aggregator& aggregator) {
     aggregator.registerTicket("delete_items", onlineOnly(deleteItems), true);
     aggregator.registerTicket("page_option", pageOption, true);
     aggregator.registerTicket("get_command_state", commandState, true);
-    aggregator.registerTicket("switch_to_online", [](const JSONRef&, const JSONRef&) { return application().switchToOnline(), Status(); }, true);
+    aggregator.registerTicket(
+        "switch_to_online",
+        [](const JSONRef&, const JSONRef&) { return application().switchToOnline(), Status(); }, true);
     registerOfflineItems(aggregator);
 }
 

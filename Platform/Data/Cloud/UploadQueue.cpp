@@ -111,10 +111,15 @@ void warnOfStuckUpload(const QueueItem& item, const Status& status) {
     center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
     if (!shown.empty())
         return;
-    const auto text = [](const char* key, const char* otherwise) { return StringTable::getLocalizedString("KsData", key, otherwise); };
-    center->sendNotification(text("UploadStuckTitle", "The upload has to wait"),
-        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " + text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
-        text("UploadStuckLink", "Click here to view warning message."), {}, CloudFileStore::notificationWarningClientID(),
+    const auto text = [](const char* key, const char* otherwise) {
+        return StringTable::getLocalizedString("KsData", key, otherwise);
+    };
+    center->sendNotification(
+        text("UploadStuckTitle", "The upload has to wait"),
+        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
+            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
+        text("UploadStuckLink", "Click here to view warning message."), {},
+        CloudFileStore::notificationWarningClientID(),
         OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
 }
 

@@ -16,13 +16,13 @@
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 
+#include <fcntl.h>
 #include <boost/uuid/string_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
-#include <fcntl.h>
 
-#include <nlohmann/json.hpp>
 #include <sys/file.h>
 #include <unistd.h>
+#include <nlohmann/json.hpp>
 
 namespace fs = std::filesystem;
 
@@ -440,8 +440,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         const ZipFolder& root = *package.getRoot();
         const json manifest = parse(root, "manifest.json");
         if (countOf(manifest, "format") > newestFormat) {
-            status.addError(text("DesignTooNew", "The design was saved by a newer version of the program: ") +
-                            path, "TOO_NEW");
+            status.addError(
+                text("DesignTooNew", "The design was saved by a newer version of the program: ") + path,
+                "TOO_NEW");
             return {};
         }
         const DocumentType* type = DocumentMgr::get()->documentType(textOf(manifest, "documentType"));

@@ -91,7 +91,8 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     if (!document_->isOpen() || document_->transactionMgr()->currentTransaction())
         return;
     AssetEvent event(document_->activeAsset(), Event::after);
-    link ? AssetEventSource::get()->fireAssetRefAdded(event) : AssetEventSource::get()->fireAssetRefDeleted(event);
+    link ? AssetEventSource::get()->fireAssetRefAdded(event)
+         : AssetEventSource::get()->fireAssetRefDeleted(event);
 }
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {

@@ -53,13 +53,16 @@ public:
 
 private:
     void notificationStatusChanged(StatusIconChangeEvent& event) override {
-        const auto text = [](const char* key, const char* english) { return Ks::StringTable::getLocalizedString("KuClient", key, english); };
+        const auto text = [](const char* key, const char* english) {
+            return Ks::StringTable::getLocalizedString("KuClient", key, english);
+        };
         Ks::NotificationInfo notice;
         notice.id = L"serviceStatus";
         notice.presentation = Ks::NotificationInfo::unstickyToast;
         if (event.iconStatus() == StatusIconChangeEvent::serviceImpaired) {
             notice.type = Ks::NotificationInfo::warning;
-            notice.message = text("StatusServiceImpaired", "Some services are impaired. Copying designs may fail for a while.");
+            notice.message = text("StatusServiceImpaired",
+                                  "Some services are impaired. Copying designs may fail for a while.");
         } else if (event.iconStatus() == StatusIconChangeEvent::serviceRestored) {
             notice.type = Ks::NotificationInfo::success;
             notice.message = text("StatusServiceRestored", "All services work again.");

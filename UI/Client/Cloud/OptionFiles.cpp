@@ -53,7 +53,8 @@ void download(const Ks::HString& userId) {
         return;
     Ks::appLog(Ks::LogType::information, "Load Cloud Options");
     const Ks::JSONNode options = Ks::readJSONFile(manager->file());
-    if (!takeChangesFromElsewhere(userId, options) || Ks::FileUtil::writeFile(manager->file(), options.stringify(true) + "\n").isError())
+    if (!takeChangesFromElsewhere(userId, options) ||
+        Ks::FileUtil::writeFile(manager->file(), options.stringify(true) + "\n").isError())
         return;
     Ks::FileUtil::writeFile(agreedFileOf(userId), Ks::FileUtil::readTextFile(copyOf(userId)).value_or("{}"));
     manager->load();
@@ -64,13 +65,17 @@ void upload(const Ks::HString& userId, const Ks::HString& content) {
     const Ks::JSONNode merged(content);
     std::error_code ignored;
     std::filesystem::create_directories(copyOf(userId).parent_path(), ignored);
-    if (Ks::FileUtil::writeFile(copyOf(userId), takeChangesFromElsewhere(userId, merged) ? merged.stringify(true) : content).isOk())
+    if (Ks::FileUtil::writeFile(copyOf(userId),
+                                takeChangesFromElsewhere(userId, merged) ? merged.stringify(true) : content)
+            .isOk())
         Ks::FileUtil::writeFile(agreedFileOf(userId), content);
 }
 
 const Ks::TextCommandFunction changeElsewhere(
-    "Service", "Preference", "The user changes an option on another computer. It comes with the next sign-in.",
-    "Service.Preference <group> <option> <value as JSON>", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+    "Service", "Preference",
+    "The user changes an option on another computer. It comes with the next sign-in.",
+    "Service.Preference <group> <option> <value as JSON>",
+    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
         const Ks::JSONNode value(Ks::ToHString(parameters[2]));
         if (user.empty() || !value.isValid())

@@ -171,8 +171,9 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     Ks::IString design = context.argumentAsString(CommandContext::pathArgumentName());
     bool all = context.argumentAsString("ReplaceAllInstances") == L"1";
     if (design.empty()) {
-        const auto file = picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
-                                       former ? Ks::ToHString(former->lineageId()) : "", {}, all);
+        const auto file =
+            picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
+                                           former ? Ks::ToHString(former->lineageId()) : "", {}, all);
         if (!file)
             return CommandTranscript::drop();
         design = Ks::ToIString(file->id());

@@ -35,7 +35,8 @@ void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open
     opening.addArgument("operation", hasLinks ? L"ReloadAll" : L"Reload");
     const Ks::Status opened = open.executeCommand(opening);
     if (hasLinks && !opened.matchingError("CancelOperation"))
-        CommandDefinitionMgr::get()->executeCommand(L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::programCode));
+        CommandDefinitionMgr::get()->executeCommand(
+            L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::programCode));
     status += opened;
     status.reported(opened.reported());
 }

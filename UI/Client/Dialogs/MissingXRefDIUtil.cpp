@@ -38,8 +38,10 @@ void showMissingXRefDialogs(const Ks::Document* document) {
             inaccessible.push_back(Ks::ToHString(link->lineageUrn()));
     }
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
-    if (BlockedReferences blocked; !inaccessible.empty() && BlockedReferences::find(lineage, blocked).isOk() && blocked.any())
-        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage, document->linkMgr()->numLinks(), inaccessible, {}, "ACTUAL");
+    if (BlockedReferences blocked;
+        !inaccessible.empty() && BlockedReferences::find(lineage, blocked).isOk() && blocked.any())
+        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
+                                           document->linkMgr()->numLinks(), inaccessible, {}, "ACTUAL");
 }
 
 void showWarningForMissingXRefs(const Ks::Document* document) {
@@ -50,12 +52,14 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
         Ks::NotificationStore::get()->deleteNotification(notice.id);
         return;
     }
-    const auto text = ClientCommands::text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
+    const auto text =
+        ClientCommands::text("MissingReferences", "%1% of the designs that %2% shows could not be found.");
     notice.type = Ks::NotificationInfo::warning;
     notice.message = (boost::wformat(text) % missing.size() % sanitizeName(document->displayName())).str();
     for (const auto& link : missing) {
         if (const auto reason = whyMissing(*link))
-            notice.message += L"<br><b>" + sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
+            notice.message += L"<br><b>" +
+                              sanitizeName(link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)) +
                               L"</b>: " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*reason);
     }
     notice.linkText = ClientCommands::text("VeltraComputeUnresolvedCommand", "Find References");

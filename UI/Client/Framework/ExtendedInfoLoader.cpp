@@ -8,9 +8,11 @@ namespace Ku {
 
 void ExtendedInfoLoader::load() const {
     for (const Ks::JSONRef& entry : Ks::readJSONFile(folder_ / (table_ + ".json")).children()) {
-        auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(Ks::ToIString(entry.name()));
+        auto* const command =
+            CommandDefinitionMgr::get()->findCommandDefinitionById(Ks::ToIString(entry.name()));
         if (command && command->info()->tooltip().description.empty())
-            command->setTooltipDescription(Ks::StringTable::getLocalizedString(table_, entry.name() + "_Description", entry.asHString()));
+            command->setTooltipDescription(Ks::StringTable::getLocalizedString(
+                table_, entry.name() + "_Description", entry.asHString()));
     }
 }
 

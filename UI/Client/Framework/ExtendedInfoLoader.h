@@ -10,7 +10,8 @@ namespace Ku {
 /// for each command id, and the string table of that name translates it.
 class ExtendedInfoLoader {
 public:
-    ExtendedInfoLoader(std::filesystem::path folder, Ks::HString table) : folder_(std::move(folder)), table_(std::move(table)) {}
+    ExtendedInfoLoader(std::filesystem::path folder, Ks::HString table)
+        : folder_(std::move(folder)), table_(std::move(table)) {}
 
     /// Commands that describe themselves keep their text.
     void load() const;

@@ -344,7 +344,8 @@ struct KuCommandsStyleCollector : IStyleCollector {
 const KuCommandsStyleCollector styleCollector;
 
 void CommandsAddIn::onPostLoad() {
-    ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands").load();
+    ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands")
+        .load();
     // Without them the commands still work by shortcut, page and script.
     Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
     status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));

@@ -50,7 +50,8 @@ Ks::HString sourceNamed(const IString& text) {
 
 Ks::HString chooseSource() {
     constexpr int selectDocument = 4;
-    const auto file = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->chooseFile(L"Derive", "*", {}, selectDocument);
+    const auto file = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->chooseFile(
+        L"Derive", "*", {}, selectDocument);
     return file ? file->id() : Ks::HString();
 }
 

@@ -23,8 +23,10 @@ CommandDeclaration conversion(const char* id, const char* name, int from, int to
     };
     const auto convert = [=](const CommandContext& context, Ks::Status& status) {
         if (!isPossible(context))
-            return status.addError(localizedString("ConvertRefused", "Open a part, or an assembly without linked components."));
-        Ks::TransactionScope step(context.asset()->transactionMgr(), localizedString(id, name), Ks::ToIString(id));
+            return status.addError(
+                localizedString("ConvertRefused", "Open a part, or an assembly without linked components."));
+        Ks::TransactionScope step(context.asset()->transactionMgr(), localizedString(id, name),
+                                  Ks::ToIString(id));
         Settings::of(context.asset())->DesignSubType(to);
         step.commit();
         if (Toolbar* const toolbar = ToolbarManager::get()->commandToolbar())
@@ -41,8 +43,10 @@ CommandDeclaration conversion(const char* id, const char* name, int from, int to
 }
 
 const SimpleCommands commands{
-    {"ConvertToDMDesignCmdDef", [] { return conversion("ConvertToDMDesignCommand", "Convert to Part", assembly, part); }},
-    {"ConvertToPMDesignCmdDef", [] { return conversion("ConvertToPMDesignCommand", "Convert to Assembly", part, assembly); }}};
+    {"ConvertToDMDesignCmdDef",
+     [] { return conversion("ConvertToDMDesignCommand", "Convert to Part", assembly, part); }},
+    {"ConvertToPMDesignCmdDef",
+     [] { return conversion("ConvertToPMDesignCommand", "Convert to Assembly", part, assembly); }}};
 
 }  // namespace
 }  // namespace Ku::Commands

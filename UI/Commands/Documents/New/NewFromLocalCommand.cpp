@@ -54,7 +54,8 @@ Ks::IString formatted(const char* key, const char* english, const Ks::IString& p
 void NewFromLocalCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize(translators);
-    const auto filter = OpenDocumentCmd::getFilterValues(recognizer, {Ks::DocumentMgr::get()->documentType("VeltraDocType")});
+    const auto filter =
+        OpenDocumentCmd::getFilterValues(recognizer, {Ks::DocumentMgr::get()->documentType("VeltraDocType")});
     Ks::IString path;
     if (!FileDialog::getTranscriptableFilename(filter, path, commandContext()))
         return;

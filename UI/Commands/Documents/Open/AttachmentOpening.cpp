@@ -472,7 +472,8 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     tracker.start(lineageUri);
     const CloudFileStore::FilesOpening guard;
     AttachmentOpening opening(lineageUri, openArguments, context, status);
-    if (Ks::Document* const recovered = openRecoveryCopy(opening, visible); recovered || Ks::LongWork::wasCancelled(status)) {
+    if (Ks::Document* const recovered = openRecoveryCopy(opening, visible);
+        recovered || Ks::LongWork::wasCancelled(status)) {
         if (recovered)
             completeOpening(opening, recovered);
         tracker.end(lineageUri);

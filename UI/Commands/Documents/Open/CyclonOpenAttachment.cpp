@@ -101,7 +101,8 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* instance = selectedComponentInstance(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
-    // A file of another CAD system is no design, and one that was made in place has no file until it is saved.
+    // A file of another CAD system is no design, and one that was made in place has no file until it is
+    // saved.
     if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk())
         return false;
     OpenAttachmentAllowEvent event(*target->asset()->document());

@@ -94,7 +94,8 @@ Ks::IString OpenDocumentCmd::getFilterValues() {
     return getFilterValues(recognizer, types);
 }
 
-Ks::IString OpenDocumentCmd::getFilterValues(const Ks::TranslatorFileRecognizer& recognizer, const std::vector<const Ks::DocumentType*>& types) {
+Ks::IString OpenDocumentCmd::getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
+                                             const std::vector<const Ks::DocumentType*>& types) {
     Ks::IString endings = recognizer.fileExtensions();
     Ks::IString natives;
     for (const Ks::DocumentType* type : types) {

@@ -41,7 +41,8 @@ public:
     /// Everything that can be opened, for file dialogs.
     static Ks::IString getFilterValues();
     /// The same for some translators and some of our own types.
-    static Ks::IString getFilterValues(const Ks::TranslatorFileRecognizer& recognizer, const std::vector<const Ks::DocumentType*>& types);
+    static Ks::IString getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
+                                       const std::vector<const Ks::DocumentType*>& types);
 
 protected:
     void onExecute(Ks::Status& status) override;

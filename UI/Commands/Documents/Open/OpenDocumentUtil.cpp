@@ -204,10 +204,12 @@ void validateReferences(const Ks::Document& document) {
         return instance && !instance->isXDocumentRef() && !instance->targetComponent();
     });
     if (bad > 0)
-        MessageManager::get()->addMessage(Message::make(
-            localizedString("BadReferences", "<b>%1%</b> has instances of components that it doesn't contain: %2%. Delete them, or open an earlier version.",
-                            Ks::Strings::sanitizeName(document.displayName()), bad),
-            L"opendoc_badreferences", MessageBox::warningIcon));
+        MessageManager::get()->addMessage(
+            Message::make(localizedString("BadReferences",
+                                          "<b>%1%</b> has instances of components that it doesn't contain: "
+                                          "%2%. Delete them, or open an earlier version.",
+                                          Ks::Strings::sanitizeName(document.displayName()), bad),
+                          L"opendoc_badreferences", MessageBox::warningIcon));
 }
 
 /// Only what is a file of its own, and will be there tomorrow.
@@ -227,8 +229,11 @@ bool displayApplicationOutofDateMessage(const Ks::Status& status, const Ks::IStr
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     box.title(localizedString("ApplicationOutOfDateTitle", "Update Required"));
-    box.text(localizedString("ApplicationOutOfDate", "<b>%1%</b> was saved by a newer version of Veltra. Update Veltra to open it.", Ks::Strings::sanitizeName(name)));
-    const int update = box.addButton(localizedString("ApplicationOutOfDateUpdate", "Check for Updates"), true);
+    box.text(localizedString("ApplicationOutOfDate",
+                             "<b>%1%</b> was saved by a newer version of Veltra. Update Veltra to open it.",
+                             Ks::Strings::sanitizeName(name)));
+    const int update =
+        box.addButton(localizedString("ApplicationOutOfDateUpdate", "Check for Updates"), true);
     box.addButton(MessageBox::cancel);
     if (box.show() == update) {
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
@@ -246,7 +251,9 @@ Message makeOpenFailureMessage(const Ks::Status& status) {
         advice = localizedString("OpenCorrupted", "Open an earlier version or a copy of it.");
     } else if (status.matchingError("FILE_LOCKED")) {
         title = localizedString("OpenLockedTitle", "The file is locked");
-        advice = localizedString("OpenLocked", "Close it in the program that uses it, or ask for the right to read it. Then try again.");
+        advice = localizedString(
+            "OpenLocked",
+            "Close it in the program that uses it, or ask for the right to read it. Then try again.");
     }
     const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
     return Message::make(advice.empty() ? text : text + L"<br>" + advice, L"opendoc_outofdateapp",
@@ -274,7 +281,8 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     }
     if (Ks::LongWork::wasCancelled(status))
         return nullptr;
-    const Ks::IString name = params.displayName.empty() ? Ks::ToIString(Ks::toPath(params.filePath).stem()) : params.displayName;
+    const Ks::IString name =
+        params.displayName.empty() ? Ks::ToIString(Ks::toPath(params.filePath).stem()) : params.displayName;
     if (!displayApplicationOutofDateMessage(status, name))
         MessageManager::get()->addMessage(makeOpenFailureMessage(status));
     status.reported(true);
@@ -371,7 +379,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         return params.document;
     validateReferences(*params.document);
     Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
-    if (params.commandContext && !params.commandContext->runAPIMode() && !has(params.commandContext, "IsPullDerive"))
+    if (params.commandContext && !params.commandContext->runAPIMode() &&
+        !has(params.commandContext, "IsPullDerive"))
         Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);
     return params.document;
 }

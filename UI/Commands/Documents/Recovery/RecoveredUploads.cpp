@@ -24,8 +24,11 @@ private:
         withdraw(CyclonNotifyMessageCmdDef::notificationClientID());
         OldNotificationCenter::get()->sendNotification(
             localizedString("RecoveredUploadsTitle", "Uploads from your last session"),
-            localizedString("RecoveredUploads", "Files that had not reached their project yet: %1%. Their upload goes on.", waiting),
-            localizedString("RecoveredUploadsLink", "Show the uploads"), {}, CyclonNotifyMessageCmdDef::notificationClientID(),
+            localizedString("RecoveredUploads",
+                            "Files that had not reached their project yet: %1%. Their upload goes on.",
+                            waiting),
+            localizedString("RecoveredUploadsLink", "Show the uploads"), {},
+            CyclonNotifyMessageCmdDef::notificationClientID(),
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::started));
     }
 
@@ -39,7 +42,8 @@ private:
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override { fileUploaded(event); }
 
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override {
-        if (event.notification()->contextInfo().clientID() != CyclonNotifyMessageCmdDef::notificationClientID())
+        if (event.notification()->contextInfo().clientID() !=
+            CyclonNotifyMessageCmdDef::notificationClientID())
             return;
         CommandContext context = CommandContext::activeContext(CommandContext::click);
         context.addArgument("tab", L"UploadsTab");

@@ -273,9 +273,11 @@ static bool blockSaveAsIfRequired(const Ks::Document& document) {
     if (!document.isCloud() || !Ks::FlagsManager::get()->isOn("veltra-manyform-block-saveas", false) ||
         std::ranges::none_of(document.linkMgr()->allLinkInfos(), isForeign))
         return false;
-    MessageManager::get()->addMessage(Message::make(
-        localizedString("SaveAsDisabledMFText", "Save As is unavailable since the design is linked to a file of another CAD system. Remove the link first."),
-        L"cyclonsave_nosavemf", MessageBox::warningIcon));
+    MessageManager::get()->addMessage(
+        Message::make(localizedString("SaveAsDisabledMFText",
+                                      "Save As is unavailable since the design is linked to a file of "
+                                      "another CAD system. Remove the link first."),
+                      L"cyclonsave_nosavemf", MessageBox::warningIcon));
     return true;
 }
 
@@ -286,7 +288,8 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (saveAs_ && !canSaveAs(document, status))
         return;
     if (saveAs_ && blockSaveAsIfRequired(*document))
-        return status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."), "CANCELLED");
+        return status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
+                                 "CANCELLED");
     if (!document->path().empty() && !document->isCloud())
         return saveLocally(document, status);
     if (!saveToProject(document, status) && status.isOk())

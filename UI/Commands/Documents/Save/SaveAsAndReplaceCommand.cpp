@@ -18,8 +18,10 @@ namespace {
 /// The design that the selected component shows, if it is a saved one.
 const Ks::Document* selectedDesign(const CommandContext& context) {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    const auto* const selected = selection && selection->size() == 1
-        ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get()) : nullptr;
+    const auto* const selected =
+        selection && selection->size() == 1
+            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
+            : nullptr;
     const auto* const instance = selected ? selected->componentInstance() : nullptr;
     const auto link = instance && instance->asset() == context.asset() ? instance->linkInfo() : nullptr;
     const Ks::Document* const design = link ? link->toDocument() : nullptr;
@@ -46,7 +48,8 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, Ks::Status& status) 
 void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const Ks::Document* const original = selectedDesign(context);
     if (!original)
-        return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component without unsaved changes."));
+        return status.addError(
+            localizedString("SaveAsAndReplaceWhat", "Select a linked component without unsaved changes."));
     const Ks::IString path = original->path();
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
@@ -58,7 +61,11 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const auto copy = copyOf(path, status);
     if (!copy)
         return;
-    if (!Utils::createCloudItemInFolder({.document = copy.get(), .name = question.cloud.name, .folder = question.cloud.folder, .immediately = true}, status)) {
+    if (!Utils::createCloudItemInFolder({.document = copy.get(),
+                                         .name = question.cloud.name,
+                                         .folder = question.cloud.folder,
+                                         .immediately = true},
+                                        status)) {
         copy->close();
         return;
     }
@@ -73,15 +80,16 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
 /// Gives the selected component a design of its own, which can be changed without changing the original.
 struct SaveAsAndReplaceCmdDef : SimpleCommand {
     SaveAsAndReplaceCmdDef()
-        : SimpleCommand({.id = "SaveAsAndReplaceCommand",
-                         .name = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace"),
-                         .icon = Resources::Save(),
-                         .readonly = false,
-                         .scriptable = false,
-                         .inContextMenu = true,
-                         .whileEditingInPlace = false,
-                         .applies = [](const CommandContext& context) { return selectedDesign(context) != nullptr; },
-                         .run = saveAsAndReplace}) {}
+        : SimpleCommand(
+              {.id = "SaveAsAndReplaceCommand",
+               .name = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace"),
+               .icon = Resources::Save(),
+               .readonly = false,
+               .scriptable = false,
+               .inContextMenu = true,
+               .whileEditingInPlace = false,
+               .applies = [](const CommandContext& context) { return selectedDesign(context) != nullptr; },
+               .run = saveAsAndReplace}) {}
 };
 KU_ADDIN_MEMBER(SaveAsAndReplaceCmdDef);
 

@@ -77,14 +77,16 @@ void requestAccess(const Ks::HString& fileId) {
 /// Then does again what the missing projects have hindered.
 void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileId) {
     if (const Ks::Status status = Ks::CloudBrowser::BlockedReferences::join(fileId); status.isError())
-        return helper.showMessage(localizedString("JoinFailed", "The project could not be joined"), sanitizeName(status.toString()));
+        return helper.showMessage(localizedString("JoinFailed", "The project could not be joined"),
+                                  sanitizeName(status.toString()));
     helper.refreshDatapanel();
     constexpr int openDesign = 1;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.executeImmediately(false);
     context.postponeToDeferQueue(true);
     context.addArgument("fileUri", Ks::ToIString(fileId));
-    CommandDefinitionMgr::get()->executeCommand(kind == openDesign ? L"CyclonOpenAttachmentCommand" : L"VeltraComputeUnresolvedCommand", context);
+    CommandDefinitionMgr::get()->executeCommand(
+        kind == openDesign ? L"CyclonOpenAttachmentCommand" : L"VeltraComputeUnresolvedCommand", context);
 }
 
 void openOverview(const Ks::HString& fileId) {

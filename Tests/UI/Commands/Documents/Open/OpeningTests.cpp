@@ -86,7 +86,8 @@ TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
     auto* const browser = CloudBrowser::Browser::get();
     const auto file = browser->getFileById(lever);
     browser->setFileStatus(lever, CloudBrowser::File::opening);
-    attempt("Commands.Start CyclonOpenAttachmentCommand CancelOpenAttachmentCmd string::1 extUrn string::" + lever);
+    attempt("Commands.Start CyclonOpenAttachmentCommand CancelOpenAttachmentCmd string::1 extUrn string::" +
+            lever);
     EXPECT_EQ(file->status(), CloudBrowser::File::complete);
 }
 
@@ -105,7 +106,9 @@ TEST_F(Opening, TellsDamagedFilesFromLockedOnes) {
 
 TEST_F(Opening, WarnsOfInstancesWithoutComponentUnlessThatIsSwitchedOff) {
     Document* const broken = newDesign(L"Broken");
-    broken->activeAsset()->create<Comp::ComponentInstance>(root(broken), L"Ghost:1")->set("target", std::int64_t(9999));
+    broken->activeAsset()
+        ->create<Comp::ComponentInstance>(root(broken), L"Ghost:1")
+        ->set("target", std::int64_t(9999));
     const IString path = fileOf(broken);
     run("Document.RefsValidation /off");
     openFile(path)->close();
@@ -126,10 +129,12 @@ TEST_F(Opening, ShowsWhatAScriptHasOnlyReadWhenItIsActivated) {
 
 TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
     run("Store.OpenProject Commons");
-    const Store::Project commons = service.joinableProjects(CloudBrowser::Browser::get()->currentHubId()).at(0);
+    const Store::Project commons =
+        service.joinableProjects(CloudBrowser::Browser::get()->currentHubId()).at(0);
     ASSERT_TRUE(service.joinProject(commons.id).isOk());
     Document* const pin = design("Pin");
-    const HString pinId = ToHString(pin->lineageId()), holder = ToHString(design("Holder", {pin})->lineageId());
+    const HString pinId = ToHString(pin->lineageId()),
+                  holder = ToHString(design("Holder", {pin})->lineageId());
     closeAll();
     ASSERT_TRUE(service.moveItem(pinId, commons.rootFolderId).isOk());
     ASSERT_TRUE(service.removeMember(commons.id, service.currentUserId()).isOk());
@@ -166,13 +171,16 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin, pin, pin});
     const auto replace = [&](int instance, const char* name) {
-        Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(root(holder)->instances().at(instance)))});
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {LogicalSelection::make(ObjectPath(root(holder)->instances().at(instance)))});
         run(HString("Test.Dialog editName ") + name);
         click({L"SaveButton"});
         run("Commands.Start SaveAsAndReplaceCommand");
         waitForUploads();
     };
-    const auto shownIn = [&](int instance) { return root(holder)->instances().at(instance)->linkInfo()->toDocument()->documentName(); };
+    const auto shownIn = [&](int instance) {
+        return root(holder)->instances().at(instance)->linkInfo()->toDocument()->documentName();
+    };
     replace(0, "Short");
     EXPECT_EQ(shownIn(0), L"Short");
     EXPECT_EQ(shownIn(1), L"Pin");
@@ -187,7 +195,8 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
 }
 
 TEST_F(Designs, ThatArePartsBecomeAssembliesAndBackByUndo) {
-    run("Commands.Start NewDocumentCommand " + Ku::Commands::NewDocumentCmdDef::documentStructureType()->name() + " int::0");
+    run("Commands.Start NewDocumentCommand " +
+        Ku::Commands::NewDocumentCmdDef::documentStructureType()->name() + " int::0");
     const auto kind = [] { return Ku::ToolbarManager::get()->commandToolbar()->designSubType(); };
     EXPECT_FALSE(shown()->isDirty());
     EXPECT_EQ(kind(), 1);
