@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku {
@@ -30,7 +31,9 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
-    if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline())
+    // Whoever is signed out can't go online, and must still be able to sign in.
+    if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline() &&
+        Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return false;
     return !isBlocked() && (onIsEIPSupported() || !isEditingInPlace(context)) && onIsApplicable(context);
 }

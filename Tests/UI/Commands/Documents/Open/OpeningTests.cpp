@@ -142,7 +142,7 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
 
     run("Test.Answer \"Join Project\"");
     open(holder);
-    Tests::waitUntil([this] { return shown() != nullptr; });
+    Tests::waitUntil([] { return shown() != nullptr; });
     ASSERT_TRUE(shown());
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
