@@ -24,8 +24,12 @@ const read = (text) => {
 };
 const write = (value) => (typeof value === "string" ? value : JSON.stringify(value ?? {}));
 
+/** Functions that are called with each message, for measurements. */
+export const watchers = new Set();
+
 /** Sends a message and promises the answer. */
 export async function call(message, args = {}) {
+    for (const watch of watchers) watch();
     const application = await port;
     if (!application) throw new Error(`Nobody answers "${message}": this page runs outside the application.`);
     const number = ++lastCall;

@@ -77,6 +77,14 @@ function followApplication() {
     );
 }
 
+/** The application starts a suite as `korvane.dashboard.tests.<name>.run.withContext([…]).withStartTime(time).all()`. */
+function offerTests() {
+    const start = (...args) => import("./suites.js").then(({ runSuite }) => runSuite(...args));
+    const get = (_, name) => ({ run: { withContext: (context) => ({ withStartTime: (time) => ({ all: () => start(name, context, time) }) }) } });
+    globalThis.korvane = { dashboard: { tests: new Proxy({}, { get }) } };
+}
+
+offerTests();
 const [path, view, order] = await Promise.all([call("getCurrentFolderPath"), option("View"), option("Order"), readSession()]);
 Object.assign(place, { path, order: order || "name" });
 Object.assign(words, { cancel: text("Cancel"), close: text("Close"), loading: text("Loading...") });

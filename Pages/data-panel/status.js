@@ -77,12 +77,20 @@ const reactions = {
     },
 };
 
+/** Plays an upload of five seconds, for looking at the panel. */
+function showUploadFrom(tenths) {
+    tenths < 10 ? jobs.set("upload", tenths / 10) : jobs.delete("upload");
+    drawStatus();
+    if (tenths < 10) setTimeout(() => showUploadFrom(tenths + 1), 500);
+}
+
 export async function followStatus() {
     const follow = (event, handler) => on(event, (data) => void (handler(data), drawStatus()));
     follow("updateProgress", ({ progress, key, errorMessage }) => {
         Number(progress) < 1 ? jobs.set(key, Number(progress)) : jobs.delete(key);
         if (errorMessage) notify(errorMessage, { level: "warning" });
     });
+    on("fakeUploadProgress", () => void showUploadFrom(0));
     follow("downloadEvent", (event) => reactions[event.state](event));
     follow("downloadPreprocessorComplete", ({ independentList = [], orderedList = [] }) => {
         expect([...independentList, ...orderedList]);

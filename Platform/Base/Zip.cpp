@@ -8,6 +8,7 @@
 #include <zip.h>
 
 #include <fstream>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -274,12 +275,14 @@ bool ZipPackage::readContents(Status& status) {
         zip_error_fini(&error);
         return false;
     }
+    // Nothing is searched for, since a small file can list a million names. libzip refuses equal ones.
+    std::map<std::pair<const ZipFolder*, HString>, ZipFolder*> folders;
     const zip_int64_t count = zip_get_num_entries(archive_, 0);
     for (zip_int64_t i = 0; i < count; ++i) {
         zip_stat_t info;
         zip_stat_init(&info);
         const bool readable = zip_stat_index(archive_, zip_uint64_t(i), 0, &info) == 0 && info.name;
-        const std::string_view name = readable ? info.name : "";
+        std::string_view name = readable ? info.name : "";
         if (!isHarmless(name)) {
             status.addError(message(path_, "\"" + HString(name) + "\" is no name for a part."), "ZIP");
             return false;
@@ -289,12 +292,16 @@ bool ZipPackage::readContents(Status& status) {
                             "ZIP");
             return false;
         }
-        if (name.ends_with('/')) {
-            ZipFolder* folder = root_.get();
-            for (const auto& part : fs::path(name.substr(0, name.size() - 1)))
-                folder = folder->addFolder(part.string());
-        } else {
-            ZipPart* part = root_->makePart(name);
+        ZipFolder* folder = root_.get();
+        for (std::size_t slash; (slash = name.find('/')) != name.npos; name.remove_prefix(slash + 1)) {
+            const HString inner(name.substr(0, slash));
+            ZipFolder*& known = folders[{folder, inner}];
+            if (!known)
+                known = folder->folders_.emplace_back(new ZipFolder(inner, this)).get();
+            folder = known;
+        }
+        if (!name.empty()) {
+            ZipPart* part = folder->parts_.emplace_back(new ZipPart(HString(name), this)).get();
             part->index_ = i;
             part->compressed_ = info.comp_method != ZIP_CM_STORE;
         }

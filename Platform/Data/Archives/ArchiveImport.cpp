@@ -22,9 +22,12 @@ namespace {
 
 /// Descriptions and manifests are read into memory.
 constexpr std::uint64_t largestDescription = 16 << 20;
+constexpr std::size_t mostFiles = 20'000;
 
+/// `detail` comes from the archive. It is shown as plain and as rich text, so it must not hold a tag.
 Status refusal(const char* key, const char* english, const HString& detail = {}) {
-    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) + ToIString(detail),
+    return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) +
+                                     toQString(detail).replace('<', u'‹').toStdWString(),
                                  "DAMAGED");
 }
 
@@ -61,7 +64,7 @@ Status extractZipContents(const fs::path& file, const fs::path& folder, std::uin
                        ToHString(status.toString()));
     const std::vector<ZipPart*> parts = package->getRoot()->parts();
     for (const ZipPart* part : parts) {
-        if (part->size() > room)
+        if (part->size() > room || parts.size() > mostFiles)
             return refusal("ArchiveTooLarge", "The archive would grow beyond all measure when unpacked.");
         room -= part->size();
     }
@@ -77,6 +80,10 @@ JSONNode readDescription(const fs::path& file) {
     std::error_code error;
     const bool fits = fs::file_size(file, error) <= largestDescription;
     return JSONNode(fits ? FileUtil::readTextFile(file).value_or("") : "");
+}
+
+fs::path unpackingFolder() {
+    return TemporaryFile::generate({}, {}).parent_path() / "V3z";
 }
 
 bool isDrawing(const V3zNode& node) {
@@ -116,10 +123,14 @@ ArchiveImport::Summary ArchiveImport::inspect(const Path& file) {
     return summary;
 }
 
+bool ArchiveImport::isUnpacked(const Path& file) {
+    return file.native().starts_with((unpackingFolder() / "").native());
+}
+
 void ArchiveImport::makeFolder(const Path& source) {
     const Path unique = TemporaryFile::generate("import", {});
     const Path name = TemporaryFile::generate(source.stem().string(), {}).filename();
-    folder_ = FileUtil::makePrivateFolder(unique.parent_path() / "V3z" / unique.filename() / name);
+    folder_ = FileUtil::makePrivateFolder(unpackingFolder() / unique.filename() / name);
 }
 
 Status ArchiveImport::unpack(const Path& archive) {

@@ -27,6 +27,9 @@ public:
     };
     static Summary inspect(const Path& file);
 
+    /// Whether the file has come out of an archive, and is gone when the program ends.
+    static bool isUnpacked(const Path& file);
+
     /// Unpacks an archive and checks that it is whole.
     Status unpack(const Path& archive);
     /// In place of that: one design by itself.

@@ -87,16 +87,29 @@ CloudFileStore::Data::Data() {
 }
 
 void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
-    if (event.kind != LocalServiceEvent::item || OfflineFileCache::get()->isOffline())
+    const auto refresh = [this](const CloudFile& cached) {
+        if (const auto item = LocalService::get()->item(cached.lineageUrn))
+            follow(cached, *item);
+    };
+    if (OfflineFileCache::get()->isOffline())
         return;
-    const auto cached = cache.byId(event.id);
-    if (const auto item = cached ? LocalService::get()->item(event.id) : std::nullopt)
-        follow(*cached, *item);
+    if (event.kind == LocalServiceEvent::item) {
+        if (const auto cached = cache.byId(event.id))
+            refresh(*cached);
+    } else if (event.kind == LocalServiceEvent::project && event.action == LocalServiceEvent::added) {
+        // It may have come from another hub.
+        for (const CloudFile& cached : cache.files()) {
+            if (cached.projectId == event.id)
+                refresh(cached);
+        }
+    }
 }
 
-/// Saving goes by the record, so it must not lag behind a rename or a move.
+/// Saving goes by the record, so it must not lag behind a rename, a move or a transfer to another hub.
 void CloudFileStore::Data::follow(const CloudFile& cached, const Store::Item& item) {
-    if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId)
+    const auto project = LocalService::get()->project(item.projectId);
+    if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId ||
+        (project && cached.hubId != project->hubId))
         cache.change(cached.localPath, [&](CloudFile& file) { followItem(file, item); });
 }
 
@@ -183,7 +196,11 @@ std::unique_ptr<CloudFile> CloudFileStore::fileByVersion(std::string_view lineag
 }
 
 Status CloudFileStore::update(const CloudFile& file) {
-    return isCloudFile(file.localPath) ? data_->cache.save(file) : Status();
+    // A file that was just copied into the cache gets its record; one that has left it doesn't come back.
+    std::error_code error;
+    const bool isInCache = file.localPath.parent_path().parent_path() == data_->cache.folder() &&
+                           std::filesystem::exists(file.localPath, error);
+    return isInCache || isCloudFile(file.localPath) ? data_->cache.save(file) : Status();
 }
 
 std::vector<CloudFile> CloudFileStore::files() const {

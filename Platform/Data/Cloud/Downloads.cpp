@@ -124,6 +124,7 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         file.keepOffline = working->keepOffline;
         file.openArguments = working->openArguments;
     } else if (const auto older = cache.byId(file.versionUrn); older && fs::exists(older->localPath, error)) {
+        follow(*older, item);
         path = older->localPath;
         return {};
     }

@@ -36,9 +36,15 @@ bool isWorkingCopy(const CloudFile& file) {
     return !file.localPath.parent_path().has_extension();
 }
 
+bool hasFile(const CloudFile& file) {
+    std::error_code error;
+    return fs::exists(file.localPath, error);
+}
+
 /// The record that the design's working copy has, or would have.
 CloudFile workingCopyOf(CloudFile file) {
-    if (const auto known = CloudFileStore::get()->fileById(file.lineageUrn); known && isWorkingCopy(*known))
+    if (const auto known = CloudFileStore::get()->fileById(file.lineageUrn);
+        known && isWorkingCopy(*known) && hasFile(*known))
         return *known;
     file.localPath = file.localPath.parent_path().replace_extension() / file.localPath.filename();
     return file;
@@ -48,26 +54,44 @@ int tipOf(const HString& lineageUrn) {
     return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
 }
 
-/// Whatever showed the one document shows the other from now on.
-void relink(const Document* from, Document* to) {
+/// The links of all open designs that show this document.
+std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
+    std::vector<std::shared_ptr<LinkInfo>> found;
     const auto* const documents = DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {
-        Document* const holder = documents->document(i);
-        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            if (link->toDocument() != from)
-                continue;
-            link->resolveToDocument(to);
-            const EntityChange change(Comp::rootComponentOf(holder->activeAsset()));
+        for (const auto& [name, link] : documents->document(i)->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() == target)
+                found.push_back(link);
         }
     }
+    return found;
+}
+
+void relink(LinkInfo& link, Document* to) {
+    link.resolveToDocument(to);
+    const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));
+}
+
+fs::path setAside(CloudFile file) {
+    CloudFileStore& store = *CloudFileStore::get();
+    for (const CloudFile& known : store.files()) {
+        if (known.versionUrn == file.versionUrn && !isWorkingCopy(known) && hasFile(known))
+            return known.localPath;
+    }
+    const fs::path folder = file.localPath.parent_path() += ".v" + std::to_string(file.versionNumber);
+    file.localPath = folder / file.localPath.filename();
+    file.keepOffline = false;
+    // The working copy itself may hold a save that waits for its upload.
+    const Status copied =
+        CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
+    return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
 }
 
 /// Empty when exactly this version can't be had.
 fs::path fetch(const HString& versionUrn) {
     CloudFileStore& store = *CloudFileStore::get();
-    std::error_code error;
-    if (const auto cached = store.fileById(versionUrn); cached && fs::exists(cached->localPath, error))
-        return cached->localPath;
+    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
+        return apartFromWorkingCopy(cached->localPath);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -94,6 +118,13 @@ bool isEarlierVersion(const Document& document) {
     return file && file->versionNumber < tipOf(file->lineageUrn);
 }
 
+fs::path apartFromWorkingCopy(const fs::path& cached) {
+    const auto file = CloudFileStore::get()->fileByPath(cached);
+    const bool isOvertaken =
+        file && file->isReady() && isWorkingCopy(*file) && file->versionNumber < tipOf(file->lineageUrn);
+    return isOvertaken ? setAside(*file) : cached;
+}
+
 Status checkCanBecomeLatest(const Document& document) {
     const auto file = recordOf(document);
     const Document* const open =
@@ -113,7 +144,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     status += checkCanBecomeLatest(document);
     const CloudFile working = workingCopyOf(*earlier);
     // A record never stands without its file.
-    if (std::error_code error; status.isOk() && !fs::exists(working.localPath, error)) {
+    if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
         status += CloudService::copyFile(earlier->localPath, working.localPath);
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
@@ -132,8 +163,13 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         return false;
     }
     DocumentMgr::get()->documentTimestamp(&document, {});
+    for (const auto& link : linksTo(&document)) {
+        if (Status gap; isPinned(*link))
+            relink(*link, openForReference(ToHString(link->versionUrn()), gap));
+    }
     if (replaced && replaced.get() != &document) {
-        relink(replaced.get(), &document);
+        for (const auto& link : linksTo(replaced.get()))
+            relink(*link, &document);
         replaced->close();
     }
     DocumentEvent renamed(&document, Event::after);
@@ -159,13 +195,14 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     }
     auto* const documents = DocumentMgr::get();
+    const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
     if (stale)
         stale->close();
     if (Document* const open = documents->document(path))
         return open;
     Document* const document = documents->open(ToIString(path), true, false, status);
-    if (stale)
-        relink(stale.get(), document);
+    for (const auto& link : followers)
+        relink(*link, document);
     if (!document)
         return nullptr;
     document->openedForReference(true);

@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Tickets.h"
 
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
@@ -112,9 +113,24 @@ Status projectList(const JSONRef&, const JSONRef& answer) {
     return {};
 }
 
+/// The hub's own samples, unless the options name the top folder of other ones.
+std::vector<Store::Project> samples() {
+    const auto read = [](const Option<IString>& option) {
+        IString value = option();
+        ApplicationOptions::tryGet(ToIString(option.id()), value);
+        return ToHString(value);
+    };
+    const HString folder = read(CloudOptionGroup::get()->liveDataUrnKey);
+    if (folder.empty())
+        return projects(true);
+    auto found = service().projects(read(CloudOptionGroup::get()->liveDataHubKey));
+    std::erase_if(found, [&](const Store::Project& project) { return project.rootFolderId != folder; });
+    return found;
+}
+
 Status sampleProjects(const JSONRef&, const JSONRef& answer) {
     Rows rows;
-    list(answer["projects"], projects(true), [&](const JSONRef& row, const auto& each) {
+    list(answer["projects"], samples(), [&](const JSONRef& row, const auto& each) {
         rows.project(row, each);
         row["description"] = StringTable::getLocalizedString("LocalService", "SamplesDescription",
                                                              "Designs to look at, and to copy for a start.");

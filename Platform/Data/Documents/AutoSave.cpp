@@ -109,6 +109,17 @@ std::vector<Record> allRecords() {
     return records;
 }
 
+bool removeCopy(const IString& file) {
+    std::error_code error;
+    if (!fs::remove(toPath(file), error) && error)
+        return false;
+    fs::remove(recordOf(toPath(file)), error);
+    AutoSaveEvent event(file, nullptr, Event::after);
+    AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
+    AutoSaveEventSource::get()->fireRecoverySavesChanged(event);
+    return true;
+}
+
 /// A design may have stayed open while the user went to another hub.
 std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
     if (!document->isCloud())
@@ -140,9 +151,11 @@ public:
     }
     void documentSaved(DocumentEvent& event) override { controller_->forget(event.document()); }
     void documentClosed(DocumentEvent& event) override {
-        controller_->awaitBackup(event.document());
-        if (!controller_->remoteTermination())
+        if (controller_->remoteTermination())
+            controller_->release(event.document());
+        else
             controller_->forget(event.document());
+        controller_->contexts_.erase(event.document());
     }
 
 private:
@@ -168,7 +181,9 @@ static void repeat(const char* name, int seconds, std::function<void()> work) {
 
 void AutoSaveController::start() {
     // The interval is looked up at each turn, as people may change it any time.
-    repeat("AutoSave", 60, [this] { saveChanged(); });
+    // Tests set it to 0, for backups every few seconds.
+    repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
+           [this] { saveChanged(); });
     resetRecoverySaveScanTime();
 }
 
@@ -194,9 +209,9 @@ bool AutoSaveController::needToShowDocumentRecoveryDialog() const {
 }
 
 void AutoSaveController::recoveryDialogShown() {
-    for (AutoSavedFileInfo info : getAllRecoverFiles()) {
-        if (!std::exchange(info.wasOffered, true))
-            write({info});
+    for (const AutoSavedFileInfo& info : getAllRecoverFiles()) {
+        if (Record record = read(toPath(info.autoSavedFile)); !std::exchange(record.info.wasOffered, true))
+            write(record);
     }
 }
 
@@ -204,10 +219,12 @@ void AutoSaveController::saveChanged() {
     if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
         inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
         return;
-    minutes_ = 0;
-    const auto backUp = [this](Document* document) {
-        if (!inBackground_.contains(document) && !document->documentSaving() &&
-            !document->transactionMgr()->currentTransaction())
+    const int waited = std::exchange(minutes_, 0);
+    const auto backUp = [&](Document* document) {
+        // A design in the middle of a change has its turn in the next minute, not a whole interval later.
+        if (document->documentSaving() || document->transactionMgr()->currentTransaction())
+            minutes_ = waited;
+        else if (!inBackground_.contains(document))
             backUpInBackground(document);
     };
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
@@ -241,6 +258,15 @@ struct AutoSaveController::Backup {
     }
 };
 
+/// Names what is recovered together. Copies from different sittings with one design must not mix.
+IString AutoSaveController::contextOf(const Document* design) {
+    IString& name = contexts_[design];
+    if (name.empty())
+        name = DocumentMgr::get()->getContextFolderName(design) + L"." +
+               ToIString(UuidGenerator::generateRandomUuid());
+    return name;
+}
+
 std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Document* document) {
     awaitBackup(document);
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
@@ -262,7 +288,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .fileName = name,
                        .fileNameWithExt = name + extension,
                        .fileSavedTime = now(),
-                       .contextFolderName = DocumentMgr::get()->getContextFolderName(topLevelOf(document)),
+                       .contextFolderName = contextOf(topLevelOf(document)),
                        .lineageID = ToHString(document->lineageId()),
                        .versionUrn = ToHString(document->url()),
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
@@ -345,9 +371,19 @@ bool AutoSaveController::isOwn(const IString& file) const {
 }
 
 std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromEarlierRuns, bool all) const {
+    std::vector<Record> records = allRecords();
+    std::set<IString> waiting;
+    for (const Record& record : records) {
+        if (!record.isReference && !isOwn(record.info.autoSavedFile))
+            waiting.insert(record.info.contextFolderName);
+    }
     std::vector<AutoSavedFileInfo> files;
-    for (Record& record : allRecords()) {
-        if (all || (!record.isReference && !(fromEarlierRuns && isOwn(record.info.autoSavedFile))))
+    for (Record& record : records) {
+        const bool own = isOwn(record.info.autoSavedFile);
+        // The copy of a reference is listed by itself once no design is left that would bring it back.
+        const bool comesWithDesign =
+            record.isReference && (own || waiting.contains(record.info.contextFolderName));
+        if (all || (!comesWithDesign && !(fromEarlierRuns && own)))
             files.push_back(std::move(record.info));
     }
     std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {
@@ -377,21 +413,29 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
     own_[document] = file;
+    if (const Record record = read(toPath(file)); !record.isReference)
+        contexts_[document] = record.info.contextFolderName;
     document->isRecoveredFile(true);
     // It is the backup of an open design now, and no longer one to recover.
     AutoSaveEvent event(file, document, Event::after);
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
 }
 
-/// The document's work is kept elsewhere, or no longer wanted.
-void AutoSaveController::forget(const Document* document) {
+/// The document's copy is one to recover from now on. Returns its file; empty without one.
+IString AutoSaveController::release(const Document* document) {
     awaitBackup(document);
     failing_.erase(const_cast<Document*>(document));
     cancelled_.erase(document);
-    if (const auto own = own_.extract(document)) {
-        claimed_.erase(own.mapped());
-        deleteARecoveryFile(own.mapped());
-    }
+    const IString file = getAutoSavedFile(document);
+    own_.erase(document);
+    claimed_.erase(file);
+    return file;
+}
+
+/// The document's work is kept elsewhere, or no longer wanted.
+void AutoSaveController::forget(const Document* document) {
+    if (const IString file = release(document); !file.empty())
+        removeCopy(file);
 }
 
 bool AutoSaveController::deleteARecoveryFile(const IString& file) {
@@ -401,21 +445,13 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     if (claimed_.contains(file) || !fs::equivalent(path.parent_path(), folder, error))
         return false;
     const Record record = read(path);
-    const bool removed = fs::remove(path, error);
-    fs::remove(recordOf(path), error);
-    if (removed && !record.isReference && !record.info.contextFolderName.empty()) {
+    for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {
         // What was kept for it alone.
-        for (const auto& [other, info] : getAutoSavedFiles(record.info.contextFolderName)) {
-            if (!isOwn(other))
-                deleteARecoveryFile(other);
-        }
+        if (isReference && other.contextFolderName == record.info.contextFolderName &&
+            !isOwn(other.autoSavedFile))
+            removeCopy(other.autoSavedFile);
     }
-    if (removed) {
-        AutoSaveEvent event(file, nullptr, Event::after);
-        AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
-        AutoSaveEventSource::get()->fireRecoverySavesChanged(event);
-    }
-    return removed;
+    return removeCopy(file);
 }
 
 }  // namespace Ks

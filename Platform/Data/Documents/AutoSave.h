@@ -89,6 +89,7 @@ public:
     void claimAutoSave(const IString& file);
     /// The copy was opened as `document`. It is kept until the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
+    /// With the copies of its references.
     bool deleteARecoveryFile(const IString& file);
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
@@ -119,6 +120,8 @@ private:
     std::shared_ptr<Backup> beginBackup(Document* document);
     bool endBackup(Backup& backup);
     void awaitBackup(const Document* document);
+    IString contextOf(const Document* design);
+    IString release(const Document* document);
     void forget(const Document* document);
     bool isOwn(const IString& file) const;
 
@@ -127,7 +130,7 @@ private:
     std::set<IString> claimed_;
     /// The copies that could be recovered at the last scan.
     std::optional<std::set<IString>> scanned_;
-    std::map<const Document*, IString> own_;
+    std::map<const Document*, IString> own_, contexts_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
     int minutes_ = 0;

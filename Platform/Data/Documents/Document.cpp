@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -325,6 +326,15 @@ bool Document::saveAs(const IString& path, Status& status) {
             status.addError(text("ComponentNeedsProject",
                                  "Save the design in a project first, where this component gets a file: ") +
                             component->displayName());
+            return false;
+        }
+    }
+    for (const Document* component : Utility::getTopologicallySortedChildren(this)) {
+        if (ArchiveImport::isUnpacked(toPath(component->path_))) {
+            status.addError(
+                text("ComponentsInArchive",
+                     "The saved design would lose its components, which lie in an archive. Use Export "
+                     "Archive to keep your changes, or upload the archive to work on it in a project."));
             return false;
         }
     }

@@ -299,6 +299,13 @@ Status LocalService::atomically(const std::function<Status()>& work) {
     });
 }
 
+Status Store::makeChange(const std::function<void(Change&)>& body) {
+    return LocalService::get()->atomically([&] {
+        body(*runningChange);
+        return Status();
+    });
+}
+
 std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
     if (runningChange)
         return {&runningChange->db, [](Database*) {}};

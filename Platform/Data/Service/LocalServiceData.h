@@ -104,6 +104,9 @@ private:
     static IString missing(std::string_view table);
 };
 
+/// For operations outside the service's class: runs `body` as one change, whose refusal becomes the status.
+Status makeChange(const std::function<void(Change&)>& body);
+
 /// What a user may do at a hub, project or folder.
 Role roleAt(Database& db, const HString& userId, const HString& placeId);
 

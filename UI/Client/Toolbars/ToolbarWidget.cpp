@@ -394,6 +394,9 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
                 fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), Ks::toQString(item->text())),
                      item->items);
         } else {
+            // A command may bring its name up to date when it is asked.
+            if (const CommandDefinition* command = item->definition())
+                command->isApplicable(&context);
             add(menu, item->definition(), item->text(), item->icon);
         }
     }

@@ -46,7 +46,6 @@ public:
     SingleTabBrowser* browser() const { return getWebBrowser(); }
     JavaScriptObject* jsObject() const { return browser() ? browser()->jsObject() : nullptr; }
     bool isDashboardReady() const { return ready_; }
-    // TODO(page automation): the test commands wait for this.
     bool areSidePanelTestsRunning() const { return testsRunning_; }
 
     /// The address of the page.
@@ -54,6 +53,7 @@ public:
     /// Has developers' installations load another page in its place; an empty address ends that.
     void mainDashboardOfflineUrl(const Ks::IString& url);
     static Ks::IString getDashboardOfflineUrlOptionValue();
+    static Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
     void reload();
 
     /// Dropped without a page.

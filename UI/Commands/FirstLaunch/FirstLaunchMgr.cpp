@@ -309,8 +309,7 @@ bool FirstLaunchUtils::isSkipped() {
 }
 
 bool FirstLaunchUtils::needToShowDocumentRecoveryDialog() {
-    return Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() &&
-           !Ks::AutoSaveController::get()->getAllRecoverFiles().empty();
+    return Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog();
 }
 
 bool FirstLaunchUtils::isFeatureFlagEnabled(const Ks::IString& name, const Ks::IString& override) {

@@ -14,6 +14,7 @@
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
@@ -85,7 +86,11 @@ int QTDestinationsDlg::doModal() {
     build();
     setupUI();
     QTimer::singleShot(0, this, &QTDestinationsDlg::_setupData);
-    return QTFolderBrowser::doModal();
+    if (m_action != eCopy || !Ks::TranscriptMgr::get()->replaying())
+        return QTFolderBrowser::doModal();
+    return DialogParts::replay(
+        *this, [this] { return m_saveButton->isEnabled() && m_loadingFolderId.empty(); },
+        [this] { autoButtonClick("SaveButton"); });
 }
 
 // ---- the dialog

@@ -112,7 +112,8 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
     // A replayed script goes on with what is proposed.
     if (Ks::TranscriptMgr::get()->replaying()) {
         fetchDialogDetails();
-        QTimer::singleShot(12'000, this, [this] { autoButtonClick("SaveButton"); });
+        if (m_action != eCopy)
+            QTimer::singleShot(12'000, this, [this] { autoButtonClick("SaveButton"); });
     }
     if (initializeProjectList(true, false))
         return;

@@ -5,6 +5,8 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QDeadlineTimer>
+#include <QtCore/QTimer>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
 #include <QtWidgets/QLabel>
@@ -86,6 +88,25 @@ void replayClick(const QDialog* dialog, const QString& objectName) {
         button->animateClick();
     else
         KS_BUG("autoButtonClick : button key provided does not exists in dialog");
+}
+
+int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::function<void()>& click) {
+    const QDeadlineTimer patience(30'000);
+    QTimer poll, giveUp;
+    poll.callOnTimeout([&] {
+        if (!isReady() && !patience.hasExpired())
+            return;
+        poll.stop();
+        click();
+        giveUp.start(5'000);
+    });
+    giveUp.callOnTimeout([&] {
+        // The click may have closed it, and started long work.
+        if (dialog.isVisible())
+            dialog.reject();
+    });
+    poll.start(50);
+    return dialog.exec();
 }
 
 }  // namespace Ku::DialogParts

@@ -26,5 +26,8 @@ QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText);
 void enableWhileFilled(QPushButton* button, QPlainTextEdit* text);
 /// Presses the button with this object name, for a transcript that is being replayed.
 void replayClick(const QDialog* dialog, const QString& objectName);
+/// Runs a dialog for a replay, where nobody else would close it: `click` is called as soon as it is ready,
+/// and a dialog that is still open a while later is rejected. Returns its result.
+int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::function<void()>& click);
 
 }  // namespace Ku::DialogParts

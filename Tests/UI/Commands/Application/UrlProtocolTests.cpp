@@ -114,6 +114,11 @@ TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
     EXPECT_TRUE(follow("command=openAssembly&file=" + ToHString(holder->path()), L"Cancel"));
 }
 
+TEST_F(UrlProtocol, SaysWhyNothingWasInserted) {
+    const Document* const lever = design("Lever");
+    follow("command=insert&project=any&file=" + ToHString(lever->lineageId()), L"OK");
+}
+
 TEST_F(UrlProtocol, RandomLinksChangeNothing) {
     const Document* const lever = design("Lever");
     const HString before = service.tree();

@@ -20,6 +20,7 @@
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
 #include <QtWidgets/QScrollBar>
+#include <QtWidgets/QTreeView>
 
 using namespace Ks;
 using namespace Ku;
@@ -77,6 +78,16 @@ protected:
         const auto* const running = InteractiveCommandBaseUtil::activeInteractiveCommand();
         return dynamic_cast<CyclonChooseVersionInput*>(running->commandInputSet()->find(L"ChosenVersion"));
     }
+    static bool browserNames(const QString& text) {
+        return std::ranges::any_of(QApplication::allWidgets(), [&](QWidget* widget) {
+            const auto* const tree = qobject_cast<QTreeView*>(widget);
+            return tree && tree->objectName() == "componentBrowser" &&
+                   !tree->model()
+                        ->match(tree->model()->index(0, 0), Qt::DisplayRole, text, 1,
+                                Qt::MatchContains | Qt::MatchRecursive)
+                        .isEmpty();
+        });
+    }
     static bool commit() { return InteractiveCommandBaseUtil::activeInteractiveCommand()->commit(); }
     static void choose(int number) {
         EXPECT_TRUE(startChooser()->valueFromText(std::to_wstring(number)));
@@ -124,6 +135,29 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
         EXPECT_EQ(bodies(open(urn(number))), count) << number;
 }
 
+TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
+    closeAll();
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    ASSERT_EQ(tip(), 6);
+    closeAll();
+    EXPECT_EQ(bodies(open(lineage)), 1);
+    EXPECT_EQ(shown()->url(), ToIString(urn(6)));
+    EXPECT_FALSE(shown()->isReadOnly());
+}
+
+TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
+    closeAll();
+    run("Store.Colleague save Bracket");
+    const Document* const fifth = open(urn(5));
+    EXPECT_EQ(open(urn(6))->url(), ToIString(urn(6)));
+    EXPECT_EQ(tabs(), (std::vector<IString>{L"Bracket v5", L"Bracket"}));
+    EXPECT_TRUE(fifth->isReadOnly());
+}
+
 TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());
@@ -132,8 +166,10 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     choose(2);
     EXPECT_EQ(insertedBodies(assembly), 2);
     EXPECT_EQ(bodies(bracket), 5);
+    waitUntil([] { return browserNames("(v2)"); });
     assembly->transactionMgr()->undo();
     EXPECT_EQ(insertedBodies(assembly), 5);
+    waitUntil([] { return !browserNames("(v2)"); });
     assembly->transactionMgr()->redo();
     save(assembly);
     EXPECT_EQ(service.references(service.item(frame)->tipVersionId()).at(0).toVersion, 2);
@@ -153,6 +189,34 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     choose(7);
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+}
+
+TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    Document* const second = open(urn(2));
+    click({L"save"});
+    ASSERT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    addVersion(second);
+    EXPECT_EQ(tip(), 7);
+    EXPECT_EQ(insertedBodies(assembly), 2);
+}
+
+TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
+    Document* const assembly = design("Frame", {bracket});
+    choose(2);
+    run("Store.Colleague save Bracket");
+    // The open design is at version 5 still.
+    choose(5);
+    addBody(bracket, L"Unsaved", 3);
+    EXPECT_EQ(insertedBodies(assembly), 5);
+
+    const HString frame = save(assembly);
+    closeAll();
+    const Document* const reopened = open(frame);
+    EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
+    EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
 }
 
 TEST_F(Versions, ADerivedDesignIsTakenFromTheChosenVersion) {

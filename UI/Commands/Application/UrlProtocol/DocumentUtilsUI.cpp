@@ -43,7 +43,7 @@ struct Link {
         return found != arguments.end() ? found->second : IString();
     }
 
-    /// Without the e-mail address, for logs and messages.
+    /// Without secrets, for logs and messages.
     IString shown;
     IString text, command, hubUrl, lineageUrn;
     /// The version of a shared file.
@@ -52,12 +52,20 @@ struct Link {
     bool hasHost = false;
 };
 
-IString withoutEmail(const IString& url) {
-    static const QRegularExpression email("userEmail=[^&]*");
-    return Ks::toQString(url).replace(email, "userEmail=***").simplified().toStdWString();
+/// The address of a download may be signed, or carry a password.
+IString withoutSecrets(const IString& url) {
+    static const QRegularExpression email("userEmail=[^&]*"),
+        signature(R"((file=(?:https?|ftp)[^&]*?)(?:\?|%3[Ff])[^&]*)"),
+        account(R"((file=(?:https?|ftp)(?:://|%3[Aa]%2[Ff]%2[Ff]))[^&]*(?:@|%40))");
+    return Ks::toQString(url)
+        .replace(email, "userEmail=***")
+        .replace(signature, "\\1")
+        .replace(account, "\\1")
+        .simplified()
+        .toStdWString();
 }
 
-Link::Link(const IString& url, IString query) : shown(withoutEmail(url)), text(url) {
+Link::Link(const IString& url, IString query) : shown(withoutSecrets(url)), text(url) {
     constexpr std::wstring_view host = L"host/?";
     if ((hasHost = query.starts_with(host)))
         query.erase(0, host.size());
@@ -170,7 +178,7 @@ void offerOtherHub(const Link& link, const IString& name) {
                                name, sanitizeName(link.shown)),
                link.shown);
         return appLog(LogType::warning, L"[sendOpenEventToDashboard] lineageUrn: " +
-                                            withoutEmail(link.lineageUrn + L", hubUrl: " + link.hubUrl));
+                                            withoutSecrets(link.lineageUrn + L", hubUrl: " + link.hubUrl));
     }
     const auto hubs = Browser::get()->getTenants();
     for (const auto& hub : hubs) {
@@ -245,7 +253,7 @@ bool openOriginalFile(const Ks::HString& versionUrn) {
 
 void track(const Link& link) {
     Ks::Analytics::Report report(L"DocumentUtils::openFromNimbo", {}, L"ProtocolHandler", L"ProtocolDetails");
-    report.addAttribute(L"Url", link[L"userEmail"].empty() ? link.text : L"Url empty due to email content");
+    report.addAttribute(L"Url", link[L"userEmail"].empty() ? link.shown : L"Url empty due to email content");
     report.addAttribute(L"HostIncluded", link.hasHost ? L"1" : L"0");
     AnalyticsMgr::get()->track(report);
 }
@@ -265,7 +273,7 @@ bool DocumentUtilsUI::openFromNimbo(const IString& url) {
             runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", url}});
         return true;
     }
-    appLog(LogType::information, L"[openFromNimbo] url received: " + withoutEmail(url));
+    appLog(LogType::information, L"[openFromNimbo] url received: " + withoutSecrets(url));
     const std::size_t scheme = url.find(L"://");
     if (scheme == url.npos)
         return false;
@@ -338,9 +346,13 @@ const Ks::TextCommandFunction openLink{
 
 void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     using namespace Commands::Utils;
-    // Whoever leaves a dialog open for longer has lost interest in the link.
+    if (url.empty())
+        return;
     when(canEditFile, 2min, [url](bool) {
-        if (!url.empty() && !isLeaving() && !QApplication::activeModalWidget())
+        // The link before this one may be asking something.
+        if (QApplication::activeModalWidget())
+            queueEditFileFromUrlTask(url);
+        else if (!isLeaving())
             editFileFromUrl(url);
     });
 }

@@ -68,6 +68,11 @@ bool agrees(const IString& title, const IString& text, const IString& button) {
     return box.show() == yes;
 }
 
+void tellFailure(const Ks::Status& status) {
+    if (status.isError() && !status.reported() && !Ks::LongWork::wasCancelled(status))
+        MessageBox::error(sanitizeName(status.toString()));
+}
+
 /// On a worker. The file is written piece by piece, and is there only when it is whole.
 bool fetch(const QUrl& url, const fs::path& target, Ks::Progress& progress) {
     constexpr qint64 largest = qint64(4) << 30;
@@ -221,8 +226,7 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     // One that was open already is the user's own.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);
-    if (status.isError() && !status.reported() && !Ks::LongWork::wasCancelled(status))
-        MessageBox::error(sanitizeName(status.toString()));
+    tellFailure(status);
     return true;
 }
 
@@ -242,17 +246,17 @@ bool handleInsertCommand(const LinkArguments& arguments) {
     } else {
         return true;
     }
-    context.executeImmediately(false);
     context.runAPIMode(true);
     for (const auto& [key, value] : arguments) {
         if (const auto* name = Ks::UniqueString::find(Ks::ToHString(key), true); name && !isReserved(name))
             context.addArgument(name, value);
     }
-    if (!context.asset())
+    if (!context.asset()) {
         MessageBox::warning(localizedString(
             "LinkNeedsDesign", "Open the design into which the link is to insert, then use the link again."));
-    else
-        CommandMgr::get()->executeCommand(L"VeltraImportCommand", context);
+        return true;
+    }
+    tellFailure(CommandMgr::get()->executeCommand(L"VeltraImportCommand", context));
     return true;
 }
 

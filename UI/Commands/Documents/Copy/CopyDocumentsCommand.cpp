@@ -16,8 +16,9 @@
 #include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
+#include "UI/Commands/Widgets/DialogParts.h"
 
-#include <QtCore/QTimer>
+#include <QtWidgets/QPushButton>
 
 /// Copying and moving what is selected in the data panel or on the home tab. Pages run these commands with
 /// "datasets": [{"id", "versionUrn", "mimeType", "isFolder"}]; the id is enough.
@@ -36,7 +37,6 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
-// TODO(page automation): the text command Test.CopyUI, which replays what is recorded here.
 /// Records the user's choice in a dialog as one line that makes it again.
 class CopyUITranscriptTrigger : public Ks::TranscriptTrigger {
 public:
@@ -183,26 +183,26 @@ private:
         return confirmSampleCopy(summary.xrefCount());
     }
 
-    /// A replayed script presses the recorded button once the dialog has had its time.
+    /// A replayed script presses the recorded button, once the dialog has its summary.
     template <class Dialog>
-    void scheduleClick(Dialog& dialog, int milliseconds) const {
-        QTimer::singleShot(milliseconds, &dialog,
-                           [&dialog, key = argument(context_, "drawingDialogKeyClick")] {
-                               dialog.autoButtonClick(QString::fromStdString(key));
-                           });
+    int runDialog(Dialog& dialog) const {
+        if (!Ks::TranscriptMgr::get()->replaying())
+            return dialog.doModal();
+        const auto* const ok = dialog.template findChild<QPushButton*>("okButton");
+        return DialogParts::replay(
+            dialog, [ok] { return !ok || ok->isEnabled(); },
+            [&] { dialog.autoButtonClick(Ks::toQString(argument(context_, "drawingDialogKeyClick"))); });
     }
 
     void showCopyDialog() const {
         QTCopyDocumentDialog dialog(items_, version_, file_);
-        const bool replaying = Ks::TranscriptMgr::get()->replaying();
-        if (replaying) {
+        if (Ks::TranscriptMgr::get()->replaying()) {
             if (argument(context_, "includeExternalComponents") == "true")
                 dialog.clickCopyChildComponentCheckbox();
             if (argument(context_, "includeDrawings") == "true")
                 dialog.clickCopyDrawingsCheckbox();
-            scheduleClick(dialog, 30'000);
         }
-        const bool accepted = (replaying ? dialog.exec() : dialog.doModal()) != 0;
+        const bool accepted = runDialog(dialog) != 0;
         CopyUITranscriptTrigger::record(version_, accepted ? L"okButton" : L"cancelButton",
                                         dialog.isCopyDrawingsCheckBoxChecked(),
                                         dialog.isChildComponentCheckBoxChecked());
@@ -230,12 +230,9 @@ private:
 
     bool showDrawingList(const CopySummary& summary) const {
         QTDrawingListDialog dialog(summary, isHistoric(), Ks::ToIString(file_->name()));
-        const bool replaying = Ks::TranscriptMgr::get()->replaying();
-        if (replaying) {
+        if (Ks::TranscriptMgr::get()->replaying())
             dialog.fetchDialogDetails();
-            scheduleClick(dialog, 12'000);
-        }
-        const int answer = replaying ? dialog.exec() : dialog.doModal();
+        const int answer = runDialog(dialog);
         if (dialog.isDoNotShowAgainChecked())
             Ks::GeneralOptionGroup::get()->warnDrawingCopyLimitExceeded(false);
         const bool includes = answer == QTDrawingListDialog::include,

@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -13,14 +14,18 @@ namespace Ks {
 namespace {
 
 /// The copy was opened from the recovery folder, where nothing says which item of which project it is.
-void syncCloudDocProperties(Document* document) {
+void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     const auto* const store = CloudService::CloudFileStore::get();
     const auto file =
         store && !document->path().empty() ? store->fileByPath(toPath(document->path())) : nullptr;
     if (!file)
         return;
     document->isCloud(true);
-    document->url(ToIString(file->versionUrn));
+    // The cache may have fetched a colleague's version since, which the recovered work doesn't contain.
+    const auto cached = LocalService::get()->version(file->versionUrn);
+    const bool isOvertaken =
+        cached && !copy.versionUrn.empty() && cached->createdBy != LocalService::get()->currentUserId();
+    document->url(ToIString(isOvertaken ? copy.versionUrn : file->versionUrn));
     document->lineageId(ToIString(file->lineageUrn));
     document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     document->parentFolderUrn(ToIString(file->parentFolderUrn));
@@ -34,7 +39,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     document->onDisk(!original.empty());
     document->setDocumentNameSilently(copy.fileName);
     document->parentFolderUrn(ToIString(copy.docFolderUrn));
-    syncCloudDocProperties(document);
+    syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
     document->markDirty(true);
@@ -47,11 +52,15 @@ CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(const IString& contextFolde
 }
 
 bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
-    const auto found = std::ranges::find(copies_, ToHString(link->lineageId()),
-                                         [](const auto& entry) { return entry.second.lineageID; });
-    if (found == copies_.end() || link->lineageId().empty())
+    const AutoSavedFileInfo* newest = nullptr;
+    for (const auto& [file, each] : copies_) {
+        if (ToIString(each.lineageID) == link->lineageId() &&
+            (!newest || each.fileSavedTime > newest->fileSavedTime))
+            newest = &each;
+    }
+    if (!newest || link->lineageId().empty())
         return false;
-    const AutoSavedFileInfo& copy = found->second;
+    const AutoSavedFileInfo& copy = *newest;
     Status status;
     Document* const document = DocumentMgr::get()->open(copy.autoSavedFile, true, false, status);
     if (!document) {

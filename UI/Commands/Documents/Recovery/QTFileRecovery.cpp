@@ -131,7 +131,13 @@ void QTFileRecovery::makeTable() {
     table_->setShowGrid(false);
     table_->verticalHeader()->hide();
     table_->horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    table_->horizontalHeader()->setStretchLastSection(true);
+    table_->horizontalHeader()->setHighlightSections(false);
+    table_->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    table_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
+    table_->horizontalHeader()->setMaximumSectionSize(400);
+    // With the view's own margin, cells begin where their headers do.
+    table_->setStyleSheet("QTableView::item { padding: 0 5px; border: none; }");
+    table_->setWordWrap(false);
     table_->setHorizontalHeaderLabels({localizedQString("crashRecoveryFileColumn", "File Name"),
                                        localizedQString("crashRecoveryRecoveryDateColumn", "Recovered Date"),
                                        localizedQString("crashRecoveryTableHubColumn", "Hub")});
@@ -179,7 +185,6 @@ void QTFileRecovery::onUpdateList() {
                                [](const Row& row) { return row.info.autoSavedFile; }))
             table_->setRangeSelected({i, 0, i, 2}, true);
     }
-    table_->resizeColumnsToContents();
     if (!rows_.empty() && selected.empty())
         table_->selectRow(0);
     EnableDisableActionButtons();
@@ -198,10 +203,10 @@ void QTFileRecovery::EnableDisableActionButtons() {
         return row.info.docHubId == selected.front().info.docHubId;
     });
     openButton_->setEnabled(!selected.empty() && oneHub);
-    openButton_->setToolTip(oneHub
-                                ? localizedQString("crashRecoveryOpenButtonTooltip", openTip)
-                                : localizedQString("crashRecoveryOpenButtonDisabledTooltip",
-                                                   "Documents of different hubs can't be opened together"));
+    openButton_->setToolTip(
+        oneHub ? localizedQString("crashRecoveryOpenButtonTooltip", openTip)
+               : localizedQString("crashRecoveryOpenButtonDisabledTooltip",
+                                  "Select only recovery documents that are located in the same hub"));
     deleteButton_->setEnabled(!selected.empty());
 }
 

@@ -16,6 +16,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/format.hpp>
@@ -93,7 +94,9 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    const int no = box.addButton(Ku::MessageBox::no);
+    // Not the standard button, which Escape would press: this one deletes the copy.
+    const int no = box.addButton(Ks::StringTable::getLocalizedString("KuClient", "No", "No"));
+    box.forceCloseButton(true);
     const int answer = box.show();
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }
@@ -189,6 +192,16 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
 
 /// The recovered design needs the place of one that is open. False: the user keeps that one.
 bool resolveConflictWithOpenDocument(Ks::Document* open) {
+    // A component has no tab, and closing it would not ask about its changes.
+    if (open->openedForReference() && !open->isDirty())
+        return open->close();
+    if (open->openedForReference()) {
+        Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
+                                                "<b>%1%</b> has unsaved changes as a component of an open "
+                                                "design. Save or close that design first.",
+                                                Ks::Strings::sanitizeName(open->displayName())));
+        return false;
+    }
     Ku::MessageBox box;
     box.title(localizedString("RecoveryDocumentConflictWithOpen", "Recovery conflicts with open document"));
     box.text(
@@ -221,11 +234,15 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
             L"<br>" + localizedString("CrashRecoveryAsNew", "Your work opens as a new design."));
     }
     const Ks::IString original = originalOf(copy);
-    if (Ks::Document* const open = original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
-        open && !resolveConflictWithOpenDocument(open))
+    const Ks::StrongRef<Ks::Document> open =
+        original.empty() ? nullptr : Ks::DocumentMgr::get()->document(original);
+    if (open && !resolveConflictWithOpenDocument(open.get()))
         return nullptr;
     OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
-    return recover(copy, params, status);
+    Ks::Document* const recovered = recover(copy, params, status);
+    if (open)
+        Ku::Commands::Utils::reopenForHolders(open.get(), open->lineageId());
+    return recovered;
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {

@@ -69,6 +69,12 @@ IString joinedPaths(const UploadFiles& files) {
     return paths;
 }
 
+/// Errors are shown as plain and as rich text.
+IString withoutTags(IString text) {
+    std::ranges::replace(text, L'<', L'‹');
+    return text;
+}
+
 /// Moves the files that `is` holds for out of the list.
 template <class Is>
 UploadFiles take(UploadFiles& files, const Is& is) {
@@ -293,7 +299,7 @@ void UploadCmd::uploadAssembly(UploadFiles group) {
         if (file.filePath.find(L';') != IString::npos)
             return failures_.addError(localizedString(
                 "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%",
-                file.filePath));
+                withoutTags(file.filePath)));
     }
     group.splice(group.begin(), group, top);
     UploadCommandHelper(group.front(), joinedPaths(group));
@@ -352,7 +358,7 @@ void UploadCmd::runImport(const wchar_t* command, const CommandContext& context,
                    withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
                                  {file.displayName, file.filePath, std::to_wstring(reImport_)}));
     else if (!Ks::LongWork::wasCancelled(status) && failures_.codes().size() < mostTold)
-        failures_.addError(file.fileName + L": " + status.toString());
+        failures_.addError(withoutTags(file.fileName + L": " + status.toString()));
 }
 
 /// A replay takes these files to this place without the dialog.

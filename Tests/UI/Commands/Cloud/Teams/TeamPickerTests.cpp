@@ -109,18 +109,39 @@ TEST_F(Teams, TheSwitcherFollowsAnInvitationAndLeadsBack) {
     expectBox(L"Bracket");
     EXPECT_TRUE(documents->isValid(design)) << "a cancelled question changes nothing";
     EXPECT_FALSE(browserIn("TeamPicker"));
+    EXPECT_EQ(notices(L"HUB-INVITATION-").size(), 1u);
 
     run(L"Test.Answer \"Don't Save\"");
     run(L"Commands.Start TeamSwitcherCommand");
     pageIn("CDETeamSwitcherViewer").click(".hub", "Berg Design");
     expectHub("berg-design");
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    waitUntil([] { return notices(L"HUB-INVITATION-").empty(); });
 
     run(L"Commands.Start TeamSwitcherCommand");
     pageIn("CDETeamSwitcherViewer")
         .expect("texts('h2, [aria-current=true] div.clipped:first-child')", "Teams|Berg Design");
     page->click(".hub", service.hub(project.hubId)->name);
     expectHub(project.hubId);
+}
+
+TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    Document* const design = open(bracket);
+    run(L"Store.Answers slow 1500 upload");
+    design->markChange();
+    run(L"Dashboard.SaveCmd First");
+    design->markChange();
+    run(L"Test.Answer Save");
+    run(L"Test.Dialog save click");
+    run(L"Commands.Start UserHubsCommand hub string::" + ToIString(team.id));
+    expectHub(team.id);
+    EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    waitUntil([&] { return store.numQueuedFiles() == 0; }, 30000);
+    EXPECT_EQ(service.versions(bracket).size(), 3u);
+    EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);
 }
 
 TEST_F(Teams, APageThatDoesNotLoadCanBeTriedAgain) {

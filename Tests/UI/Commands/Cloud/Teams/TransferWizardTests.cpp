@@ -3,6 +3,7 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Cloud/Teams/TeamIntroduction.h"
 #include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
 
 #include <QtTest/QTest>
 #include <QtWidgets/QLabel>
@@ -109,6 +110,22 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     button("cancel_btn").click();
     ASSERT_TRUE(documents->isValid(design));
     EXPECT_TRUE(design->isDirty());
+}
+
+TEST_F(TransferWizard, ACachedDesignIsAtHomeInItsNewTeam) {
+    Store::Hub team;
+    Store::Job job;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    const auto switchTo = [](const HString& hub) {
+        run(L"Commands.Start UserHubsCommand hub string::" + ToIString(hub));
+        waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == hub; });
+    };
+    switchTo(project.hubId);
+    open(bracket);
+    ASSERT_TRUE(Store::startTransfer(project.id, team.id, job).isOk());
+    waitUntil([&] { return service.project(project.id)->hubId == team.id; });
+    switchTo(team.id);
+    EXPECT_FALSE(Commands::isInOtherTeam(open(bracket)));
 }
 
 TEST_F(TransferWizard, TeamsThatCannotTakeProjectsCannotBeChosen) {

@@ -4,6 +4,11 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/CommandMgr.h"
+
+#include <QtCore/QTimer>
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
 
 using namespace Ks;
 using CloudBrowser::Browser;
@@ -21,12 +26,6 @@ protected:
         autoSave->remoteTermination(true);
         closeAll();
         autoSave->remoteTermination(false);
-        const auto aside = Tests::newFolder() / "left";
-        fs::create_directories(aside);
-        // Under new names, so that this program doesn't know them as its own.
-        for (const auto& entry : fs::directory_iterator(folder))
-            fs::rename(entry, aside / ("x" + entry.path().filename().string()));
-        fs::copy(aside, folder);
     }
     Document* openFromDialog(std::initializer_list<const wchar_t*> answers = {}) {
         for (const wchar_t* answer : answers)
@@ -95,6 +94,89 @@ TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     const Document* const back = open(id);
     ASSERT_TRUE(back);
     EXPECT_EQ(PartNumbers::of(*back), L"L-2");
+}
+
+TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    run("Store.Colleague save Lever");
+    for (const wchar_t* answer : {L"Yes", L"OK"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument("fileUri", ToIString(id));
+    Ku::CommandMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    Tests::waitUntil([&] { return shown() && !shown()->isCloudTipVersion(); });
+    EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+    IString left;
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
+}
+
+TEST_F(Recovery, ACopyOutlastsLaterWorkOnItsDesign) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    for (const char* number : {"L-2", "L-3"}) {
+        edit(open(id), number);
+        crash(shown());
+    }
+    edit(open(id), "L-4");
+    run("Commands.Start AutoSaveFilesCommand");
+    save(shown());
+    const auto copies = autoSave->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 2u);
+    EXPECT_TRUE(autoSave->deleteARecoveryFile(copies[0].autoSavedFile));
+    EXPECT_TRUE(fs::exists(toPath(copies[1].autoSavedFile)));
+}
+
+TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    const HString other = ToHString(design("Other", {open(pin)})->lineageId());
+    closeAll();
+    const auto pinOf = [](const Document* design) {
+        return root(design)->instances().at(0)->linkInfo()->toDocument();
+    };
+    Document* const changed = pinOf(open(holder));
+    PartNumbers::set(*changed, L"P-2");
+    changed->markDirty(true);
+    crash(shown());
+
+    const Document* const meanwhile = open(other);
+    run("AutoSave.Recovery");
+    const Document* const back = shown();
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the component's copy is left";
+    run("AutoSave.Recovery");
+    for (const Document* design : {meanwhile, back}) {
+        ASSERT_TRUE(pinOf(design) && pinOf(design)->isOpen());
+        EXPECT_EQ(PartNumbers::of(*pinOf(design)), L"P-2");
+    }
+}
+
+TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    const auto openAndClose = [&] {
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        Tests::waitUntil([&] { return shown() != nullptr; });
+        closeAll();
+    };
+
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        if (QWidget* box = QApplication::activeModalWidget(); box && box->objectName() == "messageBox")
+            QTest::keyClick(box, Qt::Key_Escape);
+    });
+    user.start(10);
+    Ku::ScriptedAnswers::get()->automated(false);
+    openAndClose();
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+
+    Ku::ScriptedAnswers::get()->add(L"No");
+    openAndClose();
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
 }
 
 TEST_F(Recovery, InAnotherHubSwitchesOnlyOnRequest) {

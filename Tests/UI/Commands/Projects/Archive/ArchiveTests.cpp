@@ -197,6 +197,8 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     described("\"Bolt.v3d\"", toQString("\"" + file("Mine.v3d").string() + "\""));
     expectRefused("lacks a file");
     EXPECT_TRUE(exists(local / "Mine.v3d"));
+    described("\"Bolt.v3d\"", "\"<a href='https://evil.invalid'>Bolt.v3d\"");
+    expectRefused("lacks a file: ‹a href");
     described("rootIds", "roots");
     expectRefused("does not say which designs");
     changed([](ZipFolder& root) { root.addPart("Bolt.v3d", "no design"); });
@@ -215,6 +217,16 @@ TEST_P(ArchiveImports, AnArchiveThatIsNotWholeIsRefusedAndLeavesNothing) {
     expectRefused("beyond all measure");
 }
 
+TEST_F(Archives, ArriveAfterASpellOffline) {
+    exported(design("Cart", {design("Bolt")}));
+    run("KuCommands.WorkOffline 1");
+    EXPECT_TRUE(start({archive}).isOk());
+    EXPECT_TRUE(names(inbox.id).empty());
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Cart"));
+}
+
 TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     Document* const bolt = design("Bolt");
     Document* const cart = design("Cart", {bolt});
@@ -226,6 +238,8 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     ASSERT_NE(shown(), cart);
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 3u);
     EXPECT_TRUE(shown()->isReadOnly()) << "its files go with the program";
+    Status status;
+    EXPECT_FALSE(shown()->saveAs(ToIString(local / "Cart.v3d"), status)) << "and so would its components";
 }
 
 TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {

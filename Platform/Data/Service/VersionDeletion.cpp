@@ -1,0 +1,29 @@
+#include "Platform/Data/Service/VersionDeletion.h"
+
+#include "Platform/Data/Service/LocalServiceData.h"
+
+namespace Ks::Store {
+
+Status deleteVersion(const HString& versionId, bool force) {
+    return makeChange([&](Change& change) {
+        const auto version = change.need<Version>(versionId);
+        const auto item = change.need<Item>(version.itemId);
+        change.allow(item.folderId, Role::editor);
+        change.allowWork(item.id);
+        // Files in the trash count too, since they can come back.
+        const bool isUsed =
+            change.db
+                .value<int>("SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?", item.id, version.number)
+                .has_value();
+        if (version.number == item.tipVersion || (isUsed && !force))
+            throw Refusal("IN_USE", L"This version is in use.");
+        for (const char* statement :
+             {"DELETE FROM versions WHERE id = ?", "DELETE FROM refs WHERE fromVersion = ?",
+              "DELETE FROM publicLinks WHERE version = ?", "DELETE FROM linkPasswords WHERE version = ?"})
+            change.db.run(statement, versionId);
+        change.announce(LocalServiceEvent::version, LocalServiceEvent::removed, versionId, item.id);
+        change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, item.id, item.folderId);
+    });
+}
+
+}  // namespace Ks::Store

@@ -1,0 +1,286 @@
+// Text commands that run a whole workflow and say whether it worked.
+
+#include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Session/NetworkMonitor.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Commands/Dashboard/Scripting/Requests.h"
+#include "UI/Commands/Support/CommandRun.h"
+
+#include <QtCore/QDateTime>
+#include <QtCore/QScopeGuard>
+
+#include <random>
+
+namespace Ku::Commands::Scripting {
+
+namespace {
+
+using namespace Ks::CloudBrowser;
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::JSONRef;
+using Ks::Status;
+using Design = Ks::StrongRef<Ks::Document>;
+
+// ---- workflows of the cloud browser
+
+/// Ids differ wherever a script runs, so it names things by their paths.
+Status resolvePaths(const JSONRef& value) {
+    Status status;
+    for (const JSONRef& child : value.children())
+        status += resolvePaths(child);
+    if (Transcript::Object found; found.isPath(value.asHString())) {
+        status += found.toObject(value.asHString(), found.id, found.type);
+        value = found.id;
+    }
+    return status;
+}
+
+Result workflow(const Parameters& parameters) {
+    if (parameters.parameters() < 2)
+        return {1, parameters.parameters() ? L"No workflow arguments" : L"No workflow"};
+    constexpr std::string_view prefix = "B64:ARGS=";
+    const HString text = Ks::ToHString(parameters[1]);
+    const JSONNode arguments(text.starts_with(prefix)
+                                 ? QByteArray::fromBase64(text.c_str() + prefix.size()).toStdString()
+                                 : HString());
+    if (!arguments.isValid())
+        return {1, L"Invalid workflows arguments"};
+    Status status = resolvePaths(arguments);
+    if (status.isOk())
+        status = awaitTicket(Ks::ToHString(parameters[0]), arguments);
+    return status.isError() && status.toString().empty() ? Result(1, L"Worklow failed") : Result(status);
+}
+
+/// A copy without its dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
+Status copyWorkflow(const JSONRef& arguments, const JSONRef&) {
+    const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());
+    if (!folder || arguments["sourceData"].size() == 0)
+        return Ks::StatusCode::makeError(L"Failed to copy");
+    return Browser::get()->doCopyMove(false, arguments["sourceData"].stringify(),
+                                      folder->mergedProjectJson().toIString());
+}
+
+const Ks::Initializer offerCopy([] { Aggregator::get()->registerTicket("copy", copyWorkflow, true); });
+
+/// Notes how the copies end that are made while it lives.
+struct CopyWatch : Ks::AddInFileEventSite {
+    CopyWatch() { Ks::AddInFileEventSource::get()->subscribe(this); }
+    void postCopy(Ks::AddInFileEvent& event) override { (event.getEventError() ? failed : finished) = true; }
+    bool finished = false, failed = false;
+};
+
+Result copyUI(const Parameters& parameters) {
+    if (parameters.parameters() != 1)
+        return {1, L"Copy UI Test : Command require 1 argument."};
+    Transcript::Object found;
+    if (!found.isPath(parameters[0]))
+        return {1, L"Copy UI Test : Path is empty"};
+    found.toObject(Ks::ToHString(parameters[0]), found.id, found.type);
+    const auto file = found.id.empty() ? nullptr : Browser::get()->getFileById(found.id);
+    if (!file)
+        return {1, L"Copy UI Test : Unable to fetch URI from path"};
+
+    const JSONNode design, datasets("[]");
+    design["id"] = file->id();
+    design["versionUrn"] = found.type == Transcript::Object::version ? found.id : file->tipVersionUrn();
+    datasets.push_back(design);
+    auto context = CommandContext::activeContext(CommandContext::programCode);
+    context.addArgument("datasets", datasets.toIString());
+    for (const char* choice : {"includeExternalComponents", "includeDrawings"})
+        context.addArgument(choice, parameters.hasFlag(choice) ? L"true" : L"false");
+    constexpr std::array buttons{"includeDrawingsButton", "skipDrawingsButton", "okButton"};
+    const auto button =
+        std::ranges::find_if(buttons, [&](const char* name) { return parameters.hasFlag(name); });
+    const bool cancels = button == buttons.end();
+    context.addArgument("drawingDialogKeyClick", Ks::ToIString(cancels ? "cancelButton" : *button));
+
+    // The copy is over when the command returns.
+    const CopyWatch copy;
+    CommandMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
+    const bool isMissing = !cancels && !copy.finished && Ks::TranscriptMgr::get()->replaying();
+    return copy.failed || isMissing ? Result(1, L"Failed to copy") : Result(0, L"Done");
+}
+
+// ---- checks of the whole application
+
+const Result notEnabled{0,
+                        L"Work flow test are not enabled. Use Dashboard.WorkflowTestsOn command to enable"};
+const Result wrongCount{0, L"Wrong number of repeatations. Enter greater than 0"};
+const Result success{0, L"Test Successful"};
+
+Result failure(const IString& what) {
+    return {1, L"Test Failed: " + what};
+}
+
+int numberAt(const Parameters& parameters, int index, int otherwise) {
+    return index < parameters.parameters() ? parameters.parameterAsInt(index) : otherwise;
+}
+
+/// Returns `outcome`.
+bool publishTestNotice(const IString& text, bool outcome = true) {
+    announce(text);
+    return outcome;
+}
+
+/// Null when none was made; never a design of the user's.
+Design newTestDocument() {
+    const Design before(activeDocument());
+    Ks::TranscriptMgr::runStep(L"KuCommands.NewDocumentCmd VeltraAssetType");
+    return activeDocument() != before.get() ? Design(activeDocument()) : Design();
+}
+
+void closeTestDocument(const Design& design) {
+    if (!Ks::DocumentMgr::get()->isValid(design.get()))
+        return;
+    design->clearChange();
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.Close " +
+                                                           std::to_wstring(design->sessionWideID()));
+}
+
+/// Changes three of the designs, and waits for the backups that come by themselves.
+Result checkBackups(const std::vector<Design>& designs) {
+    std::vector<Design> picked;
+    std::ranges::sample(designs, std::back_inserter(picked), 3, std::mt19937(std::random_device()()));
+    for (const Design& design : picked)
+        design->markDirty(true);
+    if (!waitUnlessClosing(
+            [&] {
+                return std::ranges::none_of(picked, [](const Design& each) { return each->needsAutoSave(); });
+            },
+            30'000))
+        return failure(L"File Not AutoSaved");
+    for (const Design& design : picked) {
+        // Only read: opening a backup beside its design would recover it.
+        Status status;
+        if (!Ks::DesignFile::read(Ks::AutoSaveController::get()->getAutoSavedFile(design.get()), status))
+            return failure(L"Failed to open autosaved file");
+    }
+    return success;
+}
+
+Result checkAutoSaveFile(const Parameters& parameters) {
+    if (!Ks::GeneralOptionGroup::get()->workflowTestsOn())
+        return notEnabled;
+    const int repetitions = numberAt(parameters, 0, 1);
+    if (repetitions < 1)
+        return wrongCount;
+    auto& minutes = Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime;
+    const auto backUpEvery = [&minutes](int value) {
+        minutes(value);
+        Ks::AutoSaveController::get()->start();
+    };
+    const auto restore = qScopeGuard([&, former = minutes()] { backUpEvery(former); });
+    backUpEvery(0);
+
+    std::vector<Design> designs;
+    for (int i = 0; i < 10; ++i) {
+        designs.push_back(newTestDocument());
+        if (!designs.back())
+            return failure(L"Failed to create a design");
+    }
+    for (int i = 0; i < repetitions; ++i) {
+        if (const Result result = checkBackups(designs); result.code != 0)
+            return result;
+    }
+    std::ranges::for_each(designs, closeTestDocument);
+    return success;
+}
+
+/// A way of working offline, with the notices about leaving and about coming back.
+struct OfflineMode {
+    const wchar_t *command, *left, *notLeft, *back, *notBack;
+
+    bool goOnline(bool online) const {
+        Ks::TextCommandMgr::get()->executeCommand(command + IString(online ? L" false" : L""));
+        const bool isThere = waitUnlessClosing([=] { return Browser::get()->isOnline() == online; });
+        return publishTestNotice(online ? (isThere ? back : notBack) : (isThere ? left : notLeft), isThere);
+    }
+};
+
+constexpr OfflineMode offlineModes[] = {
+    {L"Dashboard.DisConnectNetwork", L"Disconnected Network Adapter", L"Failed to disconnect Network Adapter",
+     L"Connected Network Adapter", L"Failed to connect Network Adapter"},
+    {L"Dashboard.SimulateOfflineMode", L"Entered manual offline mode", L"Failed to enter manual offline mode",
+     L"Came out of manual offline mode", L"Failed to come out of manual offline mode"}};
+
+/// 0 before the first one has arrived.
+int cloudVersion(const Design& design) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design->path()));
+    return file ? file->versionNumber : 0;
+}
+
+bool waitForNewVersion(const Design& design, int before) {
+    if (!waitUnlessClosing([&] { return cloudVersion(design) != before; }, 90'000))
+        return false;
+    const bool isNext = cloudVersion(design) == before + 1;
+    if (before == 0)
+        return publishTestNotice(isNext ? L"First Version Created Successfully" : L"Wrong first Version",
+                                 isNext);
+    return publishTestNotice(isNext ? L"New Version Created Successfully" : L"Incorrect Version Difference",
+                             isNext);
+}
+
+Result checkUpload(const Design& design, const OfflineMode* mode) {
+    if (!mode || !mode->goOnline(false)) {
+        if (mode)
+            mode->goOnline(true);
+        return failure(L"Failed to go Offine");
+    }
+    const int before = cloudVersion(design);
+    design->markDirty(true);
+    // The user may have gone to another tab meanwhile.
+    const IString name =
+        QDateTime::currentDateTime().toString("'Offline upload 'yyyyMMdd-hhmmss").toStdWString();
+    const bool saved = activeDocument() == design.get() &&
+                       Ks::TranscriptMgr::runStep(L"Dashboard.SaveCmd \"Saved offline\" " +
+                                                  Ks::Strings::quote(before ? L"" : name))
+                               .code == 0;
+    if (!mode->goOnline(true))
+        return failure(L"Failed to go Online");
+    if (design->path().empty())
+        return failure(L"Failed to get filepath");
+    return saved && waitForNewVersion(design, before) ? success : failure(L"Failed to upload file");
+}
+
+Result checkUploadOfflineFile(const Parameters& parameters) {
+    if (!Ks::GeneralOptionGroup::get()->workflowTestsOn())
+        return notEnabled;
+    if (!Browser::get()->isOnline() ||
+        Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
+        return {0, L"No internet connection Or in offline mode"};
+    const int mode = numberAt(parameters, 0, 0), repetitions = numberAt(parameters, 1, 1);
+    if (repetitions < 1)
+        return wrongCount;
+    const Design design = newTestDocument();
+    if (!design)
+        return failure(L"Failed to create a design");
+    for (int i = 0; i < repetitions; ++i) {
+        publishTestNotice(L"Iteration " + std::to_wstring(i));
+        const Result result = checkUpload(design, mode == 0 || mode == 1 ? &offlineModes[mode] : nullptr);
+        if (result.code != 0)
+            return result;
+    }
+    closeTestDocument(design);
+    return success;
+}
+
+const Ks::TextCommandFunction commands[] = {
+    {"CloudBrowser", "Workflow", "Execute cloud browser workflow", "", workflow},
+    {"Test", "CopyUI", "Trigger Copy UI for specified path", "", copyUI},
+    {"Dashboard", "checkAutoSaveFile", "<option1> Repeatations", "", checkAutoSaveFile},
+    {"Dashboard", "checkUploadOfflineFile", "<option1>OfflineMode, <option2> Repeatations", "",
+     checkUploadOfflineFile},
+};
+
+}  // namespace
+}  // namespace Ku::Commands::Scripting
