@@ -102,9 +102,10 @@ void CurrentlyOpenDocumentsCmdDefUI::onListSelectionChanged(Info* item) {
     definition_->executeCommand(context);
 }
 
-static const auto registered = CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()->add(
-    [](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
-        return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
-    });
+static const auto registered =
+    CompanionFactory<CurrentlyOpenDocumentsCmdDef>::get()
+        -> add([](CurrentlyOpenDocumentsCmdDef* definition) -> Ks::StrongRef<ScCompanionBase> {
+            return Ks::makeRef<CurrentlyOpenDocumentsCmdDefUI>(definition);
+        });
 
 }  // namespace Ku::Commands
