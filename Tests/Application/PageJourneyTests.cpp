@@ -71,7 +71,7 @@ Commands.Start GuideOpenCommand
 Service.Insight "Fillets 12" "Round the edges last."
 Test.Page guide "Then I should see 'Fillets 12'"
 Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 12 /useRegex /waitForContent
-Commands.Start ShowHistoryCommand
+Commands.Start ShowHistoryCmd
 Test.Page history-v2 "Then I should see 'First draft'"
 )~",
                                 {R"(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)"});
