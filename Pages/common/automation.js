@@ -160,6 +160,8 @@ const actions = {
     type,
     press,
     assert,
+    // All its work is the waiting that comes before it.
+    wait() {},
 };
 
 // ---- waiting
@@ -191,7 +193,7 @@ async function settle() {
 async function perform(step) {
     const action = lookUp(actions, step.action, "action");
     // Nothing would make these wait, so a page that is still loading would pass them.
-    if (step.not || step.expectedValue === "false" || ["read", "query", "press"].includes(step.action)) await settle();
+    if (step.not || step.expectedValue === "false" || ["read", "query", "press", "wait"].includes(step.action)) await settle();
     return retry(() => action(step), Number(step.timeout ?? usualPatience));
 }
 
@@ -207,6 +209,7 @@ const phrases = [
     ["I type $ into $", (text, locator) => ({ action: "type", locator, text })],
     ["I choose $ in $", (text, locator) => ({ action: "type", locator, text })],
     ["I press $", (text) => ({ action: "press", text })],
+    ["I wait for the page", () => ({ action: "wait" })],
     ["I read $", (locator) => ({ action: "read", locator })],
     ["I list the (\\w+)", (text) => ({ action: "query", text })],
     ["I should( not)? see $", (not, locator) => ({ action: "find", locator, not })],

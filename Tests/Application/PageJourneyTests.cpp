@@ -24,7 +24,7 @@ Test.Validate HomeTabValidator visible true
 Test.Validate AppHomeTest veltra-home-tab new-folder-button-text value "New Folder"
 Commands.Start HomeTabCommand action string::click locator string::new-folder-button
 Test.Validate HomeTabValidator "When I type 'Shafts <b>' into 'Name'; And I press 'Enter'; Then the items should be 'Shafts <b>'"
-Test.Validate HomeTabValidator "When I click '#Samples'; And I double-click 'Samples'; And I double-click 'Wall Bracket'"
+Test.Validate HomeTabValidator "When I click '#Samples'; And I double-click 'Samples'; And I double-click 'Wall Bracket'; And I wait for the page"
 Test.Validate HomeTabValidator visible false
 
 Commands.Start DashboardModeOpenCommand
@@ -52,15 +52,14 @@ Test.Validate DataPanelBulkQuery folder items
 
 TEST(PageJourney, reaches_both_panels_of_the_home_tab_and_the_pages_beside_a_design) {
     const auto outcome = replay(R"~(
-Service.Flag data-hometabonsinglebrowser false
 Test.OverrideLaunchParameters HomeEnabledInSingleBrowser off
-Debug.PersonalizationDialog reset
+Debug.PersonalizationDialog /reset
 Test.Page veltra-side-panel "Then I should see '#Projects'"
 Commands.Start SidePanelCommand action string::click locator string::#Projects
 Test.Validate ContentPanelValidator "When I double-click 'Workshop'; Then the items should be 'Fixtures, Tools'"
 Test.Validate AppHomeTest veltra-side-panel current-pivot value Projects
 
-Debug.PersonalizationDialog on
+Debug.PersonalizationDialog /on
 Test.Page first-launch-personalize "When I choose 'in' in 'Units'"
 Test.Validate PersonalizationScreenValidator "When I click 'Get started'"
 
