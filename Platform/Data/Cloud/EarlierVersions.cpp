@@ -72,7 +72,6 @@ void relink(LinkInfo& link, Document* to) {
     const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));
 }
 
-/// The working copy changes with every save and download, so its version needs a copy of its own to stay.
 fs::path setAside(CloudFile file) {
     CloudFileStore& store = *CloudFileStore::get();
     for (const CloudFile& known : store.files()) {
@@ -91,10 +90,8 @@ fs::path setAside(CloudFile file) {
 /// Empty when exactly this version can't be had.
 fs::path fetch(const HString& versionUrn) {
     CloudFileStore& store = *CloudFileStore::get();
-    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached)) {
-        const bool isOvertaken = isWorkingCopy(*cached) && cached->versionNumber < tipOf(cached->lineageUrn);
-        return isOvertaken ? setAside(*cached) : cached->localPath;
-    }
+    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
+        return apartFromWorkingCopy(cached->localPath);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -119,6 +116,13 @@ StrongRef<Document> overtakenBy(const HString& versionUrn) {
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && file->versionNumber < tipOf(file->lineageUrn);
+}
+
+fs::path apartFromWorkingCopy(const fs::path& cached) {
+    const auto file = CloudFileStore::get()->fileByPath(cached);
+    const bool isOvertaken =
+        file && file->isReady() && isWorkingCopy(*file) && file->versionNumber < tipOf(file->lineageUrn);
+    return isOvertaken ? setAside(*file) : cached;
 }
 
 Status checkCanBecomeLatest(const Document& document) {

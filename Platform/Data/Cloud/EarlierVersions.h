@@ -8,6 +8,9 @@ namespace Ks::EarlierVersions {
 
 /// Whether the document is a read-only copy of a version that has later ones.
 bool isEarlierVersion(const Document& document);
+/// The file to show a cached version from. The working copy changes with every save and download, so a
+/// version in it that has later ones gets a copy of its own. Empty when that can't be written.
+std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached);
 
 /// An error while the design's working copy is open beside this version, with changes that would be lost.
 Status checkCanBecomeLatest(const Document& document);

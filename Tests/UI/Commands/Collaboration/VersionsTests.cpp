@@ -149,6 +149,15 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     EXPECT_FALSE(shown()->isReadOnly());
 }
 
+TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
+    closeAll();
+    run("Store.Colleague save Bracket");
+    const Document* const fifth = open(urn(5));
+    EXPECT_EQ(open(urn(6))->url(), ToIString(urn(6)));
+    EXPECT_EQ(tabs(), (std::vector<IString>{L"Bracket v5", L"Bracket"}));
+    EXPECT_TRUE(fifth->isReadOnly());
+}
+
 TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     Document* assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId());

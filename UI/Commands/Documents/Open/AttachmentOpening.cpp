@@ -11,6 +11,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -194,6 +195,8 @@ bool download(AttachmentOpening& opening, bool offline) {
             return false;
         }
     }
+    if (opening.isEarlierVersion())
+        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path);
     if (opening.path.empty()) {
         explainMissingFile(opening);
         return false;
