@@ -53,7 +53,7 @@ Test.Validate DataPanelBulkQuery folder items
 TEST(PageJourney, reaches_both_panels_of_the_home_tab_and_the_pages_beside_a_design) {
     const auto outcome = replay(R"~(
 Test.OverrideLaunchParameters HomeEnabledInSingleBrowser off
-Debug.PersonalizationDialog /reset
+CDE.udahometab reload
 Test.Page veltra-side-panel "Then I should see '#Projects'"
 Commands.Start SidePanelCommand action string::click locator string::#Projects
 Test.Validate ContentPanelValidator "When I double-click 'Workshop'; Then the items should be 'Fixtures, Tools'"
