@@ -72,8 +72,8 @@ public:
 class IOSSService {
 public:
     virtual ~IOSSService() = default;
-    virtual bool uploadFile(const HString& key, const IString& file, HString& answer, void* = nullptr) = 0;
-    virtual bool downloadFile(const HString& key, const HString& format, HString& file, void* = nullptr) = 0;
+    virtual bool uploadFile(const HString& key, const IString& file, HString& answer) = 0;
+    virtual bool downloadFile(const HString& key, HString& file) = 0;
     /// Whether the picture is on this computer.
     virtual bool cachedFile(const HString& key, HString& file) const = 0;
     virtual void addToCache(const HString& key, const HString& file) = 0;

@@ -60,6 +60,8 @@ int getLinkEntitySupportStatus(const Document* document) {
 bool updateAtMention(const CloudService::CloudFile&, HString& text) {
     static const QRegularExpression mention(R"(@([\w.+-]+@[\w-]+(?:\.[\w-]+)+))",
                                             QRegularExpression::UseUnicodePropertiesOption);
+    if (text.find('@') == HString::npos)
+        return false;
     const QString given = QString::fromStdString(text);
     QString named;
     qsizetype done = 0;

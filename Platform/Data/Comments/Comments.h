@@ -33,7 +33,6 @@ public:
     /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what
     /// the request had: "layoutName", "camera", "links", "image".
     const JSONNode& data() const { return data_; }
-    IString jsonString() const { return data_.toIString(); }
 
 private:
     Store::Comment record_;
@@ -61,13 +60,12 @@ public:
     /// The node below this one that has the URN.
     const TreeNode* hasDecedent(std::string_view urn, const TreeNode* = nullptr) const;
     /// A comment with its replies as "comment"; the list of comments for a design.
-    IString toJsonString() const { return toJson().toIString(); }
+    JSONNode toJson() const;
 
 private:
     explicit TreeNode(HString urn) : urn_(std::move(urn)) {}
     TreeNode* add(HString urn, std::shared_ptr<const Comment> comment);
     void copyChildren(const TreeNode& from, const Compare& isBefore);
-    JSONNode toJson() const;
 
     HString urn_;
     std::shared_ptr<const Comment> comment_;

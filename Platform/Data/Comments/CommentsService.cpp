@@ -8,7 +8,7 @@
 #include "Platform/Data/Comments/CommentUtilities.h"
 #include "Platform/Data/Session/Notifications.h"
 
-#include <QtGui/QImage>
+#include <QtGui/QImageReader>
 
 namespace Ks::CloudBrowser::Comments {
 
@@ -49,13 +49,15 @@ void visit(const TreeNode& tree, const std::function<void(const TreeNode&)>& wor
 
 ChangesEvent::Changes differences(const TreeNode::Pointer& former, const TreeNode::Pointer& latest) {
     ChangesEvent::Changes changes;
+    std::map<std::string_view, Store::Time> unseen;
+    visit(*former, [&](const TreeNode& node) { unseen[node.urn()] = node.comment()->record().modified; });
     visit(*latest, [&](const TreeNode& node) {
-        const TreeNode* known = former->hasDecedent(node.urn());
-        if (!known || known->comment()->record().modified != node.comment()->record().modified)
+        const auto known = unseen.extract(node.urn());
+        if (!known || known.mapped() != node.comment()->record().modified)
             changes.emplace_back(TreeNode::Pointer(latest, &node), known ? updated : added);
     });
     visit(*former, [&](const TreeNode& node) {
-        if (!latest->hasDecedent(node.urn()))
+        if (unseen.contains(node.urn()))
             changes.emplace_back(TreeNode::Pointer(former, &node), removed);
     });
     return changes;
@@ -183,7 +185,11 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
         helper = helper_;
     }
     const auto pictures = helper ? helper->ossService({}) : nullptr;
-    const QImage image(QString::fromStdString(picture.string()));
+    QImageReader reader(QString::fromStdString(picture.string()));
+    reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
+    const HString extension = "." + reader.format().toStdString();
+    const QImage image = reader.read();
     if (!pictures || image.isNull())
         return failure("CommentPicture", "The picture can't be read. Choose another one.", "FILE");
 
@@ -192,11 +198,10 @@ Status Service::storePicture(const std::filesystem::path& picture, const JSONRef
     image.scaled(thumbnailSize, thumbnailSize, Qt::KeepAspectRatio, Qt::SmoothTransformation)
         .save(QString::fromStdString(small.path().string()));
     const HString name = Store::newId();
-    for (const auto& [member, key, file] :
-         {std::tuple("originalUrn", name + picture.extension().string(), picture),
-          std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
+    for (const auto& [member, key, file] : {std::tuple("originalUrn", name + extension, picture),
+                                            std::tuple("thumbnailUrn", name + "-small.png", small.path())}) {
         HString answer;
-        if (!pictures->uploadFile(key, ToIString(file), answer))
+        if (!pictures->uploadFile(key, ToIString(file), answer) || !pictures->queryObject(key, answer))
             return failure("CommentPictureNotStored",
                            "The picture can't be stored now. Try again in a moment.", "CB_RTO");
         pictures->addToCache(key, file.string());
@@ -239,7 +244,7 @@ Service::Future Service::reply(const HString& parentId, const RequestData& reque
     });
 }
 
-Service::Future Service::erase(const HString& commentId, const HString&, Status& status) {
+Service::Future Service::erase(const HString& commentId, Status& status) {
     return start(commentId, {}, status, [=, this]() -> Answer {
         const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
         const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
@@ -249,7 +254,9 @@ Service::Future Service::erase(const HString& commentId, const HString&, Status&
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),
-            {}, done.toString(), done.toString(), CommentsEventSite::errorNotificationClientID(),
+            Strings::sanitizeName(done.toString()),
+            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), done.toString(),
+            CommentsEventSite::errorNotificationClientID(),
             OldNotificationType::makeByType(OldNotificationType::failed));
         return {nullptr, done};
     });

@@ -65,7 +65,7 @@ public:
     Future reply(const HString& parentId, const RequestData& request, const HString& requestToken,
                  Status& status);
     /// With all answers to it.
-    Future erase(const HString& commentId, const HString&, Status& status);
+    Future erase(const HString& commentId, Status& status);
 
     // Which designs are in use.
     void onDocumentSwitched(const Document* document);

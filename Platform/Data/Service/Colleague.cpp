@@ -145,6 +145,32 @@ Status close(const Item& item) {
     return status += service().use(item.id, false);
 }
 
+std::optional<Comment> lastComment(const Item& item, const std::function<bool(const Comment&)>& fits) {
+    const auto all = service().comments(item.id);
+    const auto found = std::find_if(all.rbegin(), all.rend(), fits);
+    return found == all.rend() ? std::nullopt : std::optional(*found);
+}
+
+Status noComment() {
+    return StatusCode::makeError(L"There is no such comment", "NOT_FOUND");
+}
+
+/// A reply goes to the newest comment.
+Status comment(const Item& item, const HString& text, bool isReply) {
+    Comment comment{.itemId = item.id, .version = isReply ? 0 : item.tipVersion, .text = text};
+    if (isReply) {
+        const auto parent = lastComment(item, [](const Comment& each) { return each.parentId.empty(); });
+        if (!parent)
+            return noComment();
+        comment.parentId = parent->id;
+    }
+    return service().saveComment(comment);
+}
+
+std::optional<Comment> lastOwnComment(const Item& item) {
+    return lastComment(item, [](const Comment& each) { return each.authorId == service().currentUserId(); });
+}
+
 /// She makes a project in your team, and you its second administrator.
 Status share(const HString& name) {
     Project project;
@@ -197,16 +223,15 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return move(*item, text);
     if (what == "trash")
         return service().trashItem(item->id);
-    if (what == "comment") {
-        Comment comment;
-        comment.itemId = item->id;
-        comment.version = item->tipVersion;
-        comment.text = text;
-        return service().saveComment(comment);
+    if (what == "comment" || what == "reply")
+        return comment(*item, text, what == "reply");
+    if (what == "uncomment") {
+        const auto hers = lastOwnComment(*item);
+        return hers ? service().removeComment(hers->id) : noComment();
     }
     return StatusCode::makeError(
         L"invite, share, dismiss, accept, decline, open, close, reserve, save, release, lock, "
-        L"unlock, milestone, revision, rename, move, trash, role or comment");
+        L"unlock, milestone, revision, rename, move, trash, role, comment, reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -214,14 +239,25 @@ const TextCommandFunction colleagueCommand(
     "A colleague invites you into her team or dismisses you from it; shares a new project with you; "
     "answers your invitation; opens, closes, "
     "reserves, saves, releases, locks, unlocks, renames, moves, trashes or comments on a file of yours; "
-    "makes it a milestone or a revision; or "
+    "replies to its newest comment or deletes her own last one; makes it a milestone or a revision; or "
     "changes your role in its project: none, reader, editor or administrator.",
     "Store.Colleague invite|dismiss|accept|decline | share <project> | "
-    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|comment|role <file> "
-    "[text]",
+    "open|close|reserve|save|release|lock|unlock|milestone|revision|rename|move|trash|role|"
+    "comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(
             act(ToHString(parameters[0]), ToHString(parameters[1]), ToHString(parameters[2])));
+    });
+
+const TextCommandFunction editCommentCommand(
+    "Store", "EditComment", "Changes your last comment on a file, as you would on another computer.",
+    "Store.EditComment <file> <text>", [](const TextCommandParameters& parameters) {
+        const auto item = itemNamed(ToHString(parameters[0]), service().currentUserId());
+        auto own = item ? lastOwnComment(*item) : std::nullopt;
+        if (!own)
+            return TextCommandResult(noComment());
+        own->text = ToHString(parameters[1]);
+        return TextCommandResult(service().saveComment(*own));
     });
 
 const TextCommandFunction openProjectCommand(

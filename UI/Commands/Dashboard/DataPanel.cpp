@@ -4,6 +4,7 @@
 #include "Platform/Data/Service/DetailsPage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
 #include <QtWidgets/QWidget>
@@ -146,6 +147,18 @@ IString getCurrentFolderSignedURL() {
         hub + Ks::Store::folderPagePath(Browser::get()->getLastUsedProjectId(), getCurrentFolderUrn()) + "=");
     IString signedAddress;
     return Ks::BaseAuth::globalInstance()->signUrl(address, signedAddress) ? signedAddress : address;
+}
+
+IString pageAddress(const HString& file, const HString& developmentFile) {
+    return MainDashboardController::pageAddress(file, developmentFile);
+}
+
+HString localizedStrings() {
+    return DashboardUtils::getDashboardLocalizeStrings();
+}
+
+bool answer(const HString& message, const HString& arguments, HString& answer) {
+    return panel().handle(message, arguments, answer, nullptr);
 }
 
 }  // namespace Ku::Commands::DataPanel

@@ -49,6 +49,14 @@ Ks::HString getCurrentFolderUrn();
 /// Its page for the web browser; empty without a hub. Never write it anywhere.
 Ks::IString getCurrentFolderSignedURL();
 
+/// Where a page is that ships with the panel's own: `file` below the pages' folder, or `developmentFile` on
+/// the server that the panel is being developed on. With the query that the pages expect.
+Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
+/// The texts that these pages share.
+Ks::HString localizedStrings();
+/// Answers a message of another page as the panel's own would be answered.
+bool answer(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
+
 /// Decides between online and offline work, if that is still open, as soon as the application has time.
 void startSwitchToOnlineIfAvailable();
 bool isSwitchToOnlineQueued();

@@ -17,6 +17,7 @@
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Web/BrowserStorage.h"
 #include "UI/Commands/Cloud/Teams/TeamSwitcher.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Dashboard/DashboardLog.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -35,6 +36,8 @@ using Ks::CloudBrowser::Browser;
 namespace {
 
 constexpr int protocolVersion = 20;
+constexpr char panelPage[] = "data-panel/data_view_rel.html";
+constexpr char developmentPage[] = "Dashboard/src/data_view.html";
 
 const Ks::Initializer makeController([] { MainDashboardController::get(); }, "MainDashboardController");
 
@@ -136,14 +139,17 @@ void MainDashboardController::commandResetToDefaultLayout(CommandManagerEvent&) 
 
 // ---- the page
 
-Ks::IString MainDashboardController::mainDashboardOfflineUrl() {
-    const fs::path page = "data-panel/data_view_rel.html";
+static Ks::IString localAddress(const fs::path& page) {
     std::error_code ignored;
     fs::path file = Ks::PathInfo::userDataDirectory() / "Pages" / page;
     if (!fs::exists(file, ignored))
         file = Ks::OS::platformGetExecutableDirectory().parent_path() / "VeltraCDEHostApps" / page;
     log("source file " + file.string() + (fs::exists(file, ignored) ? " is" : " is not") + " generated");
     return QUrl::fromLocalFile(Ks::toQString(file.string())).toString(QUrl::FullyEncoded).toStdWString();
+}
+
+Ks::IString MainDashboardController::mainDashboardOfflineUrl() {
+    return localAddress(panelPage);
 }
 
 void MainDashboardController::mainDashboardOfflineUrl(const Ks::IString& url) {
@@ -155,24 +161,30 @@ Ks::IString MainDashboardController::getDashboardOfflineUrlOptionValue() {
     return offlineUrlOption()();
 }
 
+Ks::IString MainDashboardController::pageAddress(const Ks::HString& file,
+                                                 const Ks::HString& developmentFile) {
+    // The page may run any text command, so users' installations load none but their own.
+    QString other = Ks::toQString(
+        Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue());
+    other.replace(developmentPage, Ks::toQString(developmentFile));
+    return (other.isEmpty() ? localAddress(file) : other.toStdWString()) +
+           Ks::ToIString("?dashboard_version=" + std::to_string(protocolVersion) +
+                         "&korvane_version=" + Ks::SoftwareVersion::currentSoftwareVersion() + "&" +
+                         std::to_string(QDateTime::currentSecsSinceEpoch()));
+}
+
 void MainDashboardController::load() {
     ready_ = false;
-    // The page may run any text command, so users' installations load none but their own.
-    const Ks::IString other =
-        Ks::ApplicationOptions::isProductionConfig() ? L"" : getDashboardOfflineUrlOptionValue();
-    const Ks::HString url = Ks::ToHString(other.empty() ? mainDashboardOfflineUrl() : other) +
-                            "?dashboard_version=" + std::to_string(protocolVersion) +
-                            "&korvane_version=" + Ks::SoftwareVersion::currentSoftwareVersion() + "&" +
-                            std::to_string(QDateTime::currentSecsSinceEpoch());
-    browser()->load(Ks::ToIString(url));
+    const Ks::IString url = pageAddress(panelPage, developmentPage);
+    browser()->load(url);
     logTime("Dashboard url assigned to QT inst. at");
-    log("loaded dashboard with src url: " + url);
+    log("loaded dashboard with src url: " + Ks::ToHString(url));
 }
 
 void MainDashboardController::reload() {
     if (browser())
         load();
-    // TODO(comments): force a load of the activity feed too.
+    ActivityFeedController::get()->load(true);
 }
 
 void MainDashboardController::closePage(const char* farewell) {
@@ -306,7 +318,7 @@ void MainDashboardController::showWaitCursor(bool show, const Ks::IString& mark)
     if (show != std::exchange(waiting_, show))
         show ? QGuiApplication::setOverrideCursor(Qt::WaitCursor) : QGuiApplication::restoreOverrideCursor();
     send("waitCursor", json);
-    // TODO(comments): tell the activity feed's page too.
+    ActivityFeedController::get()->sendJavascriptEvent("waitCursor", json.stringify());
 }
 
 void MainDashboardController::navigateToActiveProject() const {

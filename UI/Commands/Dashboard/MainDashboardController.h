@@ -53,6 +53,7 @@ public:
     /// Has developers' installations load another page in its place; an empty address ends that.
     void mainDashboardOfflineUrl(const Ks::IString& url);
     static Ks::IString getDashboardOfflineUrlOptionValue();
+    static Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
     void reload();
 
     /// Dropped without a page.

@@ -36,14 +36,14 @@ struct Listener : CommentsEventSite {
 class Pictures : public IOSSService {
 public:
     explicit Pictures(std::filesystem::path folder) : folder_(std::move(folder)) {}
-    bool uploadFile(const HString& key, const Ks::IString& file, HString&, void*) override {
+    bool uploadFile(const HString& key, const Ks::IString& file, HString&) override {
         return std::filesystem::copy_file(Ks::toPath(file), folder_ / key);
     }
-    bool downloadFile(const HString&, const HString&, HString&, void*) override { return false; }
+    bool downloadFile(const HString&, HString&) override { return false; }
     bool cachedFile(const HString&, HString&) const override { return false; }
     void addToCache(const HString&, const HString&) override {}
     HString cacheFileName(const HString& key) const override { return key; }
-    bool queryObject(const HString&, HString&) override { return false; }
+    bool queryObject(const HString& key, HString&) override { return exists(folder_ / key); }
 
 private:
     const std::filesystem::path folder_;
@@ -88,8 +88,7 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
 
     service.query(design, {}, status, listener.id()).get();
     Tests::waitUntil([&] { return !listener.answers.empty(); });
-    const Ks::JSONNode shown(
-        Ks::ToHString(TreeNode::sort(listener.answers[0], DateCompare())->toJsonString()));
+    const Ks::JSONNode shown = TreeNode::sort(listener.answers[0], DateCompare())->toJson();
     ASSERT_EQ(shown.size(), 2u);
     EXPECT_EQ(shown[1]["body"].asHString(), "Too thin");
     EXPECT_EQ(shown[1]["actor"]["id"].asHString(), store.localUserId());
@@ -98,7 +97,7 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     EXPECT_EQ(shown[1]["comment"][0]["comment"][0]["body"].asHString(), "Thanks");
 
     listener.changes.clear();
-    service.erase(first, {}, status).get();
+    service.erase(first, status).get();
     Tests::waitUntil([&] { return !listener.changes.empty(); });
     EXPECT_EQ(listener.changes, "2:Too thin 2:Thicker now 2:Thanks ");
     EXPECT_EQ(store.comments(design).size(), 1u);
@@ -164,7 +163,7 @@ TEST_F(Comments, RequestsThatFailSaySo) {
         service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
     EXPECT_TRUE(
         service.post(design, L"no picture", RequestData(L"?"), "picture", status).get().second.isError());
-    service.erase("nothing", {}, status).get();
+    service.erase("nothing", status).get();
     Tests::waitUntil([&] { return listener.errors.size() == 4; });
     EXPECT_EQ(listener.errors, (std::vector<HString>{"post", "reply", "picture", ""}));
     std::vector<Ks::Notification*> notices;

@@ -22,8 +22,8 @@
 namespace Ku::Commands {
 
 SnapshotEventSource* SnapshotEventSource::get() {
-    static auto* instance = new SnapshotEventSource;
-    return instance;
+    static SnapshotEventSource instance;
+    return &instance;
 }
 
 namespace {

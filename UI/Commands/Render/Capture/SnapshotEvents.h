@@ -14,7 +14,6 @@ public:
     Ks::HString payload;
 };
 
-// TODO(comments): the activity feed's controller is such a site, and sends the event to its page.
 class SnapshotEventSite : public Ks::EventSite {
 public:
     virtual void snapshotTaken(SnapshotEvent&) = 0;

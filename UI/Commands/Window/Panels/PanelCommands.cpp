@@ -128,7 +128,6 @@ const Panel panels[] = {
      Resources::FullScreen, wish<&Options::wantToShowQMLCommandPalette>, commandHasDialog},
     {"QMLCommandPropertyPalette", "Hide Command Property Palette", "Show Property Command Palette",
      "QMLCommandDialogPropertyPanel", Resources::FullScreen, nullptr, nullptr},
-    // TODO(comments): the page is loaded when the panel is shown for the first time.
     {"ActivityFeed", "Hide Comments", "Show Comments", "ActivityFeed", Resources::DeselectedListItem,
      wish<&Options::wantToShowActivityFeed>, commentsAllowed},
     {"Browser", "Hide Browser", "Show Browser", "BrowserWindow", Resources::DeselectedListItem,

@@ -1,0 +1,148 @@
+// The comments of the design that is shown.
+
+import { call } from "../common/bridge.js";
+import { iconButton, make, put } from "../common/dom.js";
+import { notify } from "../common/notice.js";
+import { text } from "../common/panel-texts.js";
+import { abandon, cover, load } from "../common/state.js";
+import { commentEditor } from "./composer.js";
+import { app, listen, ready } from "./session.js";
+import { thread } from "./thread.js";
+
+/** Threads differ in height, so the list grows by this many whenever its end comes near. */
+const step = 20;
+
+/** Newest first; undefined until they have come. */
+let comments;
+/** Settles the request for them. */
+let asking;
+
+const writing = make("div", { className: "writing" });
+const heading = make("div", { className: "bar heading" });
+const list = make("div", { role: "feed" });
+const end = make("div", { className: "end" });
+const scroller = make("div", { className: "scroller" }, list, end);
+const place = make("main", { className: "place" }, scroller);
+document.body.append(writing, heading, place);
+
+const nearEnd = new IntersectionObserver(
+    (entries) => entries.at(-1).isIntersecting && comments?.length > list.childElementCount && showMore(step),
+    { root: scroller, rootMargin: "400px" },
+);
+
+function showMore(count) {
+    const shown = list.childElementCount;
+    list.append(...comments.slice(shown, shown + count).map(thread));
+    // Observing anew tells whether the end is still in sight.
+    nearEnd.disconnect();
+    nearEnd.observe(end);
+}
+
+const refreshButton = () => heading.querySelector("button");
+
+function refresh() {
+    refreshButton().setAttribute("aria-busy", true);
+    call("Comments.refresh");
+}
+
+const emptiness = () =>
+    comments.length ? undefined : { icon: "comment", title: text("No comments yet"), text: text("A comment remembers how you look at the design.") };
+
+function showCount() {
+    heading.firstChild.textContent = `${text("Activity")} (${comments.length})`;
+    cover(place, emptiness());
+}
+
+function setComments(all) {
+    // What was asked for another design may still arrive.
+    if (!app.design || all.some(({ parent }) => parent.id.startsWith("urn:") && parent.id !== app.design)) return;
+    const { scrollTop } = scroller;
+    const count = Math.max(step, list.childElementCount);
+    comments = all;
+    put(list);
+    showMore(count);
+    scroller.scrollTop = scrollTop;
+    showCount();
+    asking?.resolve();
+}
+
+function getComments() {
+    const request = () =>
+        new Promise((resolve, reject) => {
+            asking = { resolve, reject };
+            call("Comments.getComments");
+        });
+    load(place, request, emptiness, { failure: () => ({ title: text("The comments can't be loaded now.") }) });
+}
+
+function clear() {
+    app.design = "";
+    comments = asking = undefined;
+    document.querySelector("dialog")?.close();
+    for (const part of [writing, heading, list]) put(part);
+    abandon(place);
+    cover(place);
+}
+
+const showSaving = () => cover(place, { icon: "spinner", text: text("Save in progress...") });
+
+function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri } }) {
+    app.versionUrn = documentUri;
+    if (documentUri && lineageUri === app.design) return;
+    clear();
+    if (!documentUri && whileSaving) return showSaving();
+    if (!documentUri) return cover(place, { icon: "comment", text: text("Save this document to add comments, screenshots, and attachments.") });
+    app.design = lineageUri;
+    put(writing, commentEditor());
+    put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));
+    getComments();
+}
+
+// ---- single changes
+
+/** Has `edit(siblings, index)` change the comment with this id, and draws its thread again. */
+function change(id, edit) {
+    const inside = (siblings) => {
+        const index = siblings.findIndex((each) => each.id === id);
+        return index >= 0 ? (edit(siblings, index), true) : siblings.some(({ comment }) => inside(comment));
+    };
+    const top = comments?.find((each) => each.id === id || inside(each.comment));
+    if (!top) return;
+    const index = comments.indexOf(top);
+    const count = comments.length;
+    if (top.id === id) edit(comments, index);
+    if (comments.length < count) list.children[index]?.remove();
+    else list.children[index]?.replaceWith(thread(comments[index]));
+    showCount();
+}
+
+function add(comment) {
+    const isNew = (siblings) => !siblings.some(({ id }) => id === comment.id);
+    if (comment.parent.id !== app.design)
+        return change(comment.parent.id, (siblings, index) => isNew(siblings[index].comment) && siblings[index].comment.push(comment));
+    if (!comments) return getComments();
+    if (!isNew(comments)) return;
+    comments.unshift(comment);
+    list.prepend(thread(comment));
+    scroller.scrollTop = 0;
+    showCount();
+}
+
+listen("preDocumentSwitch", clear);
+listen("DocumentSwitched", showDesign);
+listen("ActivityFeedRefresh", showDesign);
+listen("SavingDocument", () => app.design || showSaving());
+listen("setComments", setComments);
+listen("notifyNewComment", add);
+listen("updateComment", (comment) => change(comment.id, (siblings, index) => (siblings[index] = comment)));
+listen("deleteComment", ({ id }) => change(id, (siblings, index) => siblings.splice(index, 1)));
+listen("refreshStatus", ({ statusType }) => {
+    refreshButton()?.removeAttribute("aria-busy");
+    if (statusType === "Failed") notify(text("The comments can't be loaded now."), { level: "warning" });
+});
+// Requests for the list have no token.
+listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));
+listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
+// A save that came to nothing sends no news, so the page asks when the user turns to it.
+addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
+ready.then(() => call("DashboardReady"));

@@ -1,0 +1,89 @@
+// What the panel knows of the application, and what the user has begun to write.
+
+import { call, on } from "../common/bridge.js";
+import { text, textsLoaded } from "../common/panel-texts.js";
+
+export const app = { user: "", design: "", versionUrn: "", canView: true, canLink: true };
+
+export const ready = Promise.all([
+    call("Comments.getUser"),
+    call("Comments.getVersion"),
+    call("Comments.isObjectPointLinkSupported"),
+    textsLoaded,
+]).then(([{ userId }, { commentVersion }, { isObjectPointLinkSupported }]) =>
+    Object.assign(app, { user: userId, canView: commentVersion >= 2, canLink: isObjectPointLinkSupported }),
+);
+
+/** Like `on`, but not before the page is ready. Events keep their order. */
+export const listen = (name, handler) => on(name, (data) => void ready.then(() => handler(data)));
+
+export const run = (id, args) => call("run", { id, arguments: args });
+
+// ---- drafts
+
+const drafts = new Map();
+
+/**
+ * What the user is writing to a design or a comment: `{ text, picture, link, status, failure }`. The text outlasts
+ * the page, which is replaced while the user is offline.
+ */
+export function draftFor(id) {
+    if (!drafts.has(id)) drafts.set(id, { id, text: sessionStorage.getItem(id) ?? "" });
+    return drafts.get(id);
+}
+
+export const hasDraft = (id) => Boolean(drafts.get(id)?.text ?? sessionStorage.getItem(id));
+
+export function write(draft, words) {
+    draft.text = words;
+    words ? sessionStorage.setItem(draft.id, words) : sessionStorage.removeItem(draft.id);
+}
+
+export function discard(draft) {
+    write(draft, "");
+    draft.picture = draft.link = draft.failure = undefined;
+}
+
+// ---- sending
+
+const requests = new Map();
+
+/** News of a request can come before its token does. */
+function request(token) {
+    if (!requests.has(token)) {
+        const made = {};
+        made.end = new Promise((resolve) => (made.finish = resolve));
+        requests.set(token, made);
+    }
+    return requests.get(token);
+}
+
+listen("notifyNewComment", ({ requestToken }) => requestToken && request(requestToken).finish({ statusType: "Posted" }));
+listen("postingStatus", (report) => {
+    if (!report.requestToken) return;
+    const known = request(report.requestToken);
+    if (["Posted", "Failed"].includes(report.statusType)) return known.finish(report);
+    known.message = report.statusMessage;
+    known.tell?.(known.message);
+});
+
+/** Sends a draft, which is emptied only when it has arrived. `changed` is called whenever its status changes. */
+export async function send(draft, message, args, changed) {
+    const tell = (status) => {
+        draft.status = status;
+        changed();
+    };
+    draft.failure = undefined;
+    tell(text("Posting..."));
+    const { requestToken } = await call(message, { comment: draft.text.trim(), lineageUri: app.design, ...args });
+    let report = { reason: text("Comment cannot be posted") };
+    if (requestToken) {
+        const own = Object.assign(request(requestToken), { tell });
+        if (own.message) tell(own.message);
+        report = await own.end;
+        requests.delete(requestToken);
+    }
+    if (report.statusType === "Posted") discard(draft);
+    else draft.failure = [text("Post failed"), report.reason].filter(Boolean).join(": ");
+    tell(undefined);
+}

@@ -1,0 +1,143 @@
+// One comment with its replies.
+
+import { call } from "../common/bridge.js";
+import { confirm } from "../common/dialog.js";
+import { iconButton, make, put } from "../common/dom.js";
+import { icon } from "../common/icons.js";
+import { text } from "../common/panel-texts.js";
+import { exactly, when } from "../common/texts.js";
+import { kindOfLink, replyEditor } from "./composer.js";
+import { app, hasDraft, listen, run } from "./session.js";
+
+const elementOf = (id) => document.getElementById(`comment-${id}`);
+const linkButton = (title, onclick, className = "") => make("button", { className: `text ${className}`, onclick }, title);
+const versionOf = ({ parent }) => parent.version && `v${parent.version}`;
+
+// ---- pictures
+
+const pictures = new Map();
+
+function showPicture({ id, imageData }) {
+    if (!imageData) return;
+    pictures.set(id, imageData);
+    const frame = elementOf(id)?.querySelector(".picture");
+    if (frame) put(frame, make("img", { src: imageData, alt: "" }));
+}
+listen("ossImageDownloaded", showPicture);
+
+const inSight = new IntersectionObserver((entries) => {
+    for (const { target } of entries.filter((entry) => entry.isIntersecting)) {
+        inSight.unobserve(target);
+        call("Comments.downloadOssImage", target.image).then(showPicture);
+    }
+});
+
+function picture(comment) {
+    const image = { id: comment.id, ...comment.image };
+    const about = { author: comment.actor.name, versionStr: versionOf(comment), creationTime: exactly(comment.published) };
+    const known = pictures.get(comment.id);
+    const frame = make(
+        "button",
+        { className: "picture", title: text("Click to view"), image, onclick: () => call("Comments.ViewScreenshot", { ...image, ...about }) },
+        known ? make("img", { src: known, alt: "" }) : icon("image"),
+    );
+    if (!known) inSight.observe(frame);
+    return frame;
+}
+
+// ---- the way back to a comment's view
+
+let wanted = "";
+let viewed = "";
+
+function markViewed(id) {
+    elementOf(viewed)?.removeAttribute("aria-current");
+    elementOf((viewed = id))?.setAttribute("aria-current", true);
+}
+listen("enterViewComment", () => markViewed(wanted));
+listen("exitViewComment", () => markViewed(""));
+
+function show(id, action) {
+    wanted = id;
+    return run("ViewCommentCmd", { id, action });
+}
+
+async function openVersion(id, version) {
+    wanted = id;
+    await call("Comments.ViewCommentAfterOpenVersion", { id, action: "switchWorkspace" });
+    run("CyclonOpenAttachmentCommand", { fileUri: app.versionUrn.replace(/\d+$/, version), extUrn: app.design });
+}
+
+/** A comment from another version or workspace is shown here as far as possible, and offers the way there. */
+async function view({ id }, hint) {
+    if (viewed === id) return call("Comments.cancelActiveViewCommentCmd");
+    const { workspace, versionComparison, commentFileVersion, bLatestVersion } = await call("Comments.getWorkspaceAndVersion", { id });
+    const version = bLatestVersion
+        ? "This comment is from the latest version. Click to open in a new tab"
+        : `This comment is from ${versionComparison < 0 ? "an older" : "a newer"} version. Click to open in read-only tab`;
+    if (versionComparison) put(hint, linkButton(text(version), () => openVersion(id, commentFileVersion)));
+    else if (workspace) {
+        const words = text("This comment is from the ") + workspace + text(" workspace. Click to switch workspaces and view");
+        put(hint, linkButton(words, () => (put(hint), show(id, "switchWorkspace"))));
+    } else put(hint);
+    show(id, "view");
+}
+
+addEventListener("keydown", ({ key }) => key === "Escape" && viewed && call("Comments.cancelActiveViewCommentCmd"));
+
+// ---- the elements
+
+async function remove({ id }, isReply) {
+    const question = text(isReply ? "Delete this reply?" : "Delete this comment with all its replies?");
+    const lineageUri = app.design;
+    if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel") }))
+        call(isReply ? "Comments.deleteReply" : "Comments.deleteComment", { id, lineageUri });
+}
+
+const header = (comment, isReply) =>
+    make(
+        "header",
+        { className: "bar" },
+        make("h2", { className: "clipped" }, comment.actor.name),
+        make("time", { className: "caption grow", title: exactly(comment.published) }, [when(comment.published), versionOf(comment)].filter(Boolean).join(" · ")),
+        comment.actor.id === app.user && iconButton("trash", text("Delete"), () => remove(comment, isReply), { name: "delete" }),
+    );
+
+function body({ body: words }) {
+    const isLong = words.length > 400 || words.split("\n").length > 7;
+    const paragraph = make("p", { className: isLong ? "body folded" : "body", dir: "auto" }, words);
+    const toggle = ({ target }) => put(target, text(paragraph.classList.toggle("folded") ? "See More" : "See Less"));
+    return [paragraph, isLong && linkButton(text("See More"), toggle)];
+}
+
+const allReplies = ({ comment = [] }) => comment.flatMap((reply) => [reply, ...allReplies(reply)]);
+
+export function thread(comment) {
+    const hint = make("div", { className: "hint" });
+    const canView = app.canView && Boolean(comment.camera || comment.links);
+    const kind = comment.links && kindOfLink(comment.links[0].point);
+    const replying = make("div");
+    const reply = () => put(replying, replyEditor(comment.id, () => put(replying)));
+    if (hasDraft(comment.id)) reply();
+    // Not a click on one of its controls, nor the end of selecting its text.
+    const onclick = ({ target }) => {
+        if (canView && !target.closest("button, form") && getSelection().isCollapsed) view(comment, hint);
+    };
+    return make(
+        "article",
+        { id: `comment-${comment.id}`, className: canView ? "viewable" : "", "aria-current": viewed === comment.id || undefined, onclick },
+        header(comment, false),
+        body(comment),
+        comment.image && picture(comment),
+        hint,
+        allReplies(comment).map((each) => make("section", { className: "reply" }, header(each, true), body(each))),
+        make(
+            "div",
+            { className: "bar" },
+            linkButton(text("Reply"), () => reply().querySelector("textarea").focus()),
+            canView && linkButton(text("Click to view"), () => view(comment, hint), "view"),
+            kind && icon(kind.icon, text(kind.attached)),
+        ),
+        replying,
+    );
+}

@@ -1,0 +1,292 @@
+#include "Platform/Base/Files.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Service/ServiceServer.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/MouseScript.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
+#include "UI/Commands/Collaboration/Comments/CommentImages.h"
+#include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
+
+using namespace Ks;
+using namespace Ku;
+using namespace Ku::Commands;
+using Tests::PageDriver;
+using Tests::waitUntil;
+
+namespace {
+
+/// "Bracket", a block of 4 by 2 by 1 centimetres, is shown.
+class CommentsPanel : public Tests::DesignsInProject {
+protected:
+    ~CommentsPanel() override {
+        EXPECT_TRUE(service.answers("good").isOk());
+        ThreadPool::stopSharedThreadPool();
+        ServiceServer::get()->stop();
+    }
+
+    /// What the panel answers its page; "-" for a message that it refuses.
+    HString say(const HString& message, const HString& arguments = "{}") {
+        HString answer;
+        return panel.handle(message, arguments, answer, nullptr) ? answer : "-";
+    }
+    std::unique_ptr<PageDriver> showPanel() {
+        run("KuCommands.ShowActivityFeedCommand");
+        return std::make_unique<PageDriver>(panel.getWebBrowser());
+    }
+    static void write(const PageDriver& page, const HString& form, const HString& text) {
+        page.expect("((e) => (e.value = " + PageDriver::literal(text) +
+                    ", e.dispatchEvent(new Event('input'))))(find('" + form + " textarea'))");
+    }
+    static void post(const PageDriver& page, const HString& text, const HString& form = ".writing") {
+        write(page, form, text);
+        page.click(form + " .main");
+    }
+    static GraphicsCanvas& canvas() { return *SceneUtilities::getActiveGraphicsCanvas(); }
+    static Scene::Camera& camera() { return *canvas().view()->camera(); }
+    static void lookDownOn(double x, double y) {
+        camera().parameters(
+            {.position = {x, y, 50}, .target = {x, y, 0}, .extentsWidth = 9, .extentsHeight = 9});
+    }
+    static void clickCentre() {
+        canvas().picture();
+        for (const auto action : {MouseScript::down, MouseScript::up})
+            MouseScript::play(canvas(), action, canvas().rect().center(), Qt::LeftButton, 0);
+    }
+    static bool isRunning(std::wstring_view id) {
+        const CommandBase* const command = CommandMgr::getActiveCommandManager(-1)->activeCommand();
+        return command && command->commandDefinition()->id() == id;
+    }
+    static std::vector<NotificationInfo> notices() {
+        auto all = NotificationStore::get()->getNotifications();
+        std::erase_if(all, [](const auto& notice) { return !notice.heading.starts_with(L"Robin"); });
+        return all;
+    }
+    static NotificationInfo awaitNotice(std::size_t count) {
+        waitUntil([&] { return notices().size() == count; });
+        return notices().empty() ? NotificationInfo() : notices().back();
+    }
+    void waitUntilFollowed() const {
+        waitUntil([&] { return Comments::CacheManager::get()->getCache(lineage) != nullptr; });
+    }
+
+    ActivityFeedController& panel = *ActivityFeedController::get();
+    Document* bracket = design("Bracket");
+    const HString lineage = ToHString(bracket->lineageId());
+};
+
+TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    addBody(bracket, L"Rib", 2);
+    lookDownOn(3, 1);
+    page->click("[name=point]");
+    page->see(".link", "Click a point");
+    clickCentre();
+    page->see(".link", "attached to a point");
+    post(*page, "<b>Too</b> thin");
+    page->expect("texts('article .body')", "<b>Too</b> thin");
+    page->see("article .picture img");
+    page->expect("find('textarea').value + all('.link').length", "0");
+    EXPECT_FALSE(isRunning(L"CommentInteractiveCmd"));
+    EXPECT_FALSE(bracket->isDirty());
+    const Store::Comment stored = service.comments(lineage).at(0);
+    EXPECT_EQ(stored.version, 2);
+    EXPECT_EQ(service.version(Store::versionId(lineage, 2))->description, "Save for comments");
+    const JSONNode point(JSONNode(stored.properties)["links"][0]["point"]);
+    EXPECT_NEAR(point[0].asDouble(), 30, 0.5);
+    EXPECT_NEAR(point[2].asDouble(), 20, 0.01);
+
+    // Nothing of it is left on this computer, and the design goes on in another unit.
+    closeAll();
+    run("Comments.ClearOssCache");
+    activate(bracket = open(lineage));
+    CommonData::CommonDataAssetSettings::of(bracket->activeAsset())->activeUnitSystem(L"in");
+    save(bracket);
+    camera().orbit(40, 20);
+    page->click("article .body");
+    page->see("article[aria-current] .hint", "older");
+    EXPECT_LT(camera().position().distanceTo({3, 1, 50}), 1e-9);
+    EXPECT_NEAR(camera().extentsHeight(), 9, 1e-9);
+    EXPECT_TRUE(isRunning(L"ViewCommentCmd"));
+
+    page->click(".hint button");
+    waitUntil([&] { return shown() != bracket && isRunning(L"ViewCommentCmd"); });
+    EXPECT_EQ(shown()->displayName(), L"Bracket v2");
+    EXPECT_LT(camera().target().distanceTo({3, 1, 0}), 1e-9);
+    page->see("article[aria-current]");
+    clickCentre();
+    page->expect("all('[aria-current]').length", "0");
+
+    page->click("article .picture");
+    waitUntil(
+        [] { return WebBrowser::all().back()->currentUrl().find(L"snapshot_viewer") != IString::npos; });
+    const PageDriver viewer(WebBrowser::all().back());
+    viewer.expect("find('.full img')?.naturalWidth > 100");
+    viewer.see("footer", "v2");
+    DialogScript::get()->add(L"SaveButton", L"click");
+    viewer.click(".main");
+    waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
+}
+
+TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    run("Store.Answers 503 0 comments");
+    page->click("textarea");
+    page->type("Keep me");
+    page->press(Qt::Key_Return, Qt::ControlModifier);
+    page->see(".status", "Post failed");
+    page->expect("find('textarea').value", "Keep me");
+
+    // It is not put on the version before the one that it speaks of.
+    run("Store.Answers 503 0 upload");
+    addBody(bracket, L"Rib", 2);
+    page->click(".writing .main");
+    page->see(".status", "could not be saved");
+    EXPECT_TRUE(service.comments(lineage).empty());
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    page->see(".state", "offline mode");
+    run("Store.Answers good");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    page->expect("find('textarea')?.value", "Keep me");
+    page->click(".writing .main");
+    page->expect("texts('article .body')", "Keep me");
+
+    page->click("article .text", "Reply");
+    post(*page, "Done", "article");
+    page->expect("texts('.reply .body') + all('article form').length", "Done0");
+    run("Store.EditComment Bracket \"Done now\"");
+    page->expect("texts('.reply .body')", "Done now");
+    page->click(".reply [name=delete]");
+    page->click("dialog .main");
+    page->expect("texts('.body')", "Keep me");
+    page->click("[name=delete]");
+    page->click("dialog .main");
+    page->see(".state", "No comments yet");
+    EXPECT_TRUE(service.comments(lineage).empty());
+}
+
+TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
+    waitUntilFollowed();
+    Document* const other = design("Other");
+    EXPECT_FALSE(panel.jsObject());
+    run("Store.Colleague comment Bracket \"<img src=x> needs a fillet here\"");
+    const NotificationInfo first = awaitNotice(1);
+    EXPECT_EQ(first.heading, L"Robin Berg commented on Bracket v1");
+    EXPECT_EQ(first.message, L"&lt;img src=x&gt; needs a fillet here");
+
+    NotificationStore::get()->activate(first.id);
+    EXPECT_EQ(shown(), bracket);
+    EXPECT_TRUE(notices().empty());
+    ASSERT_TRUE(panel.getWebBrowser());
+    const PageDriver page(panel.getWebBrowser());
+    page.expect("texts('.body') + all('img, [name=delete]').length", "<img src=x> needs a fillet here0");
+
+    run("Store.Colleague reply Bracket Soon");
+    const NotificationInfo second = awaitNotice(1);
+    EXPECT_EQ(second.heading, L"Robin Berg replied on Bracket");
+    EXPECT_EQ(second.message, L"Re: &lt;img src=x&gt; needs...<br>Soon");
+    // Also after the notice was closed unread.
+    NotificationStore::get()->deleteNotification(second.id);
+    page.click(".heading button");
+    page.expect("texts('.reply .body')", "Soon");
+
+    run("Store.Colleague uncomment Bracket");
+    EXPECT_EQ(awaitNotice(1).heading, L"Robin Berg deleted a comment on Bracket");
+    page.click(".heading button");
+    page.expect("all('.reply').length", "0");
+    EXPECT_TRUE(notices().empty());
+
+    // The answer for one design comes while the other is shown.
+    write(page, ".writing", "For the bracket");
+    run("Store.Answers slow 300 comments");
+    say("Comments.getComments");
+    activate(other);
+    page.see(".state", "No comments yet");
+    page.expect("find('textarea').value + all('article').length", "0");
+    activate(bracket);
+    page.expect("find('textarea')?.value + all('article').length", "For the bracket1");
+    newDesign(L"Unsaved");
+    page.see(".state", "Save this document");
+    page.expect("all('article, textarea').length", "0");
+}
+
+TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
+    const auto text = Tests::newFolder() / "secret.png";
+    ASSERT_TRUE(FileUtil::writeFile(text, "no picture").isOk());
+    const std::tuple<HString, HString, HString> cases[] = {
+        {"Comments", "{}", "-"},
+        {"Comments.unknown", "{}", ""},
+        {"playTextScript", "Application.Exit", "-"},
+        {"Comments.postText", "{}", ""},
+        {"Comments.postText", R"({"comment": "x", "lineageUri": "urn:other"})", ""},
+        {"Comments.postImage", R"({"comment": "x", "localFilePath": "/none"})",
+         R"({"local file path error ":"/none"})"},
+        {"Comments.replyText", R"({"comment": "x"})", "-"},
+        {"Comments.getWorkspaceAndVersion", R"({"id": "none"})", "-"}};
+    for (const auto& [message, arguments, answer] : cases)
+        EXPECT_EQ(say(message, arguments), answer) << message << arguments;
+    say("Comments.postImage", R"({"comment": "x", "localFilePath": ")" + text.string() + "\"}");
+    say("Comments.postText",
+        R"({"comment": "sound", "externalEntityId": "1", "associatedPointOffset": [1, 2]})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    ThreadPool::stopSharedThreadPool();
+    ASSERT_EQ(service.comments(lineage).size(), 1u);
+    const JSONNode kept(service.comments(lineage)[0].properties);
+    EXPECT_FALSE(kept.exists("links"));
+
+    const auto pictures = ossServiceFactory({});
+    HString file;
+    run("Comments.ClearOssCache");
+    for (const char* key : {"", "urn:x/", "..", "missing.png"})
+        EXPECT_FALSE(pictures->downloadFile(key, file)) << key;
+    EXPECT_TRUE(std::filesystem::is_empty(run("Comments.OssCacheLocation")));
+    ASSERT_TRUE(pictures->downloadFile(kept["image"]["originalUrn"].asHString(), file));
+    EXPECT_THAT(imageDataUrl(file), testing::StartsWith("data:image/png;base64,iVBOR"));
+
+    closeAll();
+    EXPECT_EQ(say("Comments.refresh"), "-");
+    EXPECT_EQ(JSONNode(say("Comments.getVersion"))["commentVersion"].asInt(), 2);
+}
+
+TEST_F(CommentsPanel, TheViewAndTheIdsComeBackAsTheyWere) {
+    CommentsUIAdapter adapter;
+    lookDownOn(1, 1);
+    camera().toggleProjection(Scene::EProjection::perspective);
+    const Scene::CameraParameters before = camera().parameters();
+    Comments::CameraInfo info = *adapter.getActiveCamera();
+    lookDownOn(7, 7);
+    adapter.setActiveCamera(info);
+    EXPECT_EQ(camera().projection(), before.projection);
+    EXPECT_NEAR(camera().extentsWidth(), before.extentsWidth, 1e-9);
+    EXPECT_LT(camera().position().distanceTo(before.position), 1e-9);
+
+    // A view that was much wider than this one stays whole.
+    info.projection = Comments::CameraProjectionType::orthographic;
+    info.extentsHeight = 100;
+    info.aspectRatio = 50;
+    adapter.setActiveCamera(info);
+    const auto wide = adapter.getActiveCamera();
+    EXPECT_NEAR(wide->extentsHeight * wide->aspectRatio, 5000, 1e-6);
+    info.eye = info.target;
+    adapter.setActiveCamera(info);
+    EXPECT_EQ(adapter.getActiveCamera()->eye, wide->eye);
+
+    const ObjectPath block(root(bracket)->bodies().at(0));
+    SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(block)});
+    EXPECT_EQ(run("Comments.testExternalId"), block.toString() + "\n\n");
+    EXPECT_EQ(run("Comments.testQvwViewable"), "retrieve Viewable ID succeeded");
+    EXPECT_EQ(run("Comments.SwitchVersion"), "switch from version 2 to version 1");
+    closeAll();
+    EXPECT_FALSE(adapter.getActiveCamera());
+    for (const char* line : {"Comments.screenShot", "Comments.testExternalId", "Comments.testQvwViewable"})
+        EXPECT_EQ(attempt(line).code, 1) << line;
+}
+
+}  // namespace

@@ -1,0 +1,142 @@
+#pragma once
+
+#include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Comments/CommentUtilities.h"
+#include "Platform/Data/Comments/CommentsService.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Selection.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Commands/Collaboration/Comments/CommentsUIAdapter.h"
+
+#include <list>
+
+namespace Ku::Commands {
+
+class SnapshotViewer;
+
+/// The design that the user comments on. Without a `file` it is in no project.
+struct CommentedDesign {
+    static CommentedDesign active();
+
+    Ks::Document* document = nullptr;
+    Comments::Utilities::CloudFilePointer file;
+    Ks::HString urn, version;
+};
+
+/// Stands between the comments page and the comments service: it answers the page's "Comments." messages, and
+/// turns what the service reports into events for the page and notices for the user. On the user-interface
+/// thread.
+class CommentsHandler : private Comments::CommentsEventSite, private Ks::NotificationsEventSite {
+public:
+    static CommentsHandler& instance();
+    /// The tab's document that shows a design, the active one first.
+    static Ks::Document* openDesign(const Ks::HString& urn, const Ks::Document* except = nullptr);
+
+    bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
+
+    bool isOnline() const { return online_; }
+    void isOnline(bool online);
+    void isObjectPointLinkSupported(bool supported);
+    /// Whether there is a page that shows how a request went.
+    void isPanelPostProxySupported(bool supported) { panelPostProxySupported_ = supported; }
+    CommentsUIAdapter& uiAdapter() { return uiAdapter_; }
+
+    // What the commands on the canvas tell the page.
+    void startCommentInteractiveCmd(const Ks::HString& context);
+    void endCommentInteractiveCmd();
+    /// An empty path stands for none.
+    void setAssociationBody(const Ks::ObjectPath& body);
+    /// `offset` is from the body's origin, along its own axes.
+    void setAssociationPoint(const Ks::ObjectPath& body, const DrGePoint3d& offset);
+    void onEnterViewComment();
+    void onExitViewComment();
+
+    // What the panel's controller hears.
+    void onDocumentUploaded(const Ks::CloudService::CloudFile& file);
+    void onDocumentUploadCanceled(const Ks::HString& urn);
+    void onSessionPostActivateForAsset();
+    void onSignOut();
+    void onApplicationClosing();
+
+private:
+    /// A message of the page. One with an error in its status counts as not handled.
+    struct Call {
+        const Ks::HString& message;
+        const Ks::JSONNode arguments;
+        Ks::HString& answer;
+        CommentedDesign design{};
+        Ks::Status status{};
+
+        Ks::HString text(const char* name) const { return arguments[name].asHString(); }
+        bool has(std::initializer_list<const char*> names) const;
+    };
+    struct PendingPost {
+        Comments::RequestData request;
+        Ks::PassiveRef<Ks::Document> document;
+        Ks::IString imagePath;
+        Ks::HString requestToken;
+    };
+    enum RefreshStatus { eRequesting, eFinished, eRefreshFailed };
+    enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, ePosted };
+
+    CommentsHandler();
+    ~CommentsHandler() override;
+    static void send(const Ks::HString& event, const Ks::JSONRef& payload);
+
+    // Messages.
+    std::optional<Ks::JSONNode> answerAboutSession(const Ks::HString& message) const;
+    void dispatch(Call& call);
+    void onGetComments(Call& call);
+    void onRefresh(Call& call);
+    void onDeleteComment(Call& call);
+    void onGetWorkspaceAndVersion(Call& call);
+    void onViewCommentAfterOpenVersion(Call& call);
+    void onCancelCommand(Call& call);
+
+    // Pictures.
+    void onTakeScreenshot(Call& call);
+    void onChooseImage(Call& call);
+    void onSaveAsImage(Call& call);
+    void downloadOssImage(Call& call);
+    void onViewScreenshot(Call& call);
+    static Ks::IString takeScreenShot(Ks::Status& status);
+
+    // Posting.
+    void handlePost(Call& call);
+    bool addLink(Call& call, PendingPost& post);
+    void postAfterSave(const PendingPost& post);
+    void postNow(const PendingPost& post);
+    void postAfterUpload(const PendingPost& post, const Ks::CloudService::CloudFile& file);
+    void waitForUpload(const PendingPost& post, const Ks::HString& urn);
+    void failWaitingPosts(const Ks::HString& urn, const Ks::IString& reason);
+    static void reportPostingProxyStatus(const Ks::HString& token, ProxyStatus status,
+                                         const Ks::IString& reason = {});
+
+    // What the service reports.
+    void onQueryCommentsEvent(Comments::QueryCommentsEvent& event) override;
+    void onChangesEvent(Comments::ChangesEvent& event) override;
+    void onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) override;
+    void onUpdateCameraEvent(Comments::UpdateCameraEvent& event) override;
+    void onActivateNotification(Ks::ActivateNotificationEvent& event) override;
+    /// Returns whether the token was that of a refresh.
+    bool endRefresh(const Ks::HString& token, RefreshStatus status);
+    static Ks::JSONNode refreshStatus(const Ks::HString& token, RefreshStatus status);
+    static void refreshDocumentComments(const CommentedDesign& design);
+    static void showOwnChange(const CommentedDesign& design, const Comments::TreeNode& node,
+                              Comments::ChangeType type, const Ks::HString& token);
+
+    const std::shared_ptr<Comments::ServiceHelper> serviceHelper_;
+    CommentsUIAdapter uiAdapter_;
+    std::unique_ptr<SnapshotViewer> snapshotViewer_;
+    /// By the URN of the design.
+    std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
+    std::set<Ks::HString> pendingRefreshTokens_;
+    /// The arguments of the command that views a comment once its version is shown.
+    std::optional<Ks::JSONNode> viewAfterActivation_;
+    Ks::HString interactiveCommandContext_;
+    bool online_ = false;
+    bool objectPointLinkSupported_ = true;
+    bool panelPostProxySupported_ = false;
+};
+
+}  // namespace Ku::Commands

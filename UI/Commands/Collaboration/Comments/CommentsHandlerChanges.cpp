@@ -1,0 +1,192 @@
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
+#include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Comments::CacheManager;
+using Comments::CommentsEventSite;
+using Comments::TreeNode;
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::OldNotificationCenter;
+using Ks::Strings::sanitizeName;
+
+namespace {
+
+/// Names the people who are mentioned in a comment and its replies.
+void updateCommentForActivityUI(const Ks::CloudService::CloudFile& file, const Ks::JSONRef& comment) {
+    if (HString body = comment["body"].asHString(); Comments::Utilities::updateAtMention(file, body))
+        comment["body"] = body;
+    for (const Ks::JSONRef& reply : comment["comment"].children())
+        updateCommentForActivityUI(file, reply);
+}
+
+/// As rich text.
+IString cut(const IString& text, std::size_t limit) {
+    const IString ellipsis = localizedString("CommmentsNotificationEllipses", "...");
+    return sanitizeName(text.size() <= limit ? text : text.substr(0, limit - ellipsis.size()) + ellipsis);
+}
+
+IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type, const Ks::Document& design) {
+    const IString did = type == Comments::removed
+                            ? localizedString("CommmentsNotificationDeletedOn", "deleted a comment on")
+                        : comment.record().parentId.empty()
+                            ? localizedString("CommmentsNotificationCommentedOn", "commented on")
+                            : localizedString("CommmentsNotificationRepliedOn", "replied on");
+    // Replies belong to no version.
+    const HString version = comment.parentVersion().empty() ? "" : " v" + comment.parentVersion();
+    return sanitizeName(comment.actorName()) + L" " + did + L" " + cut(design.documentName(), 16) +
+           Ks::ToIString(version);
+}
+
+/// Tells of what somebody else did to the comments of an open design.
+void notify(const Comments::Comment& comment, Comments::ChangeType type) {
+    const Ks::Document* const design = CommentsHandler::openDesign(comment.record().itemId);
+    // Without a parent it is a reply that went with its comment.
+    const TreeNode::Pointer parent = CacheManager::get()->getCache(comment.parentUrn());
+    if (!design || !parent)
+        return;
+    IString message = cut(comment.body(), 140);
+    if (parent->comment())
+        message = localizedString("CommmentsNotificationRe", "Re") + L": " +
+                  cut(parent->comment()->body(), 20) + L"<br>" + message;
+    else if (comment.hasAttachment())
+        message += L"<br>(" +
+                   localizedString("CommmentsNotificationScreenshotAttached", "Screenshot attached") + L".)";
+    const JSONNode data;
+    data["urn"] = comment.urn();
+    data["parentUrn"] = comment.parentUrn();
+    data["documentUrn"] = comment.record().itemId;
+    data["changeType"] = int(type);
+    // Only a notice with a message gets its link.
+    OldNotificationCenter::get()->sendNotification(
+        noticeTitle(comment, type, *design), message.empty() ? L" " : message,
+        localizedString("ShowActivityFeedCommand", "Show Comments"), data.toIString(),
+        CommentsEventSite::changeNotificationClientID(),
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
+}
+
+HString designOf(const Ks::Notification& notice) {
+    return JSONNode(Ks::ToHString(notice.contextInfo().userData()))["documentUrn"].asHString();
+}
+
+/// Of one design, or of all.
+void removeNotices(const std::optional<HString>& urn) {
+    std::vector<Ks::Notification*> notices;
+    OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::changeNotificationClientID(),
+                                                          notices);
+    for (const Ks::Notification* notice : notices) {
+        if (!urn || designOf(*notice) == urn)
+            OldNotificationCenter::get()->remove(notice);
+    }
+}
+
+}  // namespace
+
+void CommentsHandler::refreshDocumentComments(const CommentedDesign& design) {
+    if (!ActivityFeedController::get()->jsObject())
+        return;
+    const auto tree = design.file ? CacheManager::get()->getCache(design.urn) : nullptr;
+    const JSONNode comments = tree ? TreeNode::sort(tree, Comments::DateCompare())->toJson() : JSONNode("[]");
+    for (const Ks::JSONRef& comment : comments.children())
+        updateCommentForActivityUI(*design.file, comment);
+    send("setComments", comments);
+}
+
+void CommentsHandler::onQueryCommentsEvent(Comments::QueryCommentsEvent& event) {
+    if (!event.metaData.empty() && event.metaData != id())
+        return;
+    if (const auto design = CommentedDesign::active(); design.file && design.urn == event.commentsNode->urn())
+        refreshDocumentComments(design);
+}
+
+void CommentsHandler::showOwnChange(const CommentedDesign& design, const TreeNode& node,
+                                    Comments::ChangeType type, const HString& token) {
+    if (type == Comments::removed) {
+        const JSONNode json;
+        json["id"] = node.urn();
+        return send("deleteComment", json);
+    }
+    const JSONNode comment = node.toJson();
+    updateCommentForActivityUI(*design.file, comment);
+    if (type == Comments::added)
+        comment["requestToken"] = token;
+    send(type == Comments::added ? "notifyNewComment" : "updateComment", comment);
+}
+
+/// The user's own changes show at once. Those of others wait behind a notice, so that the list doesn't move
+/// under the reader.
+void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
+    const bool isRefresh = endRefresh(event.requestToken, eFinished);
+    const auto design = CommentedDesign::active();
+    const HString user = Ks::LocalService::get()->currentUserId();
+    for (const auto& [node, type] : event.changes) {
+        const Ks::Store::Comment& record = node->comment()->record();
+        const bool isShown = design.file && record.itemId == design.urn;
+        if (isShown && isRefresh)
+            continue;
+        if (record.authorId != user)
+            notify(*node->comment(), type);
+        else if (isShown)
+            showOwnChange(design, *node, type, event.requestToken);
+        else if (type == Comments::added && !event.requestToken.empty())
+            reportPostingProxyStatus(event.requestToken, ePosted);
+    }
+    // The whole list, also when the user has closed the notices without following them.
+    if (isRefresh && design.file) {
+        removeNotices(design.urn);
+        refreshDocumentComments(design);
+    }
+}
+
+void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
+    endRefresh(event.requestToken, eRefreshFailed);
+    if (panelPostProxySupported_)
+        reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
+}
+
+bool CommentsHandler::endRefresh(const HString& token, RefreshStatus status) {
+    if (pendingRefreshTokens_.erase(token) == 0)
+        return false;
+    if (pendingRefreshTokens_.empty())
+        send("refreshStatus", refreshStatus(token, status));
+    return true;
+}
+
+JSONNode CommentsHandler::refreshStatus(const HString& token, RefreshStatus status) {
+    static constexpr const char* words[] = {"Requesting", "Finished", "Failed"};
+    const JSONNode json;
+    json["requestToken"] = token;
+    json["statusType"] = words[status];
+    json["statusMessage"] = words[status];
+    return json;
+}
+
+void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& event) {
+    if (!OldNotificationCenter::get()->exists(event.notification()))
+        return;
+    const Ks::NotificationContextInfo& context = event.notification()->contextInfo();
+    if (context.clientID() == errorNotificationClientID())
+        MessageBox::error(context.userData());
+    if (context.clientID() != changeNotificationClientID())
+        return;
+    const HString urn = designOf(*event.notification());
+    removeNotices(urn);
+    const Ks::Document* const document = openDesign(urn);
+    if (!document || !SessionMgr::documentSession(document)->activateDocument())
+        return;
+    ActivityFeedController::get()->expandIfCollapsed();
+    refreshDocumentComments(CommentedDesign::active());
+}
+
+void CommentsHandler::onSignOut() {
+    isOnline(false);
+    uploadWaiters_.clear();
+    removeNotices({});
+}
+
+}  // namespace Ku::Commands

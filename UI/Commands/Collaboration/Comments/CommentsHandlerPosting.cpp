@@ -1,0 +1,203 @@
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Collaboration/Comments/CommentCommands.h"
+#include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku::Commands {
+
+using Comments::Service;
+using Ks::HString;
+using Ks::IString;
+using Ks::JSONNode;
+using Ks::CloudService::CloudFileStore;
+using Ks::CloudService::QueueItem;
+namespace Utilities = Comments::Utilities;
+
+namespace {
+
+bool exists(const IString& path) {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(Ks::toPath(path), ignored);
+}
+
+/// A design that can't be saved is commented as its project has it.
+bool needsSave(const Ks::Document& document) {
+    return document.isDirty() && !document.isReadOnly();
+}
+
+void saveCloudDocument(const Ks::Document& document) {
+    CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
+    context.addArgument(CommandContext::documentSessionArgumentName(),
+                        SessionMgr::documentSession(&document));
+    context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
+    CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+}
+
+/// An upload that was refused or held back stays in the queue, and no event tells of it.
+bool isStuck(const HString& urn) {
+    QueueItem upload;
+    return CloudFileStore::get()->getQueueItemById(urn, upload) &&
+           (upload.state == QueueItem::State::failed || upload.attempts > 0 ||
+            !CloudFileStore::get()->isUploading());
+}
+
+IString notSaved() {
+    return localizedString("CommentDesignNotSaved", "The design could not be saved to its project.");
+}
+
+}  // namespace
+
+void CommentsHandler::handlePost(Call& call) {
+    const bool isReply = call.message == "Comments.replyText";
+    // A page that lags behind a switch of designs must not comment on the wrong one.
+    if (!call.has({"comment"}) || call.arguments["lineageUri"].asHString(call.design.urn) != call.design.urn)
+        return;
+    PendingPost post{
+        Comments::RequestData(call.arguments["comment"].asIString(), isReply ? "" : call.design.version),
+        call.design.document,
+        {},
+        Utilities::generateRequestToken()};
+    const JSONNode answer;
+    if (call.message == "Comments.postImage") {
+        if (!call.arguments["localFilePath"].get(post.imagePath))
+            return;
+        if (!exists(post.imagePath)) {
+            answer["local file path error "] = post.imagePath;
+            call.answer = answer.stringify();
+            return;
+        }
+    }
+    if (!call.text("externalEntityId").empty() && !addLink(call, post))
+        return;
+    if (const auto camera = uiAdapter_.getActiveCamera())
+        camera->updateRequestData(post.request);
+    // The design may be measured in another unit by the time somebody looks at the comment.
+    post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
+
+    if (!isReply) {
+        post.request.setViewable(Viewables::getActiveViewableID());
+        if (needsSave(*post.document.get()))
+            Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
+        else
+            postNow(post);
+    } else if (call.has({"parentId"})) {
+        Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
+    } else {
+        return call.status.addError(L"handlePost failed");
+    }
+    answer["requestToken"] = post.requestToken;
+    call.answer = answer.stringify();
+    // A reply leaves alone what the user is picking for another comment.
+    if (!isReply)
+        CommentCommands::end(CommentCommands::pick);
+}
+
+/// Such a comment always has a picture, for those who can't open the design.
+bool CommentsHandler::addLink(Call& call, PendingPost& post) {
+    post.imagePath = call.arguments["localFilePath"].asIString();
+    if (!exists(post.imagePath))
+        post.imagePath = takeScreenShot(call.status);
+    if (!exists(post.imagePath))
+        return false;
+    const Ks::JSONRef offset = call.arguments["associatedPointOffset"];
+    if (!offset)
+        post.request.addLinkEntity(call.text("externalEntityId"));
+    else if (offset.isArray() && offset.size() == 3 &&
+             std::ranges::all_of(offset.children(), &Ks::JSONRef::isNumber))
+        post.request.addLinkPoint(call.text("externalEntityId"),
+                                  {offset[0].asDouble(), offset[1].asDouble(), offset[2].asDouble()});
+    if (Utilities::getLinkEntitySupportStatus(post.document.get()) == 0)
+        post.document->markDirty(true);
+    return true;
+}
+
+void CommentsHandler::postAfterSave(const PendingPost& post) {
+    if (post.document && needsSave(*post.document.get())) {
+        reportPostingProxyStatus(post.requestToken, eSavingDocument);
+        saveCloudDocument(*post.document.get());
+    }
+    // On the version before, the comment would speak of something that isn't there.
+    if (post.document && !needsSave(*post.document.get()))
+        postNow(post);
+    else
+        reportPostingProxyStatus(post.requestToken, eFailed, notSaved());
+}
+
+void CommentsHandler::postNow(const PendingPost& post) {
+    HString urn, version;
+    Ks::Status status;
+    auto file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);
+    if (file && CloudFileStore::get()->isLineageQueued(urn))
+        return waitForUpload(post, urn);
+    // The upload may have ended, with a new version, between the two questions.
+    file = Utilities::getDocucmentUrn(post.document.get(), urn, version, status);
+    if (file)
+        postAfterUpload(post, *file);
+    else
+        reportPostingProxyStatus(post.requestToken, eFailed, notSaved());
+}
+
+void CommentsHandler::postAfterUpload(const PendingPost& post, const Ks::CloudService::CloudFile& file) {
+    reportPostingProxyStatus(post.requestToken, ePosting);
+    Comments::RequestData request = post.request;
+    request.version(Ks::ToHString(file.versionText()));
+    // A failure comes as an event.
+    Ks::Status status;
+    Service::get()->post(file.lineageUrn, post.imagePath, request, post.requestToken, status);
+}
+
+void CommentsHandler::waitForUpload(const PendingPost& post, const HString& urn) {
+    reportPostingProxyStatus(post.requestToken, eUploadingCloudDocument);
+    uploadWaiters_[urn].push_back(post);
+    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make([this, urn] {
+        if (isStuck(urn))
+            failWaitingPosts(urn, notSaved());
+        return !uploadWaiters_.contains(urn);
+    }));
+}
+
+void CommentsHandler::onDocumentUploaded(const Ks::CloudService::CloudFile& file) {
+    // An earlier save has arrived, and the one for the comment is still to come.
+    if (CloudFileStore::get()->isLineageQueued(file.lineageUrn))
+        return;
+    if (const auto waiting = uploadWaiters_.extract(file.lineageUrn)) {
+        for (const PendingPost& post : waiting.mapped())
+            postAfterUpload(post, file);
+    }
+}
+
+void CommentsHandler::onDocumentUploadCanceled(const HString& urn) {
+    failWaitingPosts(urn, localizedString("CommentUploadCancelled", "Upload cancelled"));
+}
+
+void CommentsHandler::failWaitingPosts(const HString& urn, const IString& reason) {
+    if (const auto waiting = uploadWaiters_.extract(urn)) {
+        for (const PendingPost& post : waiting.mapped())
+            reportPostingProxyStatus(post.requestToken, eFailed, reason);
+    }
+}
+
+void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus status,
+                                               const IString& reason) {
+    static constexpr struct {
+        const char *type, *key, *text;
+    } reports[] = {{"SavingDocument", "CommmentsPostStatusSavingDocument", "Saving..."},
+                   {"UploadingCloudDocument", "CommmentsPostStatusUploadingDocument", "Uploading..."},
+                   {"Posting", "CommmentsPostStatusPosting", "Posting..."},
+                   {"Failed", "CommmentsPostStatusFailed", "Failed"},
+                   {"Posted", "CommmentsPostStatusPosted", "Posted"}};
+    const JSONNode json;
+    json["requestToken"] = token;
+    json["statusType"] = reports[status].type;
+    json["statusMessage"] = localizedString(reports[status].key, reports[status].text);
+    if (!reason.empty())
+        json["reason"] = reason;
+    send("postingStatus", json);
+}
+
+}  // namespace Ku::Commands
