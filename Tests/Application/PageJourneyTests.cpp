@@ -65,8 +65,8 @@ Test.Validate PersonalizationScreenValidator "When I click 'Get started'"
 
 Document.Create VeltraAssetType
 Dashboard.SaveCmd "First draft" Axle
-Dashboard.ActivateProject Workshop
 Commands.Start GuideOpenCommand
+Test.Page guide "Then I should see 'Take a Tour'"
 Service.Insight "Fillets 12" "Round the edges last."
 Test.Page guide "Then I should see 'Fillets 12'"
 Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 12 /useRegex /waitForContent
