@@ -346,11 +346,10 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
     if (!control || !definition->isVisible(&context) || !control->visible())
         return;
-    // First, since a command may bring its name up to date when it is asked.
-    const bool applicable = definition->isApplicable(&context) && control->enabled();
     const Info* info = control->info();
     const QString name = Ks::toQString(text.empty() ? info->name() : text);
     const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
+    const bool applicable = definition->isApplicable(&context) && control->enabled();
     if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
         QMenu* below = menu->addMenu(picture, name);
         below->setEnabled(applicable);
@@ -395,6 +394,9 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
                 fill(menu->addMenu(Icons::named(Ks::ToHString(item->icon)), Ks::toQString(item->text())),
                      item->items);
         } else {
+            // A command may bring its name up to date when it is asked.
+            if (const CommandDefinition* command = item->definition())
+                command->isApplicable(&context);
             add(menu, item->definition(), item->text(), item->icon);
         }
     }
