@@ -9,7 +9,8 @@ namespace {
 Tests::Outcome replay(const std::string& lines, const QStringList& afterwards = {}) {
     const auto script = Tests::newFolder() / "journey.txt";
     EXPECT_TRUE(Ks::FileUtil::writeFile(script, lines).isOk());
-    return Tests::execute(QStringList{"Transcripting.Replay " + QString::fromStdString(script.string())} + afterwards);
+    return Tests::execute(QStringList{"Transcripting.Replay " + QString::fromStdString(script.string())} +
+                          afterwards);
 }
 
 }  // namespace
@@ -75,5 +76,5 @@ Test.Page history-v2 "Then I should see 'First draft'"
 )~",
                                 {R"(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
+        EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
 }
