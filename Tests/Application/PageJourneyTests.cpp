@@ -74,7 +74,7 @@ Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 12 /useRegex 
 Commands.Start ShowHistoryCmd
 Test.Page history-v2 "Then I should see 'First draft'"
 )~",
-                                {R"(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)"});
+                                {R"~(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)~"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
         EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
 }
