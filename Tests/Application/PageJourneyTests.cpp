@@ -52,7 +52,8 @@ Test.Validate DataPanelBulkQuery folder items
 }
 
 TEST(PageJourney, reaches_both_panels_of_the_home_tab_and_the_pages_beside_a_design) {
-    const auto outcome = replay(R"~(
+    const auto outcome =
+        replay(R"~(
 Test.OverrideLaunchParameters HomeEnabledInSingleBrowser off
 CDE.udahometab reload
 Test.Page veltra-side-panel "Then I should see '#Projects'"
@@ -74,7 +75,7 @@ Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 12 /useRegex 
 Commands.Start ShowHistoryCmd
 Test.Page history-v2 "Then I should see 'First draft'"
 )~",
-                                {R"~(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)~"});
+               {R"~(-Test.Validate veltraGuideHtmlContentValidator tip "Fillets (\\d+)" 13 /useRegex)~"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-        EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
+    EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
 }
