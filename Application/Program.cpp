@@ -36,12 +36,16 @@ const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty 
 const Ks::CommandLineOption serviceUtility("serviceUtil",
                                            "Opens only the tools for a program that does not start");
 
-/// What pages have kept goes here, before they are shown. Designs are cached for a user: they go when he
-/// signs in.
+/// Removes what pages have kept, and pictures that are made or fetched again. Cached designs stay: somebody
+/// who works offline has no others.
 void clearCaches() {
+    if (!Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
+        return;
+    const std::filesystem::path local = Ks::PathInfo::userDataDirectoryLocal();
     std::error_code ignored;
-    if (Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
-        std::filesystem::remove_all(Ks::PathInfo::userDataDirectoryLocal() / "web", ignored);
+    for (const auto& folder :
+         {local / "web", local / "commentsOssImages", Ks::PathInfo::cloudCacheDirectory() / "Avatars"})
+        std::filesystem::remove_all(folder, ignored);
 }
 
 /// Standard error is for what scripts have to know. Qt's remarks go into the log, its last words to both.
