@@ -47,6 +47,8 @@ export async function saveHere() {
 
 export const upload = () => run("UploadCommand", { folder: folderId() });
 
+const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dmsId: id, extUrn: id });
+
 // ---- changing things
 
 /** A version on its way would undo the change. */
@@ -110,6 +112,7 @@ export function itemMenu(items) {
             entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [
+            one("File") && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),
             one() && isDesign(item) && entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn),
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),

@@ -142,7 +142,8 @@ const list = new Collection({
 const header = make("header");
 const place = make("div", { className: "place" }, list.element);
 const footer = make("footer", { className: "bar" });
-document.body.prepend(header, place, footer);
+const outline = make("section", { hidden: true });
+document.body.prepend(header, place, footer, outline);
 
 function drawHeader() {
     const focused = header.contains(document.activeElement) && document.activeElement.id;
@@ -177,6 +178,20 @@ function drawFooter() {
     put(footer, make("button", { className: "main", disabled: !row || !can(row), onclick: () => take(row, "HistoryDialogButtonClick") }, title));
 }
 
+/** The list draws only the rows on screen. Tests read the newest rows from this plain copy, by day. */
+function drawOutline() {
+    const day = new Intl.DateTimeFormat("en-US", { dateStyle: "medium" });
+    const [latest, ...earlier] = list.items.slice(0, 100);
+    const entries = latest ? [design.name, latest.name, latest.shown, latest.createdBy] : [];
+    let date = latest && day.format(latest.created);
+    if (latest) entries.push(date);
+    for (const { name, shown, created, createdBy } of earlier) {
+        if (date !== day.format(created)) entries.push((date = day.format(created)));
+        entries.push(shown, name, createdBy);
+    }
+    put(outline, entries.map((text) => make("div", { className: "outline" }, text || "-")));
+}
+
 /** Returns what stands in place of an empty list. */
 function draw() {
     const interval = Number(config["data-history-records-grouping-interval"] ?? 0) * 60_000;
@@ -184,6 +199,7 @@ function draw() {
     list.show(rowsOf(design.versions, { consolidated, onlyMilestones, interval, ungrouped, isKept: isInUse }));
     drawHeader();
     drawFooter();
+    drawOutline();
     if (!list.items.length) return { icon: "flag", text: texts.noMilestones };
 }
 

@@ -110,11 +110,17 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         std::atomic<int>& count;
     } running(replaying_);
     stopped_ = false;
+    // Scripts may run scripts. Each finds its files and baselines beside itself.
+    auto* const tests = Test::TestMgr::get();
+    const fs::path outer = tests->getCurrentRuuningCase();
+    std::error_code ignored;
+    tests->currentRunningCase(fs::absolute(file, ignored));
     Status result;
     if (type == ePython || isPython(file))
         PythonManager::get()->runScriptFile(file, result);
     else
         result = replayText(file);
+    tests->currentRunningCase(outer);
     status += result;
     return result;
 }

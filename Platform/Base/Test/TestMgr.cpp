@@ -35,10 +35,9 @@ bool TestMgr::toAbsolutePath(fs::path& file) const {
 
 fs::path TestMgr::findMatchedTestPath(const IString& name) const {
     const fs::path current = getCurrentRuuningCase();
-    const fs::path file =
-        (current.empty() ? PathInfo::testSampleDirectory() : current.parent_path()) / toPath(name);
+    const fs::path beside = current.parent_path() / toPath(name);
     std::error_code ignored;
-    return fs::exists(file, ignored) ? file : fs::path();
+    return !current.empty() && fs::exists(beside, ignored) ? beside : findExtraTestDir(name);
 }
 
 fs::path TestMgr::findExtraTestDir(const IString& name) const {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Transcript.h"
 
 namespace Ks {
 
@@ -131,19 +132,23 @@ const TextCommandFunction switchTo("Test", "Switch", "<name> <on|off> Sets a swi
                                        return TextCommandResult();
                                    });
 
-const TextCommandFunction mode(
-    "Test", "Mode",
-    "<testing|context> <on|off> Tells the features that a test runs, or that the program tests itself.",
-    "%s%s", [](const TextCommandParameters& parameters) {
-        auto* manager = Test::TestMgr::get();
-        if (parameters[0] == L"testing")
-            manager->testing(isYes(parameters[1]));
-        else if (parameters[0] == L"context")
-            manager->testContext(isYes(parameters[1]));
-        else
-            return TextCommandResult(1, L"The modes are testing and context.");
-        return TextCommandResult();
-    });
+const TextCommandFunction mode("Test", "Mode",
+                               "<testing|context|alerts> <on|off> Tells the features that a test runs, that "
+                               "the program tests itself, or "
+                               "that message boxes will be validated.",
+                               "%s%s", [](const TextCommandParameters& parameters) {
+                                   auto* manager = Test::TestMgr::get();
+                                   if (parameters[0] == L"testing")
+                                       manager->testing(isYes(parameters[1]));
+                                   else if (parameters[0] == L"context")
+                                       manager->testContext(isYes(parameters[1]));
+                                   else if (parameters[0] == L"alerts")
+                                       TranscriptMgr::get()->validateUIAlerts(isYes(parameters[1]));
+                                   else
+                                       return TextCommandResult(
+                                           1, L"The modes are testing, context and alerts.");
+                                   return TextCommandResult();
+                               });
 
 }  // namespace
 }  // namespace Ks

@@ -34,6 +34,9 @@ private:
     bool optional_;
 };
 
+/// The first parameter of most validations: it tells the runs of one script apart.
+ParamDef nameParameter();
+
 class FlagDef {
 public:
     FlagDef(HString name, HString hint) : name_(std::move(name)), hint_(std::move(hint)) {}
@@ -53,7 +56,7 @@ public:
 
     ValidationDef(HString name, HString group, HString description, Run run, std::vector<FlagDef> flags = {},
                   std::vector<ParamDef> parameters = {}, Check check = defaultValidationFunc());
-    ~ValidationDef();
+    virtual ~ValidationDef();
     ValidationDef(const ValidationDef&) = delete;
     ValidationDef& operator=(const ValidationDef&) = delete;
 
@@ -66,6 +69,10 @@ public:
     void validate(const TextCommandParameters& parameters, Status& status) const;
     /// Looks for missing parameters and unknown flags.
     static Check defaultValidationFunc();
+    /// The check of a validation that looks at its parameters itself.
+    static std::pair<bool, IString> acceptAll(const ValidationDef&, const TextCommandParameters&) {
+        return {true, {}};
+    }
     static const ValidationDef* find(std::wstring_view name);
 
 private:
@@ -79,7 +86,8 @@ private:
 }  // namespace Validation
 
 /// Writes what the program holds to a file and compares it with the file of an earlier run. Results lie in
-/// "Results" beside the running script, the files to compare with in "Baselines".
+/// "Results/<script>" beside the running script, the files to compare with in "Baselines/<script>"; without a
+/// script, both lie in "Validations" in the data folder. An empty extension makes the result a folder.
 class TestValidator {
 public:
     struct AttributeKey {
@@ -92,9 +100,10 @@ public:
 
     /// Has children put into an order before they are compared.
     void sortNodes(bool value) { sortNodes_ = value; }
-    void compareNodesTree(const XMLNode& result, const XMLNode& baseline, Status& status,
-                          int depth = 0) const;
+    void compareNodesTree(const XMLNode& baseline, const XMLNode& result, Status& status) const;
     static XMLString yesNo(bool value) { return value ? "yes" : "no"; }
+    /// Any text as the name of an element or attribute. What XML does not allow there is escaped: "_x0020_".
+    static XMLString xmlName(std::string_view text);
     const HString& GetStrType() const { return type_; }
 
 protected:

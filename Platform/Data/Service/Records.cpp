@@ -28,7 +28,7 @@ HString newId() {
 }
 
 HString newLineageId() {
-    return HString(lineagePrefix) + newId();
+    return HString(lineagePrefix) + QUuid::createUuid().toString(QUuid::WithoutBraces).toStdString();
 }
 
 HString newFolderId() {

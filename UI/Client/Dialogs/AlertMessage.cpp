@@ -7,6 +7,8 @@ namespace Ku {
 
 namespace {
 
+bool areKept = false;
+
 struct SessionAlerts {
     Ks::PassiveRef<AssetSession> session;
     bool enabled = true;
@@ -65,7 +67,12 @@ void AlertMessage::pushAlert(AssetSession* session, const Ks::Status& status, in
 }
 
 void AlertMessage::clearAllAlerts(AssetSession* session) {
-    alertsOf(session).clear();
+    if (!areKept)
+        alertsOf(session).clear();
+}
+
+void AlertMessage::keepAlerts(bool value) {
+    areKept = value;
 }
 
 void AlertMessage::enabled(AssetSession* session, bool value) {

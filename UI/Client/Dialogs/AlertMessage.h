@@ -14,6 +14,8 @@ class AlertMessage {
 public:
     static void pushAlert(AssetSession* session, const Ks::Status& status, int sensitivity = 0);
     static void clearAllAlerts(AssetSession* session);
+    /// While alerts are kept, clearing them does nothing.
+    static void keepAlerts(bool value);
     /// A session that is not enabled takes no new alerts.
     static void enabled(AssetSession* session, bool value);
 

@@ -6,6 +6,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Styles/Theme.h"
@@ -230,7 +231,10 @@ int MessageBox::show() {
         return found != buttons_.end() ? int(found - buttons_.begin()) : 0;
     }
 
-    MessageBoxEvent before(Ks::Event::before, this, dismissed);
+    MessageBoxDetails details{title_, text_, icon_, closeButton_, checkBox_, checked_};
+    for (const Button& button : buttons_)
+        details.buttons.push_back({button.text, button.standard >= 0, button.isDefault});
+    MessageBoxShowEvent before(this, std::move(details));
     MessageBoxEventSource::get()->fireMessageBoxShown(before);
     int result = dismissed;
     if (ScriptedAnswers::get()->automated() || !qobject_cast<QApplication*>(QCoreApplication::instance())) {

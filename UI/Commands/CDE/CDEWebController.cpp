@@ -15,6 +15,7 @@
 #include "UI/Commands/CDE/CDELogger.h"
 #include "UI/Commands/CDE/CDEMgr.h"
 #include "UI/Commands/CDE/CDEStatus.h"
+#include "UI/Commands/CDE/KTestsWebLogsCollector.h"
 #include "UI/Commands/CDE/SendJavascriptEventTask.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -288,7 +289,9 @@ bool CDEWebController::linkClicked(const Ks::IString& url) {
 }
 
 void CDEWebController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
-                                                const Ks::IString& message, int, const Ks::IString&) {
+                                                const Ks::IString& message, int line,
+                                                const Ks::IString& source) {
+    KTestsWebLogsCollector::get().report(jsObjectIdentifier_->name(), level, message, line, source);
     const auto* transcripts = Ks::TranscriptMgr::get();
     const QString text = Ks::toQString(message).toLower();
     if ((transcripts->isDebugging() && !transcripts->replaying()) ||

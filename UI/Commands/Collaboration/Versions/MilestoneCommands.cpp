@@ -31,8 +31,8 @@
 #include "UI/Commands/Support/SimpleCommand.h"
 
 Ku::MilestoneDataUIEventSource* Ku::MilestoneDataUIEventSource::get() {
-    static auto* instance = new MilestoneDataUIEventSource;
-    return instance;
+    static MilestoneDataUIEventSource source;
+    return &source;
 }
 
 namespace Ku::Commands {

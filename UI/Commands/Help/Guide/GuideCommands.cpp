@@ -396,8 +396,5 @@ const GuideTextCommand textCommands[] = {
     {"closeSurvey", "Close FeedbackSurvey", flagAndTest, closeSurvey},
 };
 
-// TODO(validators): VeltraGuideVisibilityValidator, and the validators of the HTML in the guide's and the
-// survey's browser.
-
 }  // namespace
 }  // namespace Ku::Commands

@@ -107,6 +107,8 @@ private:
     void loadFinished(bool ok) override;
     void reportLoadFailure();
     bool linkClicked(const Ks::IString& address) override;
+    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
+                                  const Ks::IString& message, int line, const Ks::IString& source) override;
     void checkVeltraGuideAvailability();
     bool isVeltraGuideAvailable(const Ks::HTTPResponse& response, const Ks::IString& address);
     void watchAvailability();

@@ -10,6 +10,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/CDE/KTestsWebLogsCollector.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 #include "UI/Commands/Support/Localized.h"
@@ -361,7 +362,10 @@ void VeltraGuideController::sendErrorStateReport(const Ks::IString& message) {
     AnalyticsMgr::get()->track(report);
 }
 
-// TODO(validators): in tests the page's console messages go to KTestsWebLogsCollector, under the name of its
-// script object.
+void VeltraGuideController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
+                                                     const Ks::IString& message, int line,
+                                                     const Ks::IString& source) {
+    KTestsWebLogsCollector::get().report(guideJsObjectId()->name(), level, message, line, source);
+}
 
 }  // namespace Ku::Commands

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "UI/Client/Dialogs/MessageBox.h"
+
+namespace Ku {
+
+/// All that a message box shows.
+struct MessageBoxDetails {
+    struct Button {
+        Ks::IString label;
+        bool isStandard;
+        bool isDefault;
+    };
+
+    Ks::IString title;
+    Ks::IString text;
+    int icon;
+    bool hasCloseButton;
+    Ks::IString checkBoxText;
+    bool isChecked;
+    std::vector<Button> buttons;
+};
+
+/// The event before a box is shown.
+class MessageBoxShowEvent : public MessageBoxEvent {
+public:
+    MessageBoxShowEvent(const MessageBox* box, MessageBoxDetails details)
+        : MessageBoxEvent(before, box, MessageBox::dismissed), details_(std::move(details)) {}
+    const MessageBoxDetails& getDetails() const { return details_; }
+
+private:
+    MessageBoxDetails details_;
+};
+
+}  // namespace Ku

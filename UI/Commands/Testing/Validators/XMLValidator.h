@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/Test/Validation.h"
+#include "UI/Commands/Support/Localized.h"
+
+namespace Ku {
+
+using Ks::Test::Validation::nameParameter;
+using Ks::Test::Validation::ValidationDef;
+using Parameters = Ks::TextCommandParameters;
+
+/// A validator whose result is one XML file. The request's first parameter names the run.
+class XMLValidator : public Ks::Test::TestValidator {
+protected:
+    /// Without `root`, the root element has the name of the type.
+    XMLValidator(const Ks::HString& type, const Parameters& parameters, const Ks::HString& root = {})
+        : TestValidator(type, Ks::ToHString(parameters[0]), ".xml"),
+          parameters(parameters),
+          root_(root.empty() ? type : root) {}
+
+    /// Fills the root element. With false, there is no result.
+    virtual bool record(const Ks::XMLNode& root, Ks::Status& status) = 0;
+
+    void onGenerateResult(const Ks::Test::TestContext&, const std::filesystem::path& result,
+                          Ks::Status& status) override {
+        Ks::XMLDocument document;
+        document.setRoot(document.createNode(root_));
+        if (record(document.root(), status))
+            document.save(result, status);
+    }
+
+    const Parameters& parameters;
+
+private:
+    const Ks::HString root_;
+};
+
+/// Appends a new element and returns it.
+inline Ks::XMLNode addElement(const Ks::XMLNode& parent, std::string_view name, std::string_view text = {}) {
+    return parent.pushBack(Ks::XMLDocument().createNode(Ks::Test::TestValidator::xmlName(name), text));
+}
+
+/// The name of a number in a list that begins with 0.
+inline const char* nameOf(int number, std::initializer_list<const char*> names, const char* otherwise) {
+    return number >= 0 && number < int(names.size()) ? names.begin()[number] : otherwise;
+}
+
+/// The run function of a validation whose validator is made of the request.
+template <class Validator>
+void runValidator(const Parameters& parameters, Ks::Status& status) {
+    Validator(parameters).validate(status);
+}
+
+}  // namespace Ku
