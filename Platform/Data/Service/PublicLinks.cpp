@@ -103,7 +103,8 @@ void sendFile(Response& response, const Item& item) {
     if (size == 0)
         return response.set_content("", "application/octet-stream");
     response.set_content_provider(
-        size, "application/octet-stream", [file](std::size_t offset, std::size_t length, httplib::DataSink& sink) {
+        size, "application/octet-stream",
+        [file](std::size_t offset, std::size_t length, httplib::DataSink& sink) {
             HString piece(std::min<std::size_t>(length, 1 << 20), 0);
             return file->seekg(std::streamoff(offset)).read(piece.data(), std::streamsize(piece.size())) &&
                    sink.write(piece.data(), piece.size());
@@ -140,11 +141,13 @@ public:
             // Below the ports that the system hands out by itself.
             const int port = QRandomGenerator::global()->bounded(20000, 32000);
             const HString known = FileUtil::readTextFile(portsFile()).value_or("");
-            if (listen(port) && FileUtil::writeFile(portsFile(), known + std::to_string(port) + "\n").isError())
+            if (listen(port) &&
+                FileUtil::writeFile(portsFile(), known + std::to_string(port) + "\n").isError())
                 servers_.clear();
         }
-        return servers_.empty() ? HString()
-                                : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
+        return servers_.empty()
+                   ? HString()
+                   : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
     }
 
     /// Those who knew the password have to show that they still do.
@@ -164,12 +167,12 @@ private:
             return isLink;
         });
         server->set_payload_max_length(4096);
-        server->set_default_headers(
-            {{"Referrer-Policy", "no-referrer"},
-             {"Cache-Control", "no-store"},
-             {"X-Content-Type-Options", "nosniff"},
-             {"Content-Security-Policy", "default-src 'none'; style-src 'unsafe-inline'; img-src data:; "
-                                         "form-action 'self'; frame-ancestors 'none'"}});
+        server->set_default_headers({{"Referrer-Policy", "no-referrer"},
+                                     {"Cache-Control", "no-store"},
+                                     {"X-Content-Type-Options", "nosniff"},
+                                     {"Content-Security-Policy",
+                                      "default-src 'none'; style-src 'unsafe-inline'; img-src data:; "
+                                      "form-action 'self'; frame-ancestors 'none'"}});
         const auto serve = std::bind_front(&Site::visit, this);
         server->Get("/s/([0-9a-f]{32})(/download)?", serve).Post("/s/([0-9a-f]{32})(/download)?", serve);
         if (server->start(port) == 0)

@@ -54,7 +54,7 @@ const PageCommandList& offeredCommands() {
                                       L"TeamSwitcherCommand",
                                       L"TransferToTeamHubCommand",
                                       L"HistoryCommand",
-L"SimpleSharingPublicLinkCommand",
+                                      L"SimpleSharingPublicLinkCommand",
                                       L"DashboardCreateMilestoneCommand",
                                       L"CreateVersionCommand"};
     return list;

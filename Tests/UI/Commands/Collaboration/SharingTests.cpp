@@ -35,12 +35,14 @@ protected:
         if (url.empty())
             url = createShareAPIURL(CloudBrowser::Browser::get()->currentHubId());
         const JSONNode arguments;
-        arguments["url"] = settings.empty() ? url + "?versionUrn=" + CloudBrowser::Browser::toBase64(version, true) : url;
+        arguments["url"] =
+            settings.empty() ? url + "?versionUrn=" + CloudBrowser::Browser::toBase64(version, true) : url;
         if (!settings.empty())
             (arguments["payload"] = JSONNode(settings))["versionUrn"] = version;
         const auto answer = std::make_shared<HString>();
-        if (!CloudBrowser::Aggregator::get()->openTicket(workflow, arguments.stringify(),
-                                                         [answer](auto&, const HString& data, auto...) { *answer = data; }))
+        if (!CloudBrowser::Aggregator::get()->openTicket(
+                workflow, arguments.stringify(),
+                [answer](auto&, const HString& data, auto...) { *answer = data; }))
             return JSONNode("");
         // Hashing a password takes seconds under the sanitizers.
         Tests::waitUntil([&] { return !answer->empty(); }, 60000);
@@ -60,8 +62,10 @@ protected:
     }
     static HString siteOf(const HString& url) { return url.substr(0, url.find("/s/")); }
     static HString downloadOn(const HString& url, const HTTPResponse& page) {
-        return siteOf(url) +
-               QRegularExpression("href=\"([^\"]*)").match(toQString(page.getData())).captured(1).toStdString();
+        return siteOf(url) + QRegularExpression("href=\"([^\"]*)")
+                                 .match(toQString(page.getData()))
+                                 .captured(1)
+                                 .toStdString();
     }
 
     Document* const bracket = design("Bracket <b>");
@@ -76,7 +80,8 @@ TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
     EXPECT_EQ(ask("getPublicLinkStatus", bracket).stringify(), R"({"shared":false})");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     const HTTPResponse page = visit(url);
-    EXPECT_THAT(page.getData(), testing::AllOf(HasSubstr("<h1>Bracket &lt;b&gt;<"), HasSubstr("<img"), Not(HasSubstr("urn:"))));
+    EXPECT_THAT(page.getData(), testing::AllOf(HasSubstr("<h1>Bracket &lt;b&gt;<"), HasSubstr("<img"),
+                                               Not(HasSubstr("urn:"))));
 
     // It follows the design's saves, and outlasts the run.
     addBody(bracket, L"Rib", 2);
@@ -91,8 +96,10 @@ TEST_F(Sharing, ALinkGivesAwayWhatItAllowsAndNothingElse) {
     EXPECT_EQ(visit(createShareAPIURL({})).getCode(), 401);
 
     ask("updatePublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})");
-    for (const auto& [address, password, code] : {std::tuple(url, "", 401), {url, "Sesame", 403},
-                                                  {url + "/download", "", 401}, {url + "/download?pass=", "", 401},
+    for (const auto& [address, password, code] : {std::tuple(url, "", 401),
+                                                  {url, "Sesame", 403},
+                                                  {url + "/download", "", 401},
+                                                  {url + "/download?pass=", "", 401},
                                                   {url + "?password=sesame", "", 401}}) {
         const HTTPResponse refused = visit(address, password);
         EXPECT_EQ(refused.getCode(), code) << address;
@@ -130,7 +137,8 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
 }
 
 TEST_F(Sharing, WhoMayNotShareIsToldSo) {
-    EXPECT_FALSE(ask("getPublicLinkStatus", bracket, {}, ServiceServer::get()->address() + "/api/hubs").isValid());
+    EXPECT_FALSE(
+        ask("getPublicLinkStatus", bracket, {}, ServiceServer::get()->address() + "/api/hubs").isValid());
     EXPECT_FALSE(ask("createPublicLink", bracket).isValid());
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     EXPECT_EQ(ask("updatePublicLink", bracket, R"({"passwordProtected": true})")["error_reason"].asHString(),
@@ -141,7 +149,8 @@ TEST_F(Sharing, WhoMayNotShareIsToldSo) {
     Tests::waitUntil([] { return !isOffered(L"SimpleSharingPublicLinkCommand"); });
     run("KuCommands.SimpleSharingPublicLinkCmd");
     EXPECT_THAT(ToHString(boxes), HasSubstr("Cannot share <b>Bracket &lt;b&gt;</b>"));
-    EXPECT_EQ(ask("getPublicLinkStatus", bracket)["error_reason"].asHString(), "MESSAGE_SHARING_NOT_AUTHORISED");
+    EXPECT_EQ(ask("getPublicLinkStatus", bracket)["error_reason"].asHString(),
+              "MESSAGE_SHARING_NOT_AUTHORISED");
     EXPECT_EQ(visit(url).getCode(), 404);
     newDesign(L"Unsaved");
     EXPECT_FALSE(isOffered(L"SimpleSharingPublicLinkCommand"));

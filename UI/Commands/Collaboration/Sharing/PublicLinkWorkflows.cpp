@@ -43,7 +43,8 @@ bool hasConfigurationLink(const File& file) {
 
 /// For a design that is configured or uses a configuration.
 std::optional<JSONNode> pimOptions(const File* file) {
-    if (!file || (file->subType() != Ks::CloudFileUtility::ConfiguredDesignSubType && !hasConfigurationLink(*file)))
+    if (!file ||
+        (file->subType() != Ks::CloudFileUtility::ConfiguredDesignSubType && !hasConfigurationLink(*file)))
         return {};
     const JSONNode options;
     options["includePIM"] = true;
@@ -93,14 +94,16 @@ private:
         request.setOperationInfo(operation_.name);
         if (operation_.method == Method::post)
             request.reqInfo(std::make_shared<Ks::NWReqInfo>(operation_.name));
-        request.setCallback([this, alive = shared_from_this()](const Ks::HTTPResponse& response) { finish(response); });
+        request.setCallback(
+            [this, alive = shared_from_this()](const Ks::HTTPResponse& response) { finish(response); });
         Ks::HTTPClient().queueRequest(request);
     }
 
     void finish(const Ks::HTTPResponse& response) {
         Ks::Status status;
         JSONNode json;
-        if (Ks::HTTPUtils::checkResponse(status, response) && Ks::HTTPUtils::extractJSON(status, response, json))
+        if (Ks::HTTPUtils::checkResponse(status, response) &&
+            Ks::HTTPUtils::extractJSON(status, response, json))
             return done(json);
         const JSONNode refusal(response.getData());
         const HString message = refusal["message"].asHString();
@@ -115,7 +118,9 @@ private:
         if (const auto hub = Browser::get()->currentTenant())
             report.addAttribute(L"UserRole", Ks::ToIString(hub->role()));
         if (operation_.method == Method::patch) {
-            const auto flag = [&](const char* name) { return payload[name] ? payload[name].toIString() : L""; };
+            const auto flag = [&](const char* name) {
+                return payload[name] ? payload[name].toIString() : L"";
+            };
             report.addAttribute(L"DownloadEnabled", flag("downloadEnabled"));
             report.addAttribute(L"PasswordProtected", flag("passwordProtected"));
         }
@@ -140,7 +145,8 @@ void RegisterWorkFlows() {
         const auto make = [&operation](const HString&, const Workflow::Arguments& arguments) {
             return std::make_shared<PublicLinkWorkflow>(operation, arguments);
         };
-        Ks::CloudBrowser::Aggregator::get()->registerWorkflow(operation.workflow, {make, Workflow::translateArgs});
+        Ks::CloudBrowser::Aggregator::get()->registerWorkflow(operation.workflow,
+                                                              {make, Workflow::translateArgs});
     }
 }
 

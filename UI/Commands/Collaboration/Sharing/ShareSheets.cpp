@@ -38,7 +38,8 @@ void shareScreenshot(const CommandContext& context) {
     GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
     const auto target = std::ranges::find(targets(), context.argumentAsString(targetArgument), &Info::key);
     const Ks::TemporaryFile picture("png");
-    if (Handler::get() && canvas && target != targets().end() && canvas->saveAsImage(Ks::ToIString(picture.path())))
+    if (Handler::get() && canvas && target != targets().end() &&
+        canvas->saveAsImage(Ks::ToIString(picture.path())))
         Handler::get()->shareImage(numberOf(*target), Ks::ToIString(picture.path()));
 }
 
@@ -46,14 +47,19 @@ void shareScreenshot(const CommandContext& context) {
 class ShareSheetsCmdDef : public SimpleCommand, private IListControlHandler {
 public:
     ShareSheetsCmdDef()
-        : SimpleCommand(
-              {.id = "ShareSheetsCommand",
-               .name = localizedString("ShareSheetsCommand", "Share Screenshot"),
-               .tooltip = {{}, localizedString("ShareSheetsCommandDesc", "Share Screenshot")},
-               .undisturbing = true,
-               .visible = [](const CommandContext& context) { return Handler::get() && Handler::get()->onIsVisible(context); },
-               .applies = [](const CommandContext& context) { return Handler::get() && Handler::get()->onIsApplicable(context); },
-               .run = shareScreenshot}) {}
+        : SimpleCommand({.id = "ShareSheetsCommand",
+                         .name = localizedString("ShareSheetsCommand", "Share Screenshot"),
+                         .tooltip = {{}, localizedString("ShareSheetsCommandDesc", "Share Screenshot")},
+                         .undisturbing = true,
+                         .visible =
+                             [](const CommandContext& context) {
+                                 return Handler::get() && Handler::get()->onIsVisible(context);
+                             },
+                         .applies =
+                             [](const CommandContext& context) {
+                                 return Handler::get() && Handler::get()->onIsApplicable(context);
+                             },
+                         .run = shareScreenshot}) {}
     ~ShareSheetsCmdDef() override {
         if (list_)
             list_->destroy();

@@ -51,7 +51,9 @@ public:
         setObjectName("QTSimpleSharingDlg");
         setWindowTitle(localizedQString("SimpleSharingPublicLinkCommand", "Share File Link"));
         on("getInformation", this, &QTSimpleSharingDlg::getInformation);
-        on("changeSize", [this](const JSONNode& size) { fit({size["width"].asInt(), size["height"].asInt()}); });
+        on("changeSize", [this](const JSONNode& size) {
+            fit({size["width"].asInt(), size["height"].asInt()});
+        });
         on("copy", [](const JSONNode& copied) {
             QGuiApplication::clipboard()->setText(Ks::toQString(copied["text"].asHString()));
         });
@@ -133,8 +135,8 @@ bool mayShare(const File& file, const HString& versionUrn) {
         return questions.showFileSharingNotAllowedDialog(), false;
     constexpr int publicShare = 0;
     if (blocked.any())
-        questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {}, {},
-                                          "ACTUAL");
+        questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {},
+                                          {}, "ACTUAL");
     return !blocked.any();
 }
 
@@ -176,7 +178,8 @@ bool canShare(const CommandContext& context) {
     const auto folder = document->isCloud()
                             ? Browser::get()->getCachedFolderById(Ks::ToHString(document->parentFolderUrn()))
                             : nullptr;
-    return folder ? folder->permission(SHARE_ACTION) : Ks::VeltraTeamManager::get()->getPublicShareStatusCached();
+    return folder ? folder->permission(SHARE_ACTION)
+                  : Ks::VeltraTeamManager::get()->getPublicShareStatusCached();
 }
 
 struct SimpleSharingPublicLinkCmdDef : SimpleCommand {
