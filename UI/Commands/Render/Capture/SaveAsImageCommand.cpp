@@ -194,6 +194,7 @@ private:
         question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
         question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
         question.local.checkedByDefault = wantsLocal();
+        question.cloud.checkedByDefault = !wantsLocal();
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed ||
             (!question.local.enabled() && !question.cloud.enabled()))
             return CommandTranscript::drop();
