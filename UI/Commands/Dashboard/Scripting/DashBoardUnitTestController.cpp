@@ -54,7 +54,7 @@ void setOnline(bool online) {
 }
 
 /// One run of `Dashboard.RunUnitTests`. Its results stay until the next one begins.
-class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController> {
+class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController>, private ApplicationEventSite {
 public:
     /// Null before the first run. Callers hold a copy, since whatever they set off may begin another run.
     static inline std::shared_ptr<DashBoardUnitTestController> current;
@@ -63,6 +63,7 @@ public:
         : resultFile_(Ks::toPath(parameters[0])), suiteSelector_(parameters[1]), startTime_(startTime) {
         for (int i = 4; i < parameters.parameters(); ++i)
             extraParameters_.push_back(parameters[i]);
+        ApplicationEventSource::get()->subscribe(this);
         silence_.setSingleShot(true);
         silence_.setInterval(std::chrono::minutes(2));
         silence_.callOnTimeout([this] { shared_from_this()->abort("The data panel has not answered."); });
@@ -108,6 +109,14 @@ public:
     }
 
 private:
+    /// The next start must not find the offline mode that a suite has left.
+    void applicationClosing(ApplicationEvent&) override {
+        if (isRunning() && suite().worksOffline)
+            Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
+        if (!isFinished_)
+            finish();
+    }
+
     bool isRunning() const { return !isFinished_ && currentSuite_ < suites_.size(); }
     const TestSuite& suite() const { return *suites_[currentSuite_]; }
 
