@@ -64,6 +64,8 @@ public:
         for (int i = 4; i < parameters.parameters(); ++i)
             extraParameters_.push_back(parameters[i]);
         ApplicationEventSource::get()->subscribe(this);
+        pause_.setSingleShot(true);
+        pause_.callOnTimeout([this] { std::invoke(nextStep_, shared_from_this()); });
         silence_.setSingleShot(true);
         silence_.setInterval(std::chrono::minutes(2));
         silence_.callOnTimeout([this] { shared_from_this()->abort("The data panel has not answered."); });
@@ -121,10 +123,8 @@ private:
     const TestSuite& suite() const { return *suites_[currentSuite_]; }
 
     void after(int milliseconds, void (DashBoardUnitTestController::*step)()) {
-        QTimer::singleShot(milliseconds, &silence_, [this, step] {
-            if (!isFinished_)
-                std::invoke(step, shared_from_this());
-        });
+        nextStep_ = step;
+        pause_.start(milliseconds);
     }
 
     void runUnitTests() {
@@ -209,6 +209,7 @@ private:
 
     void finish() {
         isFinished_ = true;
+        pause_.stop();
         silence_.stop();
         // A report must not look like a pass when its test was cut off.
         for (TestCase& test : tests_) {
@@ -229,7 +230,9 @@ private:
     int expectedCount_ = 0, coverageCount_ = 0;
     bool isFinished_ = false;
     Ks::Status problems_;
-    QTimer silence_;
+    void (DashBoardUnitTestController::*nextStep_)() = nullptr;
+    /// Members, since a timer that Qt owns would outlive this module's code.
+    QTimer pause_, silence_;
 };
 
 using Controller = DashBoardUnitTestController;
