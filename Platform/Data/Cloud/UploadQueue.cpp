@@ -104,6 +104,25 @@ void rescue(const fs::path& entry) {
         "Rescued upload");
 }
 
+/// One notice stands for all files, since they wait for the same service.
+void warnOfStuckUpload(const QueueItem& item, const Status& status) {
+    auto* const center = OldNotificationCenter::get();
+    std::vector<Notification*> shown;
+    center->notificationsByClientID(CloudFileStore::notificationWarningClientID(), shown);
+    if (!shown.empty())
+        return;
+    const auto text = [](const char* key, const char* otherwise) {
+        return StringTable::getLocalizedString("KsData", key, otherwise);
+    };
+    center->sendNotification(
+        text("UploadStuckTitle", "The upload has to wait"),
+        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
+            text("UploadStuck", "The file is kept on this computer, and the upload is tried again."),
+        text("UploadStuckLink", "Click here to view warning message."), {},
+        CloudFileStore::notificationWarningClientID(),
+        OldNotificationType::makeByType(OldNotificationType::finishedWithWarningOrError));
+}
+
 /// Ids sort by the time of queueing.
 HString newId(std::int64_t time) {
     static std::atomic<unsigned> counter{0};
@@ -781,6 +800,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         job["stuck"] = again && attempts >= attemptsUntilStuck;
         job["workerLog"] = status.toString();
     });
+    if (again && attempts == attemptsUntilStuck)
+        warnOfStuckUpload(item, status);
     if (again)
         return;
     Application::get()->tasks()->add([this, item, asks] { settle(item, asks); }, "Refused design");
