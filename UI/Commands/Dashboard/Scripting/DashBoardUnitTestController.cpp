@@ -54,7 +54,8 @@ void setOnline(bool online) {
 }
 
 /// One run of `Dashboard.RunUnitTests`. Its results stay until the next one begins.
-class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController>, private ApplicationEventSite {
+class DashBoardUnitTestController : public std::enable_shared_from_this<DashBoardUnitTestController>,
+                                    private ApplicationEventSite {
 public:
     /// Null before the first run. Callers hold a copy, since whatever they set off may begin another run.
     static inline std::shared_ptr<DashBoardUnitTestController> current;
