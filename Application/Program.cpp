@@ -130,8 +130,8 @@ int Program::run() {
         return 1;
     clearCaches();
     Ks::Application::get()->start();
-    dress();
     loadModules();
+    dress();
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
         [] {

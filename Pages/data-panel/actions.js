@@ -5,11 +5,12 @@ import { askName } from "../common/dialog.js";
 import { showDetails, showMembers } from "./details.js";
 import { openItem } from "./list.js";
 import { folderId, isRecents, place } from "./places.js";
-import { app, ask, guarded, isDesign, mayWrite, run, text } from "./session.js";
+import { app, ask, guarded, isDesign, isEnabled, mayWrite, run, text } from "./session.js";
 
 const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });
 
 export async function openFile({ id, name }, version = id) {
+    if (!(await isEnabled("CyclonOpenAttachmentCommand"))) return warn("Open is unavailable", name);
     if (!app.online && !app.cached.has(id)) return warn("Open is unavailable", text("%s is not stored on this computer. Go online to open it.", name));
     await call("waitCursor", { show: true });
     await run("CyclonOpenAttachmentCommand", { fileUri: version, extUrn: id });

@@ -82,6 +82,20 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was shown";
 }
 
+TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
+    Document* const lever = design("Lever");
+    const HString id = ToHString(lever->lineageId());
+    edit(lever, "L-2");
+    crash(lever);
+    run("Store.Colleague save Lever");
+    run("Store.Answers 503 0 download");
+    run("Test.Answer Yes");
+    run("Test.Answer OK");
+    const Document* const back = open(id);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(PartNumbers::of(*back), L"L-2");
+}
+
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());
