@@ -66,7 +66,8 @@ public:
     ssize_t write(const char* source, std::size_t size) override {
         for (std::size_t done = 0; done < size;) {
             const ssize_t sent =
-                isReady(POLLOUT) ? ::send(socket_, source + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT) : -1;
+                isReady(POLLOUT) ? ::send(socket_, source + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT)
+                                 : -1;
             if (sent < 0)
                 return -1;
             done += std::size_t(sent);
@@ -74,8 +75,12 @@ public:
         return ssize_t(size);
     }
 
-    void get_remote_ip_and_port(std::string& ip, int& port) const override { describe(::getpeername, ip, port); }
-    void get_local_ip_and_port(std::string& ip, int& port) const override { describe(::getsockname, ip, port); }
+    void get_remote_ip_and_port(std::string& ip, int& port) const override {
+        describe(::getpeername, ip, port);
+    }
+    void get_local_ip_and_port(std::string& ip, int& port) const override {
+        describe(::getsockname, ip, port);
+    }
     socket_t socket() const override { return socket_; }
 
 private:
