@@ -113,8 +113,11 @@ thread_local GuardedServer::Connection* GuardedServer::current_ = nullptr;
 
 GuardedServer::GuardedServer(Admission admission) {
     new_task_queue = [] { return new NoQueue; };
-    // The library's default lets other sockets share the port.
-    set_socket_options([](socket_t) {});
+    // The library's default lets other sockets share the port. This only lets a restart have it back at once.
+    set_socket_options([](socket_t socket) {
+        const int yes = 1;
+        ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    });
     set_tcp_nodelay(true);
     set_payload_max_length(largestBody);
     set_pre_routing_handler([admission = std::move(admission)](const auto& request, auto& response) {
@@ -135,8 +138,8 @@ GuardedServer::~GuardedServer() {
     ended_.wait(lock, [this] { return connections_.empty(); });
 }
 
-int GuardedServer::start() {
-    const int port = bind_to_any_port(host);
+int GuardedServer::start(int wanted) {
+    const int port = wanted == 0 ? bind_to_any_port(host) : bind_to_port(host, wanted) ? wanted : 0;
     if (port <= 0)
         return 0;
     // The library's queue of five is too short for a page that loads all its files at once.

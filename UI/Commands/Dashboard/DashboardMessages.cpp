@@ -54,6 +54,7 @@ const PageCommandList& offeredCommands() {
                                       L"TeamSwitcherCommand",
                                       L"TransferToTeamHubCommand",
                                       L"HistoryCommand",
+                                      L"SimpleSharingPublicLinkCommand",
                                       L"DashboardCreateMilestoneCommand",
                                       L"CreateVersionCommand"};
     return list;
