@@ -54,6 +54,7 @@ const PageCommandList& offeredCommands() {
                                       L"TeamSwitcherCommand",
                                       L"TransferToTeamHubCommand",
                                       L"HistoryCommand",
+                                      L"SimpleSharingPublicLinkCommand",
                                       L"DashboardCreateMilestoneCommand",
                                       L"CreateVersionCommand"};
     return list;
@@ -275,10 +276,14 @@ void MainDashboardController::addDocumentMessages() {
     on("isUploading", [] { return CloudFileStore::get()->isUploading(); });
     on("isDocumentUploading",
        [](Arguments id) { return int(CloudFileStore::get()->isDocumentUploading(id.asHString())); });
-    // TODO(jobs): the keys "sim", "generativedesign" and "drawingautomation" choose their tabs.
-    on("expandProgress", [] {
+    on("expandProgress", [](Arguments arguments) {
+        static const std::map<HString, QTJobManagerDlg::eTab> tabs{
+            {"sim", QTJobManagerDlg::kSimulationTab},
+            {"generativedesign", QTJobManagerDlg::kGenerativeDesignTab},
+            {"drawingautomation", QTJobManagerDlg::kDrawingAutomationTab}};
+        const auto tab = tabs.find(arguments["key"].asHString());
         if (QTJobManagerDlg* const jobs = QTJobManagerDlg::get())
-            jobs->showNonModal(QTJobManagerDlg::kUploadsTab);
+            jobs->showNonModal(tab == tabs.end() ? QTJobManagerDlg::kUploadsTab : tab->second);
     });
     on("convertToVeltra", &convertToVeltra);
     on("saveCurrentDocument", [](Arguments arguments) {

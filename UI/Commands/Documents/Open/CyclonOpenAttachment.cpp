@@ -135,7 +135,10 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     context.addArgument(argumentName("versionedFileAndLineage"), lineage);
     context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context);
+    context.executeImmediately(true);
+    // The user can try again.
+    if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
+        job->setCustomPostCompleteStatus({});
 }
 
 CyclonOpenAttachmentCmd::CyclonOpenAttachmentCmd(CommandDefinition* definition, const CommandContext& context)
